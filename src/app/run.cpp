@@ -59,7 +59,7 @@ class SamplePlayer {
     }
     const auto task = Make<TUserTaskInfo>();  // somebody sits in a cage, in a room with monsters
     task->iTaskId = 2;
-    task->bTaskState = 1;
+    task->bTaskState = E_TASK_STATE_PROGRESS;
     task->vecDesire = {Make<TSimpleDesire>()};
     task->vecDesire[0]->iCommonId = 1004;
     task->vecDesire[0]->sJumpTo = Format("{0};{1}", fair, int(ERoomType::eMonster));

@@ -4,6 +4,7 @@
 
 #include "config/data_table_mgr.h"
 #include "config/tables/town.h"
+#include "proto/enums.h"
 
 using enum E_MSG_ID;
 
@@ -25,7 +26,7 @@ const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
     for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {
       if (row.iTaskType != bounty) continue;
       bounties.tasks.push_back(TaskOf(row.iTaskId));
-      bounties.tasks.back()->bTaskState = Running;
+      bounties.tasks.back()->bTaskState = E_TASK_STATE_PROGRESS;
     }
   }
   for (const auto& task : bounties.tasks) CountGoods(account, *task);

@@ -5,6 +5,7 @@
 #include "app/lobby/lobby_server.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/single_play.h"
 #include "proto/task.h"
@@ -51,7 +52,7 @@ void OnPerson(LobbyClient& client, const TMsgReqQueryNpcBaseInfo& request) {
   client.Answer(E_MSG_ID_QUERY_NPC_BASE_INFO, reply);
 }
 
-TUserTaskInfo* FindTask(LobbyClient& client, int id, TaskState state) {
+TUserTaskInfo* FindTask(LobbyClient& client, int id, E_TASK_STATE state) {
   for (const auto& task : PeopleOf(client).tasks) {
     if (task->iTaskId == id && task->bTaskState == state) return task.Get();
   }
@@ -65,9 +66,9 @@ void OnTasks(LobbyClient& client, const TMsgReqGetTaskInfo&) {
 }
 
 void OnAccept(LobbyClient& client, const TMsgReqAcceptTask& request) {
-  TUserTaskInfo* const task = FindTask(client, request.iTaskId, Offered);
+  TUserTaskInfo* const task = FindTask(client, request.iTaskId, E_TASK_STATE_INITIALIZE);
   if (!task) return client.Refuse(E_MSG_ID_ACCEPT_TASK, E_SVR_RET_FAILED);
-  task->bTaskState = Running;
+  task->bTaskState = E_TASK_STATE_PROGRESS;
   const auto reply = Make<TMsgResAcceptTask>();
   reply->stTaskInfo = Ref(task);
   client.Answer(E_MSG_ID_ACCEPT_TASK, reply);
@@ -84,8 +85,8 @@ void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
 
 void OnRun(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
   if (request.bWin) {
-    for (const auto& task : PeopleOf(client).tasks) Advance(*task, WinAlone);
-    for (const auto& task : BountiesOf(client.Account())) Advance(*task, WinAlone);
+    for (const auto& task : PeopleOf(client).tasks) Advance(*task, E_TASK_TARGET_GAME);
+    for (const auto& task : BountiesOf(client.Account())) Advance(*task, E_TASK_TARGET_GAME);
   }
   client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
 }

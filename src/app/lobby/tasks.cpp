@@ -5,6 +5,7 @@
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
+#include "proto/enums.h"
 
 Ref<TUserTaskInfo> TaskOf(int id) {
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id);
@@ -37,9 +38,9 @@ Ref<TUserTaskInfo> TaskOf(int id) {
 }
 
 static void Judge(TUserTaskInfo& task) {
-  if (task.bTaskState != Running && task.bTaskState != Finished) return;
+  if (task.bTaskState != E_TASK_STATE_PROGRESS && task.bTaskState != E_TASK_STATE_FINISHED) return;
   const auto isDone = [](const auto& desire) { return desire->iCurrentNum >= desire->iDesireNum; };
-  task.bTaskState = std::ranges::all_of(task.vecDesire, isDone) ? Finished : Running;
+  task.bTaskState = std::ranges::all_of(task.vecDesire, isDone) ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
 }
 
 // The last of its conditions.
@@ -49,10 +50,11 @@ static bool IsVictim(const TSimpleDesire& desire, int victim) {
 }
 
 void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
-  if (task.bTaskState != Running) return;
+  if (task.bTaskState != E_TASK_STATE_PROGRESS) return;
   for (const auto& one : task.vecDesire) {
     const bool isMeant = one->iCommonId == kind && (desire == 0 || one->iDesireId == desire);
-    if (!isMeant || one->iCurrentNum >= one->iDesireNum || (kind == Kill && !IsVictim(*one, victim))) continue;
+    if (!isMeant || one->iCurrentNum >= one->iDesireNum || (kind == E_TASK_TARGET_KILL && !IsVictim(*one, victim)))
+      continue;
     ++one->iCurrentNum;
   }
   Judge(task);
@@ -60,7 +62,7 @@ void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
 
 void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
   for (const auto& one : task.vecDesire) {
-    if (one->iCommonId != Deliver) continue;
+    if (one->iCommonId != E_TASK_TARGET_COST) continue;
     const int owned = account.Owns(one->iItemId) + account.Owns(one->iItemId, NotifyType_Store);
     one->iCurrentNum = std::min(owned, one->iDesireNum);
   }
@@ -70,10 +72,10 @@ void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
 std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times) {
   LobbyAccount& account = client.Account();
   CountGoods(account, task);
-  if (task.bTaskState != Finished) return std::nullopt;
-  task.bTaskState = Claimed;
+  if (task.bTaskState != E_TASK_STATE_FINISHED) return std::nullopt;
+  task.bTaskState = E_TASK_STATE_ALREADY;
   for (const auto& one : task.vecDesire) {
-    if (one->iCommonId != Deliver) continue;
+    if (one->iCommonId != E_TASK_TARGET_COST) continue;
     const int fromBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
     if (fromBag > 0) client.server.Change(account, {{one->iItemId, -fromBag}});
     if (fromBag < one->iDesireNum)

@@ -4,10 +4,9 @@
 #include <optional>
 
 #include "app/lobby/lobby_server.h"
-#include "proto/task.h"
 
-enum TaskState { Offered, Running, Finished, Claimed };
-enum TaskKind { Talk = 1001, Kill, WinAlone, Rescue, Deliver, WinInTeam };
+#include "proto/enums.h"
+#include "proto/task.h"
 
 Ref<TUserTaskInfo> TaskOf(int id);
 void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);  // 0: whatever it wants of that kind

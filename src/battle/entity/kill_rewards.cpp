@@ -44,12 +44,11 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
 }
 
 void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
-  constexpr int killDesire = 1002;
   std::vector<int> reported;
   for (const auto& task : tasks) {
-    if (!task || task->bTaskState != 1 || task->vecDesire.empty()) continue;
+    if (!task || task->bTaskState != E_TASK_STATE_PROGRESS || task->vecDesire.empty()) continue;
     const auto& desire = task->vecDesire[0];
-    if (!desire || desire->iCommonId != killDesire) continue;
+    if (!desire || desire->iCommonId != E_TASK_TARGET_KILL) continue;
     reported.push_back(desire->iDesireId);
   }
   X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});

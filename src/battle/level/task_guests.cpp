@@ -15,6 +15,7 @@
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/battle_room.h"
+#include "proto/enums.h"
 #include "proto/task.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
@@ -31,19 +32,19 @@ void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
 }
 
 void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
-  constexpr int running = 1, toFindHim = 1001, toFreeHim = 1004;
-  if (!info || info->bTaskState != running) return;
+  if (!info || info->bTaskState != E_TASK_STATE_PROGRESS) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
   if (!row || row->iNpcCompleteID == 0) return;
   CMapMgr& map = *CMapMgr::Get();
   CBattleData& run = EntHost()->BattleData();
   for (const auto& desire : info->vecDesire) {
-    const bool placesHim = desire && (desire->iCommonId == toFindHim || desire->iCommonId == toFreeHim);
+    const bool placesHim =
+        desire && (desire->iCommonId == E_TASK_TARGET_DIALOG || desire->iCommonId == E_TASK_TARGET_RESCUE);
     if (!placesHim || desire->sJumpTo.empty()) continue;  // other desires jump to other things than levels
     const auto place = CellNumbers(desire->sJumpTo, ';');
     if (place.size() < 2 || place[0] <= 0) continue;
     const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
-    if (desire->iCommonId == toFindHim) {
+    if (desire->iCommonId == E_TASK_TARGET_DIALOG) {
       run.Npc = guest;
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
     } else {

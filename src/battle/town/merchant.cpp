@@ -13,6 +13,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/events/prop_data.h"
@@ -35,13 +36,12 @@ void NPCEntity2005::OnButton(Player& player, bool gets) {
 }
 
 void NPCEntity2005::TriggerOprate(Player& player) {
-  constexpr int running = 1, handedIn = 3;
   if (--operateCount <= 0) {
     SetNullOnOprate = true;
     return NPCEntity::TriggerOprate(player);
   }
   const auto task = FilterTaskInfo(IDType);
-  const bool isFree = !task || task->bTaskState == running || task->bTaskState == handedIn;
+  const bool isFree = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
   const TownRun& town = TownRun::Get();
   if (!isFree || !town.store || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = town.store->refreshCost});

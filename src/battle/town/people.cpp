@@ -16,9 +16,11 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/layers.h"
+#include "shell/events/notify_strings.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
@@ -29,8 +31,6 @@ using namespace EventId;
 static constexpr eFakeEventIdDefs heard[] = {
     M2L_UserTaskInfoUpdate, M2L_RemoveNpcEntity, M2L_NpcComeBackFromTour,    M2L_NpcInfoUpdate, M2L_NpcTalkEnd,
     M2L_TaskStateToCurNPC,  M2L_HideNPC,         M2L_BattleUpdateNPCTaskInfo};
-
-enum TaskState : uint8_t { NotReceived, Running, Finished, HandedIn };
 
 NPCEntity::NPCEntity() = default;
 NPCEntity::~NPCEntity() = default;
@@ -180,7 +180,7 @@ SkillBtnState NPCEntity::Use() const { return SkillBtnState::eTalk; }
 void NPCEntity::OnPlayerMove(Player& player) {
   static int told = -1;  // the tick: one of them speaks for all
   if (player.IsSelf && std::exchange(told, mWorldMgr->CurTick) != mWorldMgr->CurTick) {
-    X2MBridge::Post(LMEvent_SendNotification{.notifyString = "Mode_NPCTaskTipsStateUpdate"});
+    X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
   pressed = false;
   Serve(player,
@@ -208,7 +208,7 @@ void NPCEntity::TriggerOprate(Player& player) {
 Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
   std::vector<Ref<TUserTaskInfo>> his = BattleRun::Get().tasks;
   std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc; });
-  for (const uint8_t first : {Finished, NotReceived}) {
+  for (const E_TASK_STATE first : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
     const auto task = std::ranges::find(his, first, &TUserTaskInfo::bTaskState);
     if (task != his.end()) return *task;
   }
@@ -232,26 +232,26 @@ void NPCEntity::OnTasksChanged() {
   const auto task = TaskInfo;
   constexpr int firstTaskID = 1;
   switch (task->bTaskState) {
-    case NotReceived:
+    case E_TASK_STATE_INITIALIZE:
       HintState = NPCHintState::NotReceive;
       if (task->iTaskId != firstTaskID || firstTask != Scene::None) break;
       firstTask = Scene::Awaited;
       SetActive(false);
       break;
-    case Running:
+    case E_TASK_STATE_PROGRESS:
       HintState = NPCHintState::None;
       if (row->iNpcID == row->iNpcCompleteID) break;
       HandTo(row->iNpcCompleteID, task);
       TaskInfo = nullptr;
       break;
-    case Finished:
+    case E_TASK_STATE_FINISHED:
       HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
       if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
       HandTo(row->iNpcCompleteID, task);
       if (GetNpc(row->iNpcSubmitID)) HandTo(row->iNpcSubmitID, task);  // else he is on his way
       TaskInfo = nullptr;
       break;
-    case HandedIn:
+    case E_TASK_STATE_ALREADY:
       HintState = NPCHintState::None;
       HandTo(row->iNpcSubmitID, task);
       break;
@@ -273,11 +273,12 @@ void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   const auto task = FilterTaskInfo(row->iNpcID);
   if (!task) return;
   const auto own = FilterTaskInfo(IDType);
-  if (task->bTaskState == HandedIn && own && own->bTaskState != HandedIn) return OnTasksChanged();  // that one is over
+  if (task->bTaskState == E_TASK_STATE_ALREADY && own && own->bTaskState != E_TASK_STATE_ALREADY)
+    return OnTasksChanged();  // that one is over
   TaskInfo = task;
   HintState = NPCHintState::None;
-  if (task->bTaskState == Running || task->bTaskState == Finished) {
-    HintState = task->bTaskState == Running ? NPCHintState::NotFinish : NPCHintState::FinishNotCommit;
+  if (task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_FINISHED) {
+    HintState = task->bTaskState == E_TASK_STATE_PROGRESS ? NPCHintState::NotFinish : NPCHintState::FinishNotCommit;
     TaskInfo = event.TaskInfo;
   }
   UpdateState();
@@ -287,7 +288,7 @@ void NPCEntity::OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
   BattleInTask = event.TaskInfo;
-  if (BattleInTask->bTaskState != Running) return SetHintState(NPCHintState::None);
+  if (BattleInTask->bTaskState != E_TASK_STATE_PROGRESS) return SetHintState(NPCHintState::None);
   SetHintState(row->iNpcSubmitID != 0 ? NPCHintState::NotReceive : NPCHintState::FinishNotCommit);
 }
 

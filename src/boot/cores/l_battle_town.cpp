@@ -13,10 +13,12 @@
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 #include "proto/farm.h"
 #include "proto/task.h"
 #include "shell/do.h"
 #include "shell/events/effects.h"
+#include "shell/events/notify_strings.h"
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -43,11 +45,11 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
 
 // Who takes it when it is done may not be here yet.
 bool LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
-  constexpr int finished = 2;
-  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != finished || !BattleRun::Get().InTown()) return false;
+  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return false;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
   if (row && row->iNpcSubmitID != 0 && !GetNpc(row->iNpcSubmitID)) {
-    X2MBridge::Post(LMEvent_SendNotification{.notifyString = "Mode_CreateSubmitNPC", .body = evt.TaskInfo});
+    X2MBridge::Post(
+        LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_CreateSubmitNPC, .body = evt.TaskInfo});
   }
   return false;
 }

@@ -19,6 +19,7 @@
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/engine/tween.h"
+#include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
 #include "shell/events/town.h"
@@ -32,8 +33,6 @@ using namespace EventId;
 
 std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
   static constexpr Row rows[] = {
-      {L2M_NPCHintStateChange, none, goesOn},
-      {L2M_NPCInfoChange, none, goesOn},
       On<&MBattleLogic::OnChangeEcoMonsterUI>(),
       On<&MBattleLogic::LobbyObjFly>(),
       On<&MBattleLogic::LobbyOnWorkShopPlayAniFinish>(),
@@ -106,8 +105,8 @@ bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
 }
 
 bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
-  constexpr int killDesire = 1002;
-  for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
+  for (const int desire : evt.desires)
+    NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_KILL, desire, evt.victim);
   NpcRewardTask_Module::GetModule().CheckReportKillTask(evt.desires, evt.victim);
   return true;
 }
@@ -123,10 +122,9 @@ bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 }
 
 bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
-  const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;
-  at.StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
+  at.StandsAt(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
   // In a team only this device would know that it is fed or caught.
   const bool isCreature =
       CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();

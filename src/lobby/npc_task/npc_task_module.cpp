@@ -28,8 +28,6 @@
 using enum E_MSG_ID;
 
 static constexpr int traveller = 2001, merchant = 2005;
-static constexpr int Running = 1, Finished = 2;                    // what becomes of a task
-static constexpr int Talk = 1001, Rescue = 1004, Delivery = 1005;  // what it may want
 
 void NPCTask_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &NPCTask_Module::ParseChangeNtf);
@@ -136,7 +134,7 @@ Ref<TUserTaskInfo> NPCTask_Module::GetTaskByID(int task) {
 
 Records<TUserTaskInfo> NPCTask_Module::AcceptedTasks() {
   Records<TUserTaskInfo> accepted = GetModuleData().TaskList;
-  std::erase_if(accepted, [](const auto& task) { return task->bTaskState == 0; });
+  std::erase_if(accepted, [](const auto& task) { return task->bTaskState == E_TASK_STATE_INITIALIZE; });
   return accepted;
 }
 
@@ -167,7 +165,7 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
       *known = task;
     }
     changed.push_back(task->iTaskId);
-    const bool isFinished = task->bTaskState >= Finished;
+    const bool isFinished = task->bTaskState >= E_TASK_STATE_FINISHED;
     const auto [before, isNew] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
     if (!isNew && std::exchange(before->second, isFinished) != isFinished) {
       CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
@@ -198,12 +196,13 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
 static Ref<TUserTaskInfo> Counted(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
-    if (!desire || desire->iCommonId != Delivery) continue;
+    if (!desire || desire->iCommonId != E_TASK_TARGET_COST) continue;
     const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
                       WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
     const bool isEnough = owned >= desire->iDesireNum;
     if (isEnough) desire->iCurrentNum = owned;
-    if (counted->bTaskState == (isEnough ? Running : Finished)) counted->bTaskState = isEnough ? Finished : Running;
+    if (counted->bTaskState == (isEnough ? E_TASK_STATE_PROGRESS : E_TASK_STATE_FINISHED))
+      counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
   }
   return counted;
 }
@@ -211,7 +210,7 @@ static Ref<TUserTaskInfo> Counted(const TUserTaskInfo& task) {
 void NPCTask_Module::RefreshCostTask() {
   std::vector<int> changed;
   for (auto& task : GetModule().GetModuleData().TaskList) {
-    const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == Delivery; };
+    const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == E_TASK_TARGET_COST; };
     if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
     const int before = std::exchange(task, Counted(*task))->bTaskState;
     if (task->bTaskState != before) changed.push_back(task->iTaskId);
@@ -235,25 +234,28 @@ void NPCTask_Module::FinishTalk(int lastLine) {
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
   Meeting meeting{.scene = CGameBoot::Instance()->Launcher()};
-  if (task->bTaskState == 0) {
+  if (task->bTaskState == E_TASK_STATE_INITIALIZE) {
     constexpr int first = 1;
     if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) meeting.leaver = row->iNpcID;
     const auto request = Make<TMsgReqAcceptTask>();
     request->iTaskId = task->iTaskId;
     return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, meeting);
   }
-  if (task->bTaskState > Finished) return;
+  if (task->bTaskState > E_TASK_STATE_FINISHED) return;
   const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
   const int kind = desire ? desire->iCommonId : 0;
-  const bool reports = (kind == Talk && task->bTaskState == Running) || kind == Rescue || kind == Delivery;
+  const bool reports = (kind == E_TASK_TARGET_DIALOG && task->bTaskState == E_TASK_STATE_PROGRESS) ||
+                       kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
   const bool drawsLater = !CGameBootState::IsLobbyState() && row->iNpcSubmitID != 0;
   const auto livesHere = [&](const auto& person) { return person->iNpcID == row->iNpcSubmitID; };
   if (!CGameBootState::IsLobbyState())
-    meeting.leaver = task->bTaskState == Running ? row->iNpcCompleteID : row->iNpcSubmitID;
+    meeting.leaver = task->bTaskState == E_TASK_STATE_PROGRESS ? row->iNpcCompleteID : row->iNpcSubmitID;
   else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, livesHere))
     meeting.leaver = row->iNpcSubmitID;  // he came for this
   if (reports) {
-    const int value = kind == Talk ? lastLine : kind == Rescue ? row->iNpcID : desire->iDesireNum;
+    const int value = kind == E_TASK_TARGET_DIALOG   ? lastLine
+                      : kind == E_TASK_TARGET_RESCUE ? row->iNpcID
+                                                     : desire->iDesireNum;
     SendProgress(kind, desire->iDesireId, value, drawsLater ? meeting : Meeting());
   }
   if (drawsLater) {
@@ -300,7 +302,7 @@ void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
   for (auto& task : GetModuleData().TaskList) {
     if (task->iTaskId != request.iTaskId) continue;
     task = CopyOf(*task);
-    task->bTaskState = Finished + 1;  // and claimed
+    task->bTaskState = E_TASK_STATE_ALREADY;
   }
   Tell({request.iTaskId});
   SendReqGetTaskInfo(0);

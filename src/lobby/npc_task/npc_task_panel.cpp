@@ -7,6 +7,7 @@
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/text.h"
+#include "proto/enums.h"
 #include "resources/resource_manager.h"
 #include "shell/app/scene_state.h"
 #include "ui/framework/app_panel.h"
@@ -57,9 +58,9 @@ class NpcTask_Panel : public CPanelBase {
     const auto task = Task();
     const auto row = TaskRow();
     if (!row || !Concerns(*row)) return {};
-    const std::string_view talk = !CGameBootState::IsLobbyState() ? row->sTaskDialog
-                                  : task->bTaskState == 0         ? row->sDialog
-                                                                  : row->sFinishDialog;
+    const std::string_view talk = !CGameBootState::IsLobbyState()               ? row->sTaskDialog
+                                  : task->bTaskState == E_TASK_STATE_INITIALIZE ? row->sDialog
+                                                                                : row->sFinishDialog;
     return CellNumbers(talk, '|');
   }
 

@@ -8,6 +8,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/town/people_views.h"
 #include "platform/engine/camera.h"
+#include "proto/enums.h"
 #include "proto/task.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
@@ -24,12 +25,11 @@ static bool IsInView(const NPCView& npc) {
 
 // Who has the player's next step of some task.
 static std::set<int> Awaited() {
-  constexpr int offered = 0, finished = 2;
   std::set<int> people;
   for (const auto& task : NPCTask_Module::GetModule().GetModuleData().TaskList) {
     const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
-    if (row && task->bTaskState == offered) people.insert(row->iNpcID);
-    if (row && task->bTaskState == finished) people.insert(row->iNpcSubmitID);
+    if (row && task->bTaskState == E_TASK_STATE_INITIALIZE) people.insert(row->iNpcID);
+    if (row && task->bTaskState == E_TASK_STATE_FINISHED) people.insert(row->iNpcSubmitID);
   }
   return people;
 }
@@ -51,7 +51,7 @@ void NPCTips::GuideToFirstTask() {
   constexpr int first = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
   const bool isCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
-  if (!isCovered && task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
+  if (!isCovered && task && task->bTaskState == E_TASK_STATE_INITIALIZE) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
 void NPCTips::UpdateState() {

@@ -9,10 +9,9 @@
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/text.h"
+#include "proto/enums.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
-
-static constexpr int running = 1, finished = 2;
 
 static const char* GetTaskStateStr(int state) {
   constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};
@@ -33,7 +32,7 @@ void NPCTask_DescItem::Show(const TSimpleDesire& desire) {
 void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
   TxtName->text = task.sTaskName;
   TxtDesc->text = task.sTaskDesc;
-  ImgTag->GetNode().SetActive(task.bTaskState >= finished);
+  ImgTag->GetNode().SetActive(task.bTaskState >= E_TASK_STATE_FINISHED);
   ImgTag->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
   TxtTag->text = GetTaskStateStr(task.bTaskState);
   goals.Fill(task.vecDesire, &TSimpleDesire::iDesireId, &NPCTask_DescItem::Show);
@@ -45,7 +44,7 @@ static std::ptrdiff_t Count(int state) {
   return std::ranges::count_if(NPCTask_Module::GetModule().AcceptedTasks(),
                                [&](const auto& task) { return task->bTaskState == state; });
 }
-bool NPCTask_SummaryPanel::HasFinished() const { return Count(finished) > 0; }
+bool NPCTask_SummaryPanel::HasFinished() const { return Count(E_TASK_STATE_FINISHED) > 0; }
 
 bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
   using News = N::Mode_NPCTask;
@@ -55,7 +54,7 @@ bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
     if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
   }
   if (news.Name != News::Mode_NPCTaskInfoUpdate) return news.Name == News::Mode_ShowTaskList;
-  const auto before = std::exchange(taskCount, Count(running));
+  const auto before = std::exchange(taskCount, Count(E_TASK_STATE_PROGRESS));
   return taskCount > before;
 }
 
@@ -85,7 +84,7 @@ void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task.iTaskId);
   if (!row) Diagnostic::Error("[NPCTask_DetailPanel] RefreshUI TaskCfg == null");
   TxtHint->text = row ? row->sTaskTips : "";
-  TxtHint->GetNode().SetActive(task.bTaskState == finished);
+  TxtHint->GetNode().SetActive(task.bTaskState == E_TASK_STATE_FINISHED);
   TxtState->text = GetTaskStateStr(task.bTaskState);
   ImgState->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
   awards.Fill(task.vecAwardInfo, &TItemInfo::iItemId, &NPCTask_AwardItem::Show);

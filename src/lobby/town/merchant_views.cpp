@@ -11,6 +11,7 @@
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/shop_module.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/game_boot.h"
@@ -135,10 +136,9 @@ void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int running = 1, handedIn = 3;
   const bool result = NPCView::OnPlayerOprate(press);
   const auto& store = TownRun::Get().store;
-  const bool hasTask = task && task->bTaskState != running && task->bTaskState != handedIn;
+  const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
   if (std::exchange(CanRefresh, false)) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);

@@ -12,6 +12,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/battle_module.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/common_function.h"
@@ -169,11 +170,10 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (const auto click = clicks.find(BaseEntSelf->IDType); click != clicks.end()) {
     VUDEVIzorazo::TrackUIClick(click->second);
   }
-  constexpr int running = 1, finished = 2;
   task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // as it is by now
   if (!task) return false;
-  if (task->bTaskState == running) FloatTipsManager::Show("任务进行中");
-  if (task->bTaskState == 0 || task->bTaskState == finished) OpenTask();
+  if (task->bTaskState == E_TASK_STATE_PROGRESS) FloatTipsManager::Show("任务进行中");
+  if (task->bTaskState == E_TASK_STATE_INITIALIZE || task->bTaskState == E_TASK_STATE_FINISHED) OpenTask();
   return false;
 }
 

@@ -58,7 +58,7 @@ TEST_F(SideBarTest, CountsWhoIsOnLineAndSlowsHastyInvitations) {
 
 TEST_F(SideBarTest, OpensWithANewTaskAndShowsWhatItIs) {
   const auto task = TaskOf(2);
-  task->bTaskState = Running;
+  task->bTaskState = E_TASK_STATE_PROGRESS;
   server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
     const auto reply = Make<TMsgResGetTaskInfo>();
     reply->vecTaskData = {task};

@@ -258,7 +258,7 @@ TEST_F(LivingTown, WhatWasGivenInTheTownIsShownThereThoughARunHasBegun) {
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
             [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
   const auto task = TaskOf(4);
-  task->bTaskState = Finished;
+  task->bTaskState = E_TASK_STATE_FINISHED;
   NPCTask_Module::SetCurNpcID(2006, task);
   NPCTask_Module::GetModule().FinishTalk(0);
   Pass(0.5);
@@ -281,7 +281,7 @@ TEST_F(LivingTown, TasksAreListedAsTheServerHasThemWithAllTheirGoals) {
     tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
     tasks->vecTaskData.back()->iTaskId = id;
     tasks->vecTaskData.back()->sTaskName = name;
-    tasks->vecTaskData.back()->bTaskState = Running;
+    tasks->vecTaskData.back()->bTaskState = E_TASK_STATE_PROGRESS;
   }
   for (const char* const goal : {"One", "Two", "Three", "Four", "Five"}) {
     tasks->vecTaskData[0]->vecDesire.push_back(Make<TSimpleDesire>());
