@@ -340,7 +340,7 @@ TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
     return X2MBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   };
   EXPECT_TRUE(isDone(LMEvent_L2M_SetPanelShow{}) && isDone(LMEvent_SyncPos{}) && isDone(LMEvent_CreateFloorTile{}));
-  EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}) || isDone(LMEvent_SkillPlayAni{}));
+  EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}));
 }
 
 // What each event for the analytics says.
@@ -423,11 +423,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a mate's
-  X2MBridge::Post(LMEvent_SkillPlayAni{});
-  MBattleLogic::unseen.clear();
   Frame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
-  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_SkillPlayAni], 1);
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");

@@ -27,34 +27,19 @@
 
 std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
   using L = LBattleLogic;
-  static constexpr Row rows[] = {On<&L::OnExitLobby>(),
-                                 On<&L::OnGameMgrAwake>(),
-                                 On<&L::OnInputUpdate>(),
-                                 On<&L::OnEntityOnBind>(),
-                                 On<&L::OnAnimatorOnBind>(),
-                                 {EventId::M2L_GamePause, nullptr},
-                                 On<&L::OnGameQuit>(),
-                                 On<&L::OnAddSkill>(),
-                                 On<&L::OnAddBuff>(),
-                                 On<&L::OnChangeAttribute>(),
-                                 {EventId::M2L_SetAniObjOver, nullptr},
-                                 On<&L::OnCreateEntity>(),
-                                 On<&L::OnUserTaskInfoUpdate>(),
-                                 On<&L::OnPropShopCreate>(),
-                                 On<&L::OnDispatchTour>(),
-                                 On<&L::OnFirstTaskGuide>(),
-                                 On<&L::OnRewardItem>(),
-                                 On<&L::OnChangeRoleInfo>(),
-                                 On<&L::OnRecvUdpSyncData>(),
-                                 On<&L::OnPropPick>(),
-                                 On<&L::OnPropDiscard>(),
-                                 On<&L::OnAddFoodBuff>(),
-                                 On<&L::OnPropCreate>(),
-                                 On<&L::OnAloneRevive>(),
-                                 On<&L::OnEntityBirth>(),
-                                 On<&L::OnEcoMonsterFeed>(),
-                                 On<&L::OnEcoMonsterDocile>(),
-                                 On<&L::OnAdPopOptStatus>()};
+  static constexpr Row rows[] = {On<&L::OnExitLobby>(),          On<&L::OnGameMgrAwake>(),
+                                 On<&L::OnInputUpdate>(),        On<&L::OnEntityOnBind>(),
+                                 On<&L::OnAnimatorOnBind>(),     On<&L::OnGameQuit>(),
+                                 On<&L::OnAddSkill>(),           On<&L::OnAddBuff>(),
+                                 On<&L::OnChangeAttribute>(),    On<&L::OnCreateEntity>(),
+                                 On<&L::OnUserTaskInfoUpdate>(), On<&L::OnPropShopCreate>(),
+                                 On<&L::OnDispatchTour>(),       On<&L::OnFirstTaskGuide>(),
+                                 On<&L::OnRewardItem>(),         On<&L::OnChangeRoleInfo>(),
+                                 On<&L::OnRecvUdpSyncData>(),    On<&L::OnPropPick>(),
+                                 On<&L::OnPropDiscard>(),        On<&L::OnAddFoodBuff>(),
+                                 On<&L::OnPropCreate>(),         On<&L::OnAloneRevive>(),
+                                 On<&L::OnEntityBirth>(),        On<&L::OnEcoMonsterFeed>(),
+                                 On<&L::OnEcoMonsterDocile>(),   On<&L::OnAdPopOptStatus>()};
   return rows;
 }
 

@@ -1,6 +1,5 @@
 #include "boot/cores/m_battle_logic.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "shell/events/hud.h"
@@ -15,12 +14,6 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
     return rows;
   }();
   return all;
-}
-
-bool MBattleLogic::HandleEvent(BaseEvent& inEvent) {
-  const auto row = std::ranges::find(Handlers(), inEvent.EventKey(), &Row::key);
-  if (row != Handlers().end() && !row->handle) ++unseen[row->key];
-  return BridgeListener::HandleEvent(inEvent);
 }
 
 std::span<const MUISys::Row> MUISys::Handlers() {

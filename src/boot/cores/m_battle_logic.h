@@ -1,20 +1,14 @@
 // The main thread's half of the battle and of the lobby: what the logic wants shown, played or sent.
 //
-// Each subject has a source with a row for each of its events: its handler, or none as long as what it shows is
-// missing. A handler answers whether the event is done with; if not, who listens behind this node hears of it, too.
+// Each subject has a source with a row for each of its events. A handler answers whether the event is done with; if
+// not, who listens behind this node hears of it, too.
 #pragma once
-
-#include <map>
 
 #include "shell/nodes/bridge_listener.h"
 
 class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
  public:
   static std::span<const Row> Handlers();
-  bool HandleEvent(BaseEvent& inEvent) override;
-
-  // Events whose windows are missing, by how often they came. For tests to look at.
-  static inline std::map<eFakeEventIdDefs, int> unseen;
 
  private:
   // m_battle_views.cpp: views, animations and effects

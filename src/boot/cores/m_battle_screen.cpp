@@ -54,7 +54,6 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::SendNotification>(),
       On<&MBattleLogic::OnSkillCDStart>(),
       On<&MBattleLogic::OnSkillStart>(),
-      {L2M_SkillPlayAni, none, goesOn},
       On<&MBattleLogic::OnUpdateItemWear>(),
       On<&MBattleLogic::OnShowBuffTip>(),
       On<&MBattleLogic::OnOpenUseItem_Panel>(),

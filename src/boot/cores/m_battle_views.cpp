@@ -42,8 +42,6 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnAniSample>(),
       On<&MBattleLogic::OnAniSetSpeed>(),
       On<&MBattleLogic::OnSetClipTime>(),
-      {L2M_CreateDebugView, none, goesOn},
-      {L2M_DisposeDebugView, none, goesOn},
       On<&MBattleLogic::OnUnBindEffView>(),
       On<&MBattleLogic::OnChangeWeaponView>(),
       On<&MBattleLogic::PlayActiveDisableEff>(),

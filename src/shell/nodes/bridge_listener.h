@@ -12,7 +12,7 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
  public:
   bool HandleEvent(BaseEvent& inEvent) override {
     for (const Row& row : Self::Handlers()) {
-      if (row.key == inEvent.EventKey()) return row.handle ? row.handle(static_cast<Self&>(*this), inEvent) : row.done;
+      if (row.key == inEvent.EventKey()) return row.handle(static_cast<Self&>(*this), inEvent);
     }
     return false;
   }
@@ -21,10 +21,7 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
   struct Row {
     eFakeEventIdDefs key;
     bool (*handle)(Self&, BaseEvent&);
-    bool done = false;  // with an event that has no handler yet
   };
-  static constexpr std::nullptr_t none = nullptr;
-  static constexpr bool done = true, goesOn = false;
 
   template <auto method>
   static constexpr Row On() {
