@@ -18,7 +18,7 @@
 #include "config/tables/skills.h"
 #include "core/config/update_config.h"
 #include "lobby/first_steps/battle_guide_manager.h"
-#include "lobby/requests.h"
+#include "lobby/services/requests.h"
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"

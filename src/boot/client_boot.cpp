@@ -126,7 +126,6 @@ Routine ClientBoot::InitFrame() {
 void ClientBoot::Start() {
   CreateFirstModules();
   App_Panel::Instance().Init();
-  Battle_Module::GetModule();  // from here on it hears its messages
   App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
   SelkoVoiceSdk::SetCallBack();
   SelkoVoiceSdk::InitVoiceSdk();

@@ -1,5 +1,5 @@
 // The scenes of the client. A row says what one consists of, which cores play in it, and what is heard there; how the
-// one before is left, whichever it is, stands in CGameBoot::LeaveScene.
+// one before is left, whichever it is, stands in ClientBoot::LeaveScene.
 #pragma once
 
 #include <optional>

@@ -18,6 +18,7 @@
 #include "lobby/real_name/real_name_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
@@ -25,8 +26,6 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-// In this order: heroes, the team's room, warehouse, bag, museum, workshops with the rack, friends, real name, pasture,
-// day tasks, activities, ads, shop, sign-in. Each feature adds its line.
 void SendFirstQueries() {
   RoleEditing_Module::GetModule().AskAnew();
   TeamUp_Module::GetModule().AskAnew();
@@ -52,6 +51,7 @@ void SendFirstQueries() {
 
 void CreateFirstModules() {
   TeamUp_Module::GetModule();
+  Battle_Module::GetModule();
   Player_Module::GetModule();
   BackPack_Module::GetModule();
   Neutral_Module::GetModule();
@@ -62,4 +62,5 @@ void CreateFirstModules() {
   Chat_Module::GetModule();
   NPCTask_Module::GetModule();
   Rangeland_Module::GetModule();
+  AdPopMoudle::GetModule();
 }

@@ -1,4 +1,4 @@
-// What the features of the town bring along. Each has a line here.
+// What the features of the town do together.
 #pragma once
 
 void SendFirstQueries();    // to the lobby server, after each login

@@ -12,7 +12,7 @@
 #include "app/tour.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "core/config/frame_game_config.h"
-#include "lobby/requests.h"
+#include "lobby/services/requests.h"
 #include "platform/clock.h"
 #include "platform/engine/node.h"
 #include "shell/app/game_boot.h"

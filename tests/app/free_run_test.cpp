@@ -16,7 +16,7 @@
 #include "boot/launchers.h"
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
-#include "lobby/requests.h"
+#include "lobby/services/requests.h"
 #include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"

@@ -2,7 +2,7 @@
 // that it posts to other cores. A test feeds it replies and compares the lines.
 #pragma once
 
-#include "lobby/requests.h"
+#include "lobby/services/requests.h"
 #include "net/proto_controller.h"
 #include "platform/failure.h"
 #include "platform/text.h"

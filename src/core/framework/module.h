@@ -2,10 +2,16 @@
 //   class Mail_Module : public Module<Mail_Module> {
 //    public:
 //     struct ModuleData { Records<TMail> mails; };
-//     void SendReadReq(int64_t mail);
+//     void AskAnew();  // for all that it shows: after each login, and when an answer stays away
+//     void SendReadMailReq(int mailID) {
+//       const auto request = Make<TMsgReqReadMail>();
+//       request->iMailId = mailID;
+//       ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead);
+//     }
 //
 //    private:
-//     void OnCreate() override { ProtoController::addRecvCallback(E_MSG_ID_READ_MAIL, this, &Mail_Module::OnRead); }
+//     void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer);
+//     void OnCreate() override;  // where it joins those who hear what a server tells unasked
 //   };
 // Its data are made anew, in their place, when the player logs out and when another client starts. What belongs to the
 // client and not to the player outlives the log-out, if the module says so:

@@ -138,10 +138,10 @@ void AdPopMoudle::Watch() {
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   const ShowTypeEnum kind = offer.ShowType;
-  const auto over = [this, kind, offer](AdPlayState state) {
+  const auto over = [this, offer](AdPlayState state) {
     const bool watched = state == AdPlayState::Suc;
     Tell(offer, watched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
-    if (watched && GetModuleData().AdMaxCountDict.contains(kind)) SendReqCostCnt(kind);
+    if (watched && GetModuleData().AdMaxCountDict.contains(offer.ShowType)) SendReqCostCnt(offer.ShowType);
   };
   using enum ShowTypeEnum;
   const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // nothing else is shown then

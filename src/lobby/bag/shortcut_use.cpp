@@ -12,7 +12,6 @@
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/animal_manager.h"
-#include "lobby/requests.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"

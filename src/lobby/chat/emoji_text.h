@@ -12,8 +12,8 @@ class EmojiText2 : public Component {
     Vector2 position;  // seen from the pivot
     Vector2 picture;   // on the sheet of pictures; (0, 0) for signs
   };
-  using Quad =
-      std::array<Vertex, 4>;  // of one sign, from its upper left corner clockwise; pictures from the lower left
+  // Of one sign, from its upper left corner clockwise; pictures from the lower left.
+  using Quad = std::array<Vertex, 4>;
 
   void Set(std::string text);
   std::string emojiText() const { return label->text; }  // with the signs that hold the places

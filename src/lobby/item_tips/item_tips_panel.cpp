@@ -30,10 +30,7 @@ Tip Written(std::string_view name, std::string_view forTips, std::string_view ot
 }
 
 class ItemTips_Panel : public CPanelBase {
- public:
-  ItemTips_Panel() { letsPointerThrough = true; }
-
- private:
+  void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
     mBg->CallBack = [this](Vector2) { Hide(); };
   }

@@ -6,8 +6,8 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/config/platform_choose.h"
-#include "lobby/requests.h"
 #include "lobby/services/ads.h"
+#include "lobby/services/requests.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 

@@ -11,12 +11,8 @@
 class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
  public:
   static constexpr int SignIn_MaxDayNum = 7;
-  enum class SignInStateType {
-    UnmetPremiseCondition,
-    NoGetSignInReward,
-    AlreadyGetReward
-  };                 // one of the middle at most
-  struct TaskInfo {  // of a day
+  enum class SignInStateType { UnmetPremiseCondition, NoGetSignInReward, AlreadyGetReward };
+  struct TaskInfo {  // of a day; at most one of them waits to be claimed
     int Slot = 0;    // from 1
     SignInStateType TargetProgress{};
     std::vector<CommonRewardItemInfo> Rewards;

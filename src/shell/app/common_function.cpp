@@ -79,9 +79,7 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
                                     {1'000, 1'000, "K", 0}};
   if (Build::IsChinaVer) {
     for (const Unit& unit : chinese) {
-      if (number >= unit.from)
-        return std::to_string(number / unit.size) +
-               DataTableMgr::Instance().GetCommonTextById(ECommonText(unit.textId));
+      if (number >= unit.from) return std::to_string(number / unit.size) + CommonText(unit.textId);
     }
   }
   for (const Unit& unit : others) {

@@ -35,8 +35,7 @@ class CGameBoot : public Component, public CGameBootState {
   virtual void EnterToLobby(Action callback = {}) = 0;
   virtual void EnterToInitRole(Action callback = {}) = 0;
   virtual void EnterMainStartScene() = 0;
-  virtual void ForgetSwitches() = 0;  // whoever asked for them has gone. The scene that is loading comes up, and nobody
-                                      // hears of it
+  virtual void ForgetSwitches() = 0;  // who asked for them has gone: the scene that loads comes up, and nobody hears it
   virtual bool IsSwitching() const = 0;
   virtual bool GoesOn() const = 0;          // to another scene, as soon as this one has loaded
   virtual Component* Launcher() const = 0;  // of the scene that is on; null for one in which nobody plays

@@ -63,7 +63,7 @@ std::string LanguageManager::GetSkillContent(int skillId) const {
 std::string LanguageManager::GetSecond(int seconds) const {
   constexpr int secondsText = 1700073;
   constexpr std::string_view placeholder = "%s1";
-  std::string text = DataTableMgr::Instance().GetCommonTextById(ECommonText(secondsText));
+  std::string text = CommonText(secondsText);
   if (const auto at = text.find(placeholder); at != text.npos)
     text.replace(at, placeholder.size(), std::to_string(seconds));
   return text;

@@ -77,7 +77,6 @@ class CInputField_Control : public InputField {
 class ShowFPS : public Component {
  public:
   bool b_showIt = false;
-  float Fps() const { return f_Fps; }
 
  private:
   void Start() override;

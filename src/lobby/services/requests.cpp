@@ -1,4 +1,4 @@
-#include "lobby/requests.h"
+#include "lobby/services/requests.h"
 
 #include <mutex>
 #include <utility>
