@@ -1,6 +1,7 @@
 #include "net/heartbeat_mgr.h"
 
 #include "net/proto_controller.h"
+#include "net/qv_network.h"
 #include "net/session.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
@@ -23,6 +24,10 @@ void HeartbeatMgr::Update() {
   if (float(now - LastSendTime) <= interval) return;
   LastSendTime = now;
   if (!Login_Control::IsReconnLogining) sendPack();
+}
+
+void HeartbeatMgr::SayHello() {
+  if (Instance && NetWorkMgr::IsConnected()) Instance->sendPack();
 }
 
 void HeartbeatMgr::sendPack() {

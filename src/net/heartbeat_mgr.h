@@ -10,7 +10,8 @@ class HeartbeatMgr : public Component {
   void startHeartbeat() { running = true; }
   void stopHeartbeat() { running = false; }
   void setInterval(float seconds) { interval = seconds; }
-  void sendPack();  // one at once
+  void sendPack();         // one at once
+  static void SayHello();  // one at once, if there is a connection
   void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
 
  private:

@@ -16,12 +16,11 @@ void NetworkStateHandler::NotifyError() {
   } else if (QVNetwork* const network = QVNetwork::Instance()) {
     network->Close();
   }
-  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); };
   const auto retry = [self = Weak(this)] {
     if (self) self->ReConnect();
   };
   if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
-  if (ToPlayer::Ask) question = ToPlayer::Ask(text(800030), text(200013), retry, retry);
+  if (ToPlayer::Ask) question = ToPlayer::Ask(CommonText(800030), CommonText(200013), retry, retry);
 }
 
 // Nobody waits for the answer any more.

@@ -164,7 +164,7 @@ void ProtoController::Wait(double seconds) {
 }
 
 std::string ProtoErrorTip::GetErrorText(int code) {
-  const std::string text = DataTableMgr::Instance().GetCommonTextById(ECommonText(code));
+  const std::string text = CommonText(code);
   return text.empty() ? Format("{0}错误码未配置", code) : text;
 }
 

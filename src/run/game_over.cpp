@@ -15,6 +15,7 @@
 #include "lobby/services/ads.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
+#include "proto/enums.h"
 #include "resources/resource_manager.h"
 #include "run/leave_battle.h"
 #include "run/run_earnings.h"
@@ -87,8 +88,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   KillCountCtrl->StartAnimation(run.KillMonster);
   lumoCount = BeansOf(run, gameClockState.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
-  constexpr int gameCountGold = 18;
-  Achievement_Module::SendAchiValuereq(gameCountGold, run.Golds);
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
 
 void GameOver_Panel::UpdateRoleModel(bool bWin) {

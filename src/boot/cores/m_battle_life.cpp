@@ -13,6 +13,7 @@
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
+#include "proto/enums.h"
 #include "proto/frame_sync.h"
 #include "run/leave_battle.h"
 #include "shell/app/sound_mgr.h"
@@ -75,13 +76,13 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
   CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
   if (evt.bWin) {
-    if (Battle_Module::IsTeamMode()) report(11, 1);
-    report(3, 1);
-    report(1, seconds);
+    if (Battle_Module::IsTeamMode()) report(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
+    report(EN_ACHI_TYPE_PASS_COUNT, 1);
+    report(EN_ACHI_TYPE_TIME_PASS, seconds);
   }
   Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
-  report(15, evt.bWin ? map : map - 1);
+  report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);
   return false;
 }
 

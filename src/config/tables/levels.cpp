@@ -77,7 +77,7 @@ int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
   return mMaxLayers[chapterId] = levels;
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
-  return Format("{0}{1}.{2}", DataTableMgr::Instance().GetCommonTextById(ECommonText(800007)), stageid,
+  return Format("{0}{1}.{2}", CommonText(800007), stageid,
                 DataTableMgr::Instance().GetCommonTextById(ECommonText(stageid + 1100100)));
 }
 std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelAttributes(int stage, int layer) const {

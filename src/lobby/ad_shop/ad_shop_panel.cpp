@@ -4,6 +4,7 @@
 #include "config/tables/items.h"
 #include "core/time/time_util.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
@@ -49,10 +50,9 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
 
 // The tickets for the ad are shown together with what it has paid for, which may have left the list meanwhile.
 static void TakeFree(const TSaleItemInfo& entry) {
-  constexpr int ticket = 12;
-  if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(ticket)) {
+  if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId)) {
     const auto tickets = Make<TItemInfo>();
-    tickets->iItemId = ticket;
+    tickets->iItemId = adTickets.ItemId;
     tickets->iItemType = row->iItemType;
     tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
     Shop().GetModuleData().BuySuccessItems.push_back(tickets);

@@ -8,7 +8,6 @@
 #include "ui/framework/ui_frame.h"
 
 static Login_Module& Login() { return Login_Module::GetModule(); }
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
 static void Write(const CButtonVok& button, int text) { Label(button.GetNode(), CommonText(text)); }
 
 Login_Panel& AccountPart::Window() const {

@@ -30,7 +30,7 @@ void Login_Module::ParseResetPasswdRsp(const TMsgResResetPasswd& rsp) {
   if (!IsRefused(rsp.iRet)) OnResetPwdSuc();
 }
 void Login_Module::OnResetPwdSuc() {
-  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(200062)));
+  FloatTipsManager::Show(CommonText(200062));
   CUIFrame::SendNotification(News::Open_Login_Panel, "LoginPanel");
 }
 

@@ -8,7 +8,7 @@
 #include "ui/texts/float_tips.h"
 
 bool LoginInput::Tell(int commonText) {
-  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(commonText)));
+  FloatTipsManager::Show(CommonText(commonText));
   return false;
 }
 

@@ -165,7 +165,7 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
   data._isPhoneNumber = false;
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
-  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(200011)));
+  FloatTipsManager::Show(CommonText(200011));
 }
 
 void Login_Module::SendZoneListReq() {

@@ -85,11 +85,7 @@ void Login_Panel::OnOpen() {
   loginPanelMgr.ClearLoginPanelStack();
   Login_Module::GetModule().SendSysNoticesReq();
   if (Build::IsIOS()) ShowSplash(false);
-  const auto hello = [] {
-    HeartbeatMgr* const hellos = HeartbeatMgr::getInstance();
-    if (hellos && NetWorkMgr::IsConnected()) hellos->sendPack();
-  };
-  CallLater("SendHeartBeat", 10, hello, 20);
+  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);
   const auto askForZones = [this] {
     if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;  // he is asked whether to try

@@ -48,5 +48,5 @@ void ZoneList_Panel::OnLanguageChange() {
                                     {&IconNewZone, 200072},
                                     {&IconHotZone, 200073},
                                     {&IconRecomand, 200074}})
-    (*label)->text = DataTableMgr::Instance().GetCommonTextById(ECommonText(text));
+    (*label)->text = CommonText(text);
 }

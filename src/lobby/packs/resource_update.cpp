@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"

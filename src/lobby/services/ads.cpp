@@ -11,6 +11,7 @@
 #include "lobby/shop/shop_module.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 #include "ui/texts/float_tips.h"
 
 static const char* Label(AdSituationEnum situation) {
@@ -84,8 +85,7 @@ void RIZeRezeded::OnAdPlay(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_show
 void RIZeRezeded::OnAdClick(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_click", adType, Label(AdSituation)); }
 
 void RIZeRezeded::Report(const PlayCallback& callback) {
-  constexpr int watchedAds = 19;
-  Achievement_Module::SendAchiValuereq(watchedAds, 1);
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_SEE_AD_COUNT, 1);
   callback(AdPlayState::Suc);
 }
 

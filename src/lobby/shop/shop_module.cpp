@@ -153,8 +153,6 @@ void CommonShop_Module::ShowBought(const TMsgReqBuySaleItem& request, const TMsg
 
 // --- ads
 
-static constexpr int adTicket = 12;  // an item
-
 int Shop_Module::WatchAdGetTicketNum() {
   constexpr int perAd = 2008;
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(perAd);
@@ -166,7 +164,7 @@ int Shop_Module::WatchAdGetTicketNum() {
 // Two ads may pay at the same time: each claim knows by its handler whether the player is shown what it brought.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
-  Earnings_Module::GetModule().Earn({adTicket}, [this, then](const Ref<Earning>& earning) {
+  Earnings_Module::GetModule().Earn({adTickets.ItemId}, [this, then](const Ref<Earning>& earning) {
     ProtoController::Ask(E_MSG_ID_WATCH_AD, Make<TMsgReqWatchAD>(), this, then, earning, Refusals::HandedOver);
   });
 }
@@ -176,9 +174,9 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
   Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
   if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: nothing is left to be told
   if constexpr (show) {
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTicket);
-    if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTicket);
-    CommonReward_Module::ShowWindow({{row->iItemType, adTicket, WatchAdGetTicketNum()}});
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId);
+    if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTickets.ItemId);
+    CommonReward_Module::ShowWindow({{row->iItemType, adTickets.ItemId, WatchAdGetTicketNum()}});
   }
   CUIFrame::SendNotification(N::Mode_Shopping::BuyAdTicketSuccess);
 }

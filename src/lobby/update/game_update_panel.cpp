@@ -10,8 +10,6 @@
 #include "platform/text.h"
 #include "ui/framework/windows.h"
 
-std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
-
 void GameUpdatePanel::SetProgressInfo(STATE state, int downloaded, int total, int speed) {
   State = state;
   DownloadedBytes = downloaded;
@@ -35,11 +33,7 @@ void GameUpdatePanel::OnOpen() {
   ShowTexts();
   CallLater(
       "ShowProgress", 0.1, [this] { ShowProgress(); }, 0.5);
-  const auto hello = [] {
-    HeartbeatMgr* const hellos = HeartbeatMgr::getInstance();
-    if (hellos && NetWorkMgr::IsConnected()) hellos->sendPack();
-  };
-  CallLater("SendHeartBeat", 10, hello, 20);
+  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);
 }
 
 void GameUpdatePanel::OnClose() {

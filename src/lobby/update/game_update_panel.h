@@ -7,8 +7,6 @@
 #include "ui/framework/panel.h"
 #include "ui/widgets/progress.h"
 
-std::string CommonText(int id);  // one of the game's texts, as all updates show them
-
 class GameUpdatePanel : public CPanelBase {
  public:
   enum class STATE { NONE, DOWNLAOD, PATCH, CHECK_CRC, SETUP, UNZIP, RELOAD, REINIT };

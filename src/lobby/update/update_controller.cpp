@@ -1,5 +1,6 @@
 #include "lobby/update/update_controller.h"
 
+#include "config/data_table_mgr.h"
 #include "core/config/update_config.h"
 #include "lobby/packs/package_update.h"
 #include "lobby/packs/resource_update.h"

@@ -21,7 +21,7 @@ bool GMTool_Module::GetHackAttack() { return BattleRun::Get().mHackAttack; }
 
 bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   if (!Login_Control::IsLogined) {
-    FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(1700187)));
+    FloatTipsManager::Show(CommonText(1700187));
     return false;
   }
   const auto request = Make<TGMAddItemReq>();
