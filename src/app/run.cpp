@@ -95,7 +95,7 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
 }
 
 // With a name that the tour reads when they have come. No row that a battle counts with: it would end differently.
-constexpr std::string_view renamed = "Early steps";
+constexpr std::string_view renamed = "小试身手";
 std::string Renewed(std::string data, std::string_view was) {
   const std::size_t at = data.find(was);
   return at == data.npos ? data : data.replace(at, was.size(), renamed);

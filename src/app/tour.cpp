@@ -127,14 +127,14 @@ void Tour::LookIntoBag() {
 
 void Tour::Sow() {
   Use("Lands/50100");
-  Press("Wheat seed");
+  Press("小麦种子");
   Press("种植");
 }
 
 void Tour::HatchAnimal() {
   hand.WalkTo({-12, 0, 7});  // into the ranch
   Retry([this] { hand.PressButton(); });
-  Press("Egg");
+  Press("鸡蛋");
   Press("放养");
 }
 
@@ -154,7 +154,7 @@ void Tour::RaiseSmithy() {
 void Tour::ChooseGun(const char* todo) {
   Use("Entrance/50012");
   Press("配方");
-  Press("Ranger's gun");
+  Press("游侠手枪");
   Press(todo);
 }
 void Tour::UnlockGun() { ChooseGun("解锁"); }
@@ -165,7 +165,7 @@ void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
 
 void Tour::Buy() {
   Press("商店");
-  Press("剩余购买次数:2", "Bread");
+  Press("剩余购买次数:2", "面包");
   Press("购买");
   Press("确定");  // what he has bought
   Press("返回");

@@ -17,8 +17,8 @@ class Tour {
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
-  std::string achievement = "First steps";  // as the game's data call it
-  std::function<void()> newData;            // come out while he is away
+  std::string achievement = "初出茅庐";  // as the game's data call it
+  std::function<void()> newData;         // come out while he is away
 
   // --- from the first screen into the town
   void TypeAccount();

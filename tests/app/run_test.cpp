@@ -94,9 +94,9 @@ TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
 
   // Who has had them from the beginning plays the same battles.
   constexpr const char* data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  constexpr std::string_view was = "First steps";
+  constexpr std::string_view was = "初出茅庐";
   std::string newer = Assets::Bytes(data).value();
-  Assets::Provide(data, newer.replace(newer.find(was), was.size(), "Early steps"));
+  Assets::Provide(data, newer.replace(newer.find(was), was.size(), "小试身手"));
   EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
   LoadSampleGame();
 }

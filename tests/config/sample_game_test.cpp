@@ -65,6 +65,26 @@ TEST_F(SampleGame, HasNoIdTwice) {
 #include "config/sheet_list.inc"
 }
 
+// A player reads one language, whatever he looks at.
+TEST_F(SampleGame, IsWrittenInTheLanguageOfItsWindows) {
+  const std::set<std::string_view> read{"sContent",  "sDec",       "sDes",       "sDesc", "sName",
+                                        "sRoleName", "sSkillDesc", "sSkillName", "sTitle"};
+  const TAllGameCfg& config = *DataTableMgr::Instance().AllGameCfg();
+  const auto check = [&](const ConfigSheet& sheet, const auto& rows) {
+    for (auto row : rows) {
+      for (const ConfigField& field : sheet.fields) {
+        if (!field.isText || !read.contains(field.name)) continue;
+        const std::string_view text = TextAt(&row, field);
+        EXPECT_TRUE(std::ranges::none_of(text, [](char sign) { return std::isalpha(uint8_t(sign)); }))
+            << sheet.name << ": " << text;
+      }
+    }
+  };
+  const auto* sheet = configSheets.data();
+#define SHEET(name) check(*sheet++, config.rept##name);
+#include "config/sheet_list.inc"
+}
+
 TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   const DataTableMgr& data = DataTableMgr::Instance();
   const auto isBullet = [&](int id) { return bool(tables.DT_Weapon_Weapon.GetItemByID(id)); };

@@ -168,6 +168,6 @@ TEST_F(RunEndTest, AMerchantBargainsOnce) {
     return IsOpen(PanelType::WindowID_EventNpc);
   };
   ASSERT_TRUE(press());
-  hand.Press("No");
+  hand.Press("不要");
   EXPECT_FALSE(press());
 }

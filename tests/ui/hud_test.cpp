@@ -189,7 +189,7 @@ TEST_F(HudTest, ABargainBringsWhatItSays) {
   GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1),
                                                       .EventEntityID = 7};
   panels.ShowWindow(PanelType::WindowID_EventNpc);
-  hand.Press("Fire");
+  hand.Press("火焰");
   onPosted = nullptr;
   EXPECT_THAT(posted, ElementsAre("skill", "done"));
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));

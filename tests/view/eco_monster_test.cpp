@@ -21,9 +21,9 @@ TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
   EcoMonsterView& view = *ViewOf<EcoMonsterView>(*lamb);
   EXPECT_THAT(hand.Read(), IsEmpty());
   view.SetUICtrl(NameLabel, true);
-  EXPECT_THAT(hand.Read(), ElementsAre("Lamb"));
+  EXPECT_THAT(hand.Read(), ElementsAre("小绵羊"));
   view.SetUICtrl(WalkingLine, true);
-  EXPECT_THAT(hand.Read(), AnyOf(ElementsAre("Baa."), ElementsAre("Is there more grass over there?")));
+  EXPECT_THAT(hand.Read(), AnyOf(ElementsAre("咩。"), ElementsAre("那边的草是不是更多？")));
   Frame(2.9);
   EXPECT_FALSE(hand.Read().empty());
   Frame(0.2);
@@ -31,7 +31,7 @@ TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
 
   view.SetUICtrl(TamedLine, true);
   view.SetUICtrl(NameLabel, true);  // at once in its place
-  EXPECT_THAT(hand.Read(), ElementsAre("Lamb"));
+  EXPECT_THAT(hand.Read(), ElementsAre("小绵羊"));
   Leave(*lamb);  // and its display with it
   Frame(0.016);
   EXPECT_THAT(hand.Read(), IsEmpty());
@@ -39,6 +39,5 @@ TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
 
 TEST(EcoMonsterLines, AreThoseOfACellWithTwoNumbersEach) {
   LoadSampleGame();
-  EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"),
-              ElementsAre("I'll come with you!", "Cluck."));
+  EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"), ElementsAre("我跟你走！", "咯咯。"));
 }

@@ -150,7 +150,7 @@ TEST_F(ObjectsTest, TreesFallAtTheLastBlow) {
   Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
   EXPECT_THAT(Said(), IsEmpty());
   Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 30301, .IsSelf = true});
-  EXPECT_THAT(Said(), ElementsAre("我可能需要一把Axe才行！"));
+  EXPECT_THAT(Said(), ElementsAre("我可能需要一把斧头才行！"));
 }
 
 TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
@@ -178,15 +178,15 @@ TEST_F(ObjectsTest, ItemsTellTheirNamesOneAtATime) {
   const auto bread = DropItem(30101, 2), gun = DropItem(80002, 1, 30);
   EXPECT_THAT(OnScreen(), IsEmpty());
   Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>Breadx2</color>"));
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
   Tell(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#15CD67>Ranger's rifle</color> <color=#FFB600FF>30</color>"));
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));
   Tell(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = 1, .IsSelf = true});
   EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
   Leave(*gun);
   EXPECT_THAT(OnScreen(), IsEmpty());
   Tell(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});  // in the same view
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>Apple</color>x1<color=#F6F074>   看视频</color>"));
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
 
 TEST_F(ObjectsTest, LabelsOfWeaponsAndPartsHaveTheirValues) {
@@ -335,7 +335,7 @@ TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
   EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // it was somebody else
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
-  EXPECT_THAT(OnScreen(), testing::Contains("Good steel today."));
+  EXPECT_THAT(OnScreen(), testing::Contains("今天的钢材不错。"));
   EXPECT_EQ(previews(), 1);
 
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});

@@ -59,16 +59,16 @@ TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_TIME_PASS, 70);  // too slow
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
-  EXPECT_THAT(hand.Read(), ElementsAre("First steps"));
+  EXPECT_THAT(hand.Read(), ElementsAre("初出茅庐"));
   Pass(3.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("No time to lose"));
+  EXPECT_THAT(hand.Read(), ElementsAre("分秒必争"));
   Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 3);
   App_Panel::Instance().GameBegin();
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
-  EXPECT_THAT(hand.Read(), Contains("Woodcutter"));
+  EXPECT_THAT(hand.Read(), Contains("伐木工"));
   Pass(3.1);
-  EXPECT_THAT(hand.Read(), Contains("Chaser's bane"));
+  EXPECT_THAT(hand.Read(), Contains("怪物克星"));
   Pass(3.1);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
@@ -122,9 +122,9 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
 
   Open(WindowID_AchievementPanel);
   Press("生活");
-  EXPECT_THAT(hand.Read(), Not(Contains("First steps")));
+  EXPECT_THAT(hand.Read(), Not(Contains("初出茅庐")));
   Press("战斗");
-  for (const char* const one : {"First steps", "No time to lose"}) {
+  for (const char* const one : {"初出茅庐", "分秒必争"}) {
     Press(one);
     server.Refuse(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
     Press("激活");
@@ -146,17 +146,17 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
 
   Press("成就展示");
   Press("添加展示");  // the last of the places
-  Press("No time to lose");
+  Press("分秒必争");
   Press("确定");
   EXPECT_THAT(board(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
   EXPECT_EQ(stand(), "30 jiangbei_01(Clone)");
 
   Open(WindowID_TrophyPanel);
-  Press("Silver cup");  // it has to wait for the first one
+  Press("白银图腾");  // it has to wait for the first one
   EXPECT_THAT(hand.Read(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
   EXPECT_THAT(hand.Read(), Not(Contains("激活")));
   Press("确定");
-  for (const char* const cup : {"Bronze cup", "Silver cup"}) {
+  for (const char* const cup : {"青铜图腾", "白银图腾"}) {
     Press(cup);
     Press("激活");
     EXPECT_THAT(hand.Read(), Contains("移速增加+5%"));

@@ -50,7 +50,7 @@ struct AdsTest : LobbyTest {
 
 TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
   Offer(Item, 30101, 3);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "Breadx3"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "面包x3"}));
   hand.Press("返回");
   EXPECT_EQ(Answers(), Both(ClickBack));
   Offer(DIQIFreeRefresh, 0, 40);

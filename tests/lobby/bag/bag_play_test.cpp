@@ -202,7 +202,7 @@ TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   const std::size_t before = OnTheGround().size();
   Open();
   hand.Press(Box(6).GetNode());
-  EXPECT_THAT(hand.Read(), Contains("Fells trees"));
+  EXPECT_THAT(hand.Read(), Contains("砍树用的工具"));
   server.Change(account, {{seeds, 1}});  // another one of its kind stays what it is
   Frames();
   hand.Press("丢弃");

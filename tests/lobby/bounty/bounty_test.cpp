@@ -73,8 +73,7 @@ TEST_F(BountyTest, EachOfThreeFiguresHasItsOwnSize) {
 TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   EXPECT_TRUE(board.CheckOpen());
   Open(WindowID_NpcRewardTaskPanel);
-  EXPECT_THAT(hand.Read(),
-              IsSupersetOf({"Chasers at large", "Wood for winter", "Out and home", "Chaser(0/2)", "未完成"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
   server.Change(Own(), {{timber, 4}});
   board.CheckReportKillTask({}, 101107);    // another one
   board.CheckReportKillTask({11}, chaser);  // somebody else has told of it
@@ -82,15 +81,15 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   Frames();
   Reopen();
   Press("双倍领取");  // the tickets for the ad come with it
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "4", "礼券"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4", "礼券"}));
   Press("返回");
-  Press("Wood for winter");
+  Press("过冬的木材");
   EXPECT_THAT(hand.Read(), Contains("(3/3)"));
   server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
   Press("领取奖励");
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   Press("领取奖励");
-  EXPECT_THAT(hand.Read(), Contains("Apple"));
+  EXPECT_THAT(hand.Read(), Contains("苹果"));
   EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
   EXPECT_EQ(Own().Owns(timber), 1);
@@ -103,7 +102,7 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   HeadlessServices::whenShown = {"1"};  // and it goes on
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // of the first one
-  Press("Wood for winter");
+  Press("过冬的木材");
   server.Close();
   Frames();
   Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // to the end
@@ -113,7 +112,7 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   RIZeRezeded::TryResend();  // as after a login
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "4"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4"}));
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
   HeadlessServices::whenShown = {"1", "4", "3"};
@@ -168,8 +167,8 @@ TEST_F(BountyTest, WhatIsUnderWayStandsInTheBar) {
   NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(4));
   people.FinishTalk(11);
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Quiet nights", "Chaser(0/2)"}));
-  Press("Quiet nights");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
+  Press("安静的夜晚");
   EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // what it brings
   Press("关闭");
   EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
@@ -230,7 +229,7 @@ TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
     Frames();
   };
   talk();
-  EXPECT_THAT(hand.Read(), Contains("So soon? Then I shall turn back."));
+  EXPECT_THAT(hand.Read(), Contains("这么快？那我这就往回走。"));
   server.Refuse(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
   Press("继续");
   EXPECT_TRUE(wanderer.GetNode().Active());  // who has not been heard stays

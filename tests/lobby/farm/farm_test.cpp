@@ -48,7 +48,7 @@ struct FarmTest : LobbyTest {
   }
   void Sow(int soil) {
     Use(soil);
-    hand.Press("Wheat seed");
+    hand.Press("小麦种子");
     hand.Press("种植");
     Pass(0.3);
   }
@@ -87,9 +87,9 @@ TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
   Sow(1);
   EXPECT_EQ(Look(1), "using");
   EXPECT_EQ(Stored(seed), 4);
-  EXPECT_EQ(Name(), "Seed 00:00:20");
+  EXPECT_EQ(Name(), "种子 00:00:20");
   Pass(2);
-  EXPECT_EQ(Name(), "Seed 00:00:18");
+  EXPECT_EQ(Name(), "种子 00:00:18");
   hand.Press("2");  // the compost at hand
   hand.Press("2");
   hand.Press("施肥");
@@ -98,7 +98,7 @@ TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
   EXPECT_EQ(account.Owns(compost), 1);
   EXPECT_THAT(hand.Read(), Not(Contains("施肥")));
   Pass(100);
-  EXPECT_EQ(Name(), "Wheat ");
+  EXPECT_EQ(Name(), "小麦 ");
   Use(1);
   hand.Press("收割");
   Pass(0.3);
@@ -169,7 +169,7 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   Pass(5);
   server.silent = false;
   Pass(17);
-  EXPECT_EQ(Name().substr(0, 6), "Sprout");
+  EXPECT_EQ(Name().substr(0, 6), "嫩芽");
 }
 
 // Else he would sow and harvest nothing there, again and again.

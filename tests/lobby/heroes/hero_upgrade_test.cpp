@@ -49,7 +49,7 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   Pass(0.5);
   hand.Press("升级");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"50 more HP", "8/5", "600"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "8/5", "600"}));
   hand.Press("升星");
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
@@ -82,9 +82,9 @@ TEST_F(HeroUpgradeTest, SkillsThatACellDoesNotNameStayAsTheyWere) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");
   skills.UpdateAwakenData("none|2005");
-  EXPECT_EQ(skills.defaultSKL_Name, "Tough");
-  EXPECT_EQ(skills.awakenSKL1_Name, "Sturdy");
-  EXPECT_EQ(skills.awakenSKL2_Name, "Swift");
+  EXPECT_EQ(skills.defaultSKL_Name, "强壮");
+  EXPECT_EQ(skills.awakenSKL1_Name, "坚韧");
+  EXPECT_EQ(skills.awakenSKL2_Name, "迅捷");
   EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), testing::IsEmpty());
 }
 
@@ -110,14 +110,14 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
   const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
   EXPECT_NEAR(box.World().position.x - target->World().position.x, (width + 60) / 2 - 75, 0.1);
-  hand.Press("Ranger");
+  hand.Press("妮妮");
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // it stays away
   ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("Wheat"));
+  EXPECT_THAT(hand.Read(), Contains("小麦"));
 }
 
 TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {

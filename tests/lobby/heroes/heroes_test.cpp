@@ -52,10 +52,10 @@ TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
   EXPECT_EQ(InTown().IDType, ranger);
   InTown().WeaponComp->OnPickWeapon(80003, 1, {}, false, false, false);
   Open(PanelType::WindowID_RoleEditing);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Ranger", "Scout", "Knight", "Seer", "Monk", "升级"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("Warden")));  // he began with the other one
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("卡卡")));  // he began with the other one
 
-  hand.Press("Scout");
+  hand.Press("莉莉");
   hand.Press("解锁");  // without the beans
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
@@ -67,7 +67,7 @@ TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
   EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
   EXPECT_THAT(hand.Read(), IsSupersetOf({"50", "升级"}));  // beans, and what comes next
 
-  hand.Press("Ranger");
+  hand.Press("妮妮");
   EXPECT_EQ(InTown().IDType, scout);  // he is only looked at
   hand.Press("选择");
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // the answer is still on its way
@@ -79,10 +79,10 @@ TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
 
 TEST_F(HeroesTest, OthersTellHowOneGetsThem) {
   Open(PanelType::WindowID_RoleEditing);
-  hand.Press("Knight");
+  hand.Press("当当");
   hand.Press("解锁  ¥30");
   EXPECT_THAT(hand.Read(), Contains("充值暂未开放"));
-  for (const auto& [hero, how] : {std::pair("Seer", "广告商店获得"), std::pair("Monk", "七日签到获得")}) {
+  for (const auto& [hero, how] : {std::pair("灵灵", "广告商店获得"), std::pair("默默", "七日签到获得")}) {
     hand.Press(hero);
     EXPECT_THAT(hand.Read(), Contains(how));
   }
@@ -109,7 +109,7 @@ TEST_F(HeroesTest, ThePlainWindowClosesWithTheChoice) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   Open(PanelType::WindowID_RoleSelect);
-  hand.Press("Scout");
+  hand.Press("莉莉");
   hand.Press("选择");
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));

@@ -258,7 +258,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   Begin({{egg, 1}, {hay, 3}});
   WalkToFreeGrass();
   hand.PressButton();
-  hand.Press("Egg");
+  hand.Press("鸡蛋");
   hand.Press("放养");
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1"));
@@ -266,12 +266,12 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   EXPECT_EQ(account.Owns(egg, NotifyType_Store), 0);
 
   WalkToAnimal(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Chick", "Peeps(饥饿中)"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));
   FeedByHand();
   EXPECT_EQ(account.Owns(wheat), 4);
   EXPECT_TRUE(Of(own).animals[0].hasEaten);
   Pass(3);
-  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("Peeps 00:00:0")));
+  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
 
   hand.Use(*Node::Find("Entrance/50014"));
   Pass(0.3);
@@ -324,14 +324,14 @@ TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
     }
     ASSERT_TRUE(dropping);
     hand.WalkTo(dropping->World().position);
-    EXPECT_THAT(hand.Read(), Contains("Dung"));
+    EXPECT_THAT(hand.Read(), Contains("便便"));
     hand.PressButton();
     Pass(0.5);
     EXPECT_EQ(Of(own).droppings, left);
     EXPECT_EQ(Droppings(), left);
   }
   EXPECT_EQ(account.Owns(dung, NotifyType_Store), 2);
-  EXPECT_THAT(hand.Read(), Not(Contains("Dung")));
+  EXPECT_THAT(hand.Read(), Not(Contains("便便")));
 }
 
 TEST_F(RanchPlay, HisButtonsFollowWhatTheServerHasTold) {
@@ -396,7 +396,7 @@ TEST_F(RanchPlay, AtAFriendsRanchHisHandsAreTied) {
   ASSERT_THAT(Seen(), ElementsAre("1 1"));
   hand.WalkTo(Node::Find("Rangeland")->Below<RL_Lobby_Animal>()[0]->GetNode().World().position);
   EXPECT_EQ(button(), SkillBtnState::eNull);
-  EXPECT_THAT(hand.Read(), Not(Contains("Hen")));
+  EXPECT_THAT(hand.Read(), Not(Contains("母鸡")));
   hand.Press("返回");
   Pass(0.5);
   EXPECT_EQ(button(), SkillBtnState::eGraze);

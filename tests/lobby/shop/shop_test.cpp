@@ -42,14 +42,14 @@ class ShopTest : public LobbyTest {
 
 TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
   Open(PanelType::WindowID_Shop);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "剩余购买次数:2"}));
-  Buy("Bread", 2);  // without a bean
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "剩余购买次数:2"}));
+  Buy("面包", 2);  // without a bean
   EXPECT_THAT(hand.Read(), Contains("卢莫豆不足"));
   EXPECT_EQ(account.Owns(bread), 0);
   server.Change(account, {{beans, 100}});
   for (int left = 2; left > 0; --left) {
-    Buy("Bread", left);
-    EXPECT_THAT(hand.Read(), Contains("Bread"));
+    Buy("面包", left);
+    EXPECT_THAT(hand.Read(), Contains("面包"));
     hand.Press("确定");  // that is what he has bought
     Pass(0.5);
   }
@@ -62,8 +62,7 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.Change(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
-  for (const auto& [thing, left, item] :
-       {std::tuple("Wheat seed", 5, 1001), {"Egg", 2, 60001}, {"Wheat sheaf", 5, 21002}}) {
+  for (const auto& [thing, left, item] : {std::tuple("小麦种子", 5, 1001), {"鸡蛋", 2, 60001}, {"饲料麦", 5, 21002}}) {
     Buy(thing, left);
     hand.Press("确定");
     Pass(0.5);
@@ -190,10 +189,10 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   Open(PanelType::WindowID_AdShop);
   const auto texts = hand.Read();
   const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
-  EXPECT_GT(place("Timber"), place("Seer"));  // read from the front to the back: the last one comes first
-  EXPECT_GT(place("Seer"), place("Pickaxe"));
+  EXPECT_GT(place("木材"), place("灵灵"));  // read from the front to the back: the last one comes first
+  EXPECT_GT(place("灵灵"), place("镐子"));
   for (const char* const tickets : {"2", "4"}) {  // it costs 3
-    hand.Press("Pickaxe");
+    hand.Press("镐子");
     hand.Press("购买");
     Pass(0.5);
     hand.Press("看广告");
@@ -201,7 +200,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
     EXPECT_THAT(hand.Read(), Contains(tickets));
     hand.Press("返回");  // he has seen what he got
   }
-  hand.Press("Pickaxe");
+  hand.Press("镐子");
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
@@ -209,10 +208,10 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
 
   hand.Press("免费");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "Apple", "剩余次数：2"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "苹果", "剩余次数：2"}));
   hand.Press("领取");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Apple", "礼券"}));  // bought, and for the ad
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"苹果", "礼券"}));  // bought, and for the ad
   hand.Press("确定");
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：1", "3"}));
   hand.Press("看广告刷新");
@@ -230,14 +229,14 @@ TEST_F(ShopTest, AnAdPaysForWhatHasLeftTheListMeanwhile) {
   HeadlessServices::whenShown = {"1", "4", "3"};
   HeadlessServices::AnswerAd("4");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Apple", "礼券"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"苹果", "礼券"}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   Open(PanelType::WindowID_AdShop);
   server.Change(account, {{12, 80}});
   Pass(0.5);
-  hand.Press("Seer");
+  hand.Press("灵灵");
   hand.Press("购买");
   Pass(0.5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));

@@ -87,12 +87,12 @@ TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
   ErrorLog errors;
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "3", "Axe", "1"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "3", "斧头", "1"}));
   hand.Press("返回");
   CommonReward_Module::ShowWindow({{2, 30102, 1}, {7, 777, 1}, {2, 30301, 1}});
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("Apple"));
-  EXPECT_THAT(hand.Read(), Not(Contains("Axe")));
+  EXPECT_THAT(hand.Read(), Contains("苹果"));
+  EXPECT_THAT(hand.Read(), Not(Contains("斧头")));
   EXPECT_THAT(errors.Take(),
               ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
 }

@@ -183,14 +183,14 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     Pass(0.3);
-    EXPECT_THAT(hand.Read(), testing::Contains("Fresh goods!"));
+    EXPECT_THAT(hand.Read(), testing::Contains("新鲜货到啦！"));
     hand.Press("继续");
     Pass(1);
   };
   OpenWindow();
   talk();
   EXPECT_EQ(state(), 1);
-  EXPECT_THAT(hand.Read(), testing::Contains("Five timber"));  // at the side
+  EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // at the side
   server.Change(server.Account(77), {{timber, 5}});
   Pass(0.5);
   EXPECT_EQ(state(), 2);
@@ -243,10 +243,10 @@ TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
     NPCTask_Module::GetModule().FinishTalk(0);
   }
   Pass(1);
-  EXPECT_THAT(hand.Read(), testing::Contains("Bread"));
+  EXPECT_THAT(hand.Read(), testing::Contains("面包"));
   hand.Press("返回");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"Apple", "Stew"}));
+  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"苹果", "南瓜汤"}));
   hand.Press("返回");
   Pass(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
@@ -271,7 +271,7 @@ TEST_F(LivingTown, WhatWasGivenInTheTownIsShownThereThoughARunHasBegun) {
   Pass(1);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
   Come();
-  EXPECT_THAT(hand.Read(), testing::Contains("Bread"));
+  EXPECT_THAT(hand.Read(), testing::Contains("面包"));
 }
 
 // Also one of a newer server.
@@ -439,8 +439,8 @@ TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
   tour();
   ASSERT_TRUE(IsHere(hen));
   Use(hen);
-  hand.Press("She looks at your bag.");
-  hand.Press("She picks the corn, and leaves something.");
+  hand.Press("它盯着你的背包。");
+  hand.Press("它啄完麦粒，留下了一点东西。");
   Pass(0.5);
   EXPECT_EQ(Owns(bread), 1);
   hand.Press("返回");

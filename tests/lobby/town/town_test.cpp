@@ -197,7 +197,7 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   }
   EXPECT_GT(farthest, 3);
   StandBefore(trader, 1.2_fp);
-  EXPECT_EQ(Name(), "Trader");
+  EXPECT_EQ(Name(), "胖哒");
   const TSVector stop = trader.Position();
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
@@ -363,7 +363,7 @@ TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
   NPCEntity* traveller = Invite(2001);
   TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
   StandBefore(*traveller, 1.2_fp);
-  EXPECT_EQ(Name(), "Smith");
+  EXPECT_EQ(Name(), "兔美美");
   TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
   X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // in the town's first seconds
   Frame(3);

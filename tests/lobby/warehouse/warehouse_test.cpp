@@ -37,13 +37,13 @@ struct WareHouseTest : LobbyTest {
 TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
   Open(PanelType::WindowID_WareHouse);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Egg", "Wheat seed", "Wheat", "15/20", "0/500", "扩展仓库容量到:40"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("Timber")));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"鸡蛋", "小麦种子", "小麦", "15/20", "0/500", "扩展仓库容量到:40"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("木材")));
   hand.Press("材料");
-  hand.Press("Timber");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：副本", "Builds houses"}));
+  hand.Press("木材");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：副本", "建造和制作的材料"}));
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), Not(Contains("Builds houses")));
+  EXPECT_THAT(hand.Read(), Not(Contains("建造和制作的材料")));
 
   hand.Press("扩建");  // he can't pay
   EXPECT_THAT(hand.Read(), Contains("15/20"));
@@ -64,7 +64,7 @@ TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
   Frames();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Wheat", "3/20"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小麦", "3/20"}));
 }
 
 TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
@@ -82,7 +82,7 @@ TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
     Frames();
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
     Frames();
-    EXPECT_THAT(hand.Read(), Contains("Wheat seed"));
+    EXPECT_THAT(hand.Read(), Contains("小麦种子"));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   }
 }
@@ -96,7 +96,7 @@ TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
   const auto choose = [&](int use, const char* confirm, const char* item) {
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
     Frames();
-    EXPECT_THAT(hand.Read(), Not(Contains("Wheat")));
+    EXPECT_THAT(hand.Read(), Not(Contains("小麦")));
     Requests::Take();
     hand.Press(confirm);  // nothing is chosen yet
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
@@ -106,9 +106,9 @@ TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
     return Requests::Take();
   };
   Farm_Module::GetModule().GetModuleData().sowsOn = 1;
-  choose(0, "种植", "Wheat seed");
+  choose(0, "种植", "小麦种子");
   Frames();
   EXPECT_EQ(account.Owns(seed, NotifyType_Store), 2);
-  choose(1, "放养", "Egg");
+  choose(1, "放养", "鸡蛋");
   EXPECT_THAT(hand.Read(), Contains("宠物必须在牧场放养！"));
 }

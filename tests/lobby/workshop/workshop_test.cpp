@@ -99,7 +99,7 @@ struct WorkshopTest : LobbyTest {
 
 TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
   Use(carpenter);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"道具作坊", "Carpenter's yard", "0/50"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press("升级");  // he can't pay
   Pass(1);
   EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
@@ -117,13 +117,13 @@ TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
   Pass(1.5);
   EXPECT_EQ(isAtWork(), 0);
 
-  Order(carpenter, "Pickaxe", "解锁");
+  Order(carpenter, "镐子", "解锁");
   Pass(2.5);
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Contains(pickaxe));
   Pass(4);
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
   EXPECT_EQ(account.Owns(pickaxe), 1);
-  Order(carpenter, "Pickaxe", "制作");
+  Order(carpenter, "镐子", "制作");
   Pass(1);
   EXPECT_EQ(account.Owns(pickaxe), 2);
   EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
@@ -135,7 +135,7 @@ TEST_F(WorkshopTest, WhatHeGetsIsWhereHeCanUseIt) {
   Own(coins, 50);
   Own(wheat, 2);
   Raise(kitchen);
-  Order(kitchen, "Porridge", "解锁");
+  Order(kitchen, "麦粥", "解锁");
   Pass(1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
 
@@ -156,7 +156,7 @@ TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
   Own(coins, 60);
   Own(wheat, 5);
   Raise(kitchen);
-  Order(kitchen, "Porridge", "解锁");
+  Order(kitchen, "麦粥", "解锁");
   Frame(), Frame(), Frame();
   player.EnterTown();
   Pass(4);
@@ -169,11 +169,11 @@ TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
   Use(smithy);
   hand.Press("配方");
   Pass(0.1);
-  hand.Press("Longbow");
+  hand.Press("长弓");
   Pass(0.1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "墨家小飞好感度达到2级", "(1/2)"}));
   EXPECT_THAT(hand.Read(), Not(Contains("解锁")));
-  hand.Press("Warden's blade");
+  hand.Press("守卫之刃");
   Pass(0.1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
   EXPECT_THAT(hand.Read(), Not(Contains("墨家小飞好感度达到2级")));
@@ -187,11 +187,11 @@ TEST_F(WorkshopTest, WhatHeHasUnlockedStaysHisWhileItsPersonIsAway) {
   gunsmith->iNpcID = 2006;
   gunsmith->iLvl = 2;
   NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
-  Order(smithy, "Longbow", "解锁");
+  Order(smithy, "长弓", "解锁");
   Pass(3);
   const int owned = account.Owns(coins);
   gunsmith->bVanish = true;
-  Order(smithy, "Longbow", "购买");
+  Order(smithy, "长弓", "购买");
   Pass(3);
   EXPECT_EQ(account.Owns(coins), owned - 60);
 }
@@ -201,11 +201,11 @@ struct RackTest : WorkshopTest {
     Own(coins, 1000);
     Own(timber, 50);
     Raise(smithy);
-    Order(smithy, "Ranger's gun", "解锁");
+    Order(smithy, "游侠手枪", "解锁");
     Pass(3);
   }
   void Forge() {
-    Order(smithy, "Ranger's gun", "购买");
+    Order(smithy, "游侠手枪", "购买");
     Pass(3);
   }
   static std::vector<int> Rack() {
@@ -311,7 +311,7 @@ TEST_F(RackTest, AFullRackTakesNoMore) {
   EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
   const int money = account.Owns(coins);
   Recorder recorder;
-  Order(smithy, "Ranger's gun", "购买");
+  Order(smithy, "游侠手枪", "购买");
   Pass(1);
   EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
   EXPECT_EQ(account.Owns(coins), money);
@@ -343,7 +343,7 @@ TEST_F(RackTest, IsRightAgainAfterALostConnection) {
     WeaponPlatform_Module::GetModule().AskAnew();
     Pass(1);
   };
-  lose([&] { Order(smithy, "Ranger's gun", "购买"); });
+  lose([&] { Order(smithy, "游侠手枪", "购买"); });
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   lose([&] { Use("50031"); });
@@ -404,7 +404,7 @@ TEST(RackThreads, MakeNoDifferenceToWhatHeCarries) {
     hand.Press("升级");
     player.Pass(2);
     for (const char* const press : {"解锁", "购买"}) {
-      Order(hand, player, smithy, "Ranger's gun", press);
+      Order(hand, player, smithy, "游侠手枪", press);
       player.Pass(3);
     }
     hand.Use(*Node::Find("Entrance/50031"));
