@@ -105,8 +105,10 @@ void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
   if (hit.Num <= 0 && Mask) Mask->Hitted();
 }
 
-void EntityView::UpdateExp(FP originValue, int, FP curValue, int, FP) {
-  if (IsSelf) Views().ShowExpFloatText(GetNode(), (curValue - originValue).Floor());
+// Who rises begins at 0 again, and what is left over comes for itself.
+void EntityView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
+  const FP reached = curLevel > originLevel ? curMax : curValue;
+  if (IsSelf) Views().ShowExpFloatText(GetNode(), (reached - originValue).Floor());
 }
 
 void EntityView::ShowMpSlider(int value) {

@@ -167,6 +167,17 @@ TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
   EXPECT_THAT(TextsOnScreen(), IsEmpty());
 }
 
+TEST_F(HeroTest, ReadsWhatHeHasLearntAlsoWhenHeRises) {
+  const auto hero = Come();
+  auto& view = *ViewOf<PlayerView>(*hero);
+  Frame(0.01);
+  view.UpdateExp(13, 1, 17, 1, 20);
+  view.UpdateExp(17, 1, 0, 2, 20);
+  Frame(0.01);
+  Frame(0.01);
+  EXPECT_THAT(TextsOnScreen(), ElementsAre("EXP+4", "EXP+3"));
+}
+
 TEST_F(HeroTest, FlashesWhiteWhenHit) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
