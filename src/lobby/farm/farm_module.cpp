@@ -58,12 +58,12 @@ void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarm
 }
 
 void Farm_Module::ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm) {
-  if (GetModuleData().own.empty()) GetModuleData().own = GetModuleData().plots;
+  if (auto& data = GetModuleData(); !data.own) data.own = data.plots;
   SetFarm(farm ? farm->vSoilList : Records<TSoilInfo>());
 }
 
 void Farm_Module::ShowOwn() {
-  if (auto& own = GetModuleData().own; !own.empty()) GetModuleData().plots = std::exchange(own, {});
+  if (auto& own = GetModuleData().own) GetModuleData().plots = *std::exchange(own, {});
   ShowAll();
   SendReqQueryFarmInfo();
 }
@@ -206,15 +206,10 @@ void Farm_Module::StandsAt(int soil) {
   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::soil, data.IsCanFertItem() ? soil : 0);
 }
 
-static void OfferUnlock(int soil) {
-  const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
-  AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", &Farm_Module::SendReqFarmUnlock);
-}
-
 void Farm_Module::Oprate(int soil) {
   auto& data = GetModuleData();
   const auto known = data.plots.find(soil);
-  if (known == data.plots.end() || known->second.isReaped) return;
+  if (known == data.plots.end() || known->second.isClaimed) return;
   Plot* const plot = &known->second;
   switch (plot->soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:
@@ -238,10 +233,22 @@ void Farm_Module::Oprate(int soil) {
 }
 
 void Farm_Module::Harvest(Plot& plot, bool doubled) {
-  if (!plot.IsRipe() || std::exchange(plot.isReaped, true)) return;
+  if (!plot.IsRipe() || std::exchange(plot.isClaimed, true)) return;
   const auto crop = CDTMgr::Instance().DT_FarmItem.GetItemByID(plot.soil->iPlantID);
   if (crop) CSoundMgr::Instance().MPlaySound(crop->iOptSoundId);
   SendReqFarmGet(plot.soil->iSoilID, doubled);
+}
+
+void Farm_Module::OfferUnlock(int soil) {
+  const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
+  AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
+}
+
+// The server is not told which one: it sells the next, and that may have another price by now.
+void Farm_Module::Unlock(int soil) {
+  const auto plot = GetModuleData().plots.find(soil);
+  if (plot == GetModuleData().plots.end() || plot->second.soil->iStatus != EN_SOIL_STATUS_CAN_UNLOCK) return;
+  if (!std::exchange(plot->second.isClaimed, true)) SendReqFarmUnlock();
 }
 
 // An ad pays for all that is ripe, twofold: on his own farm, also when he visits a friend by then.
@@ -249,7 +256,7 @@ void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
   const bool watched = choice == OptStatusEnum::ShowADSuccess;
   if (!watched && choice != OptStatusEnum::NormalOpt) return;
   auto& data = GetModuleData();
-  for (auto& [id, plot] : data.own.empty() ? data.plots : data.own) {
+  for (auto& [id, plot] : data.own ? *data.own : data.plots) {
     if (watched || id == soil) Harvest(plot, watched);
   }
 }

@@ -5,6 +5,7 @@
 
 #include <limits>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "core/framework/module.h"
@@ -17,20 +18,20 @@ class Farm_Module : public Module<Farm_Module> {
   static constexpr int MaxSoildNum = 18;  // plots, from 1 on
   struct Plot {
     static constexpr double never = std::numeric_limits<double>::infinity();
-    Ref<TSoilInfo> soil;    // never changed: the town's world reads the same one
-    double nextStage = 0;   // of the crop, by Time::Real
-    double asked = never;   // when the server is asked for the plot
-    bool isReaped = false;  // he has asked for that: the answer brings another plot
+    Ref<TSoilInfo> soil;     // never changed: the town's world reads the same one
+    double nextStage = 0;    // of the crop, by Time::Real
+    double asked = never;    // when the server is asked for the plot
+    bool isClaimed = false;  // he has asked for its crop, or for the plot: the answer brings another one
     bool IsGrowing() const;
     bool IsRipe() const;
     int SecondsLeft() const;
   };
   struct ModuleData {
-    std::map<int, Plot> plots;  // by their ids; none until the server has told
-    std::map<int, Plot> own;    // while those are a friend's
-    int CurSoilId = -1;         // at which the hero stands; -1: none
-    int sowsOn = -1;            // for which he chooses a seed, wherever he goes meanwhile
-    std::set<int> lands;        // that stand in this town
+    std::map<int, Plot> plots;               // by their ids; none until the server has told
+    std::optional<std::map<int, Plot>> own;  // while those are a friend's
+    int CurSoilId = -1;                      // at which the hero stands; -1: none
+    int sowsOn = -1;                         // for which he chooses a seed, wherever he goes meanwhile
+    std::set<int> lands;                     // that stand in this town
     const Plot* FindPlot(int soil) const;
     bool IsCanPlantItem() const;  // there, where he stands
     bool IsCanFertItem() const;
@@ -67,5 +68,7 @@ class Farm_Module : public Module<Farm_Module> {
   void Show(int soil);
   void ShowAll();
   void Harvest(Plot& plot, bool doubled);
+  void OfferUnlock(int soil);
+  void Unlock(int soil);
   void OnHarvestChoice(int soil, OptStatusEnum choice);
 };

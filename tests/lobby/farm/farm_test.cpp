@@ -139,6 +139,26 @@ TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
   EXPECT_EQ(Look(4), "default");
 }
 
+// The server sells the next one, whichever he sees.
+TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
+  server.Change(account, {{coins, 1000}});
+  Use(4);
+  server.losesAnswers = true;
+  hand.Press("确定");
+  Pass(0.5);
+  server.losesAnswers = false;
+  server.Drop();
+  Pass(3);
+  EXPECT_EQ(Look(4), "canunlock");
+  Use(4);
+  EXPECT_THAT(hand.Read(), Not(Contains("扩建这块土地需要消耗")));
+  Farm_Module::SendReqQueryFarmInfo();  // as after each login
+  Pass(0.5);
+  EXPECT_EQ(Look(4), "default");
+  EXPECT_EQ(Look(5), "canunlock");
+  EXPECT_EQ(account.Owns(coins), 900);
+}
+
 TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
   constexpr int64_t friendly = 88;
   MakeFriends(server, 77, friendly);
