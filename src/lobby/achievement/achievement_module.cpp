@@ -70,9 +70,7 @@ std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
   return showable;
 }
 
-bool M::ModuleData::IsClaimed(const THonorValue& award) const {
-  return std::ranges::count(HonorGetIDList, award.iID) > 0;
-}
+bool M::Museum::IsClaimed(const THonorValue& award) const { return std::ranges::count(HonorGetIDList, award.iID) > 0; }
 bool M::ModuleData::IsReached(const THonorValue& award) const { return HonorValue >= award.iHonorValue; }
 
 Row<THonorValue> M::ModuleData::NextAward() const {
@@ -227,7 +225,7 @@ void M::SendGetHonorAwardReq(int award, bool doubled) {
 void M::OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer) {
   if (!answer) return;
   ModuleData& data = GetModuleData();
-  data.HonorGetIDList.push_back(answer->iID);
+  data.Own().HonorGetIDList.push_back(answer->iID);  // an ad may have ended during a visit
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
   Rewards rewards = answer->stItemList ? RewardsOf(answer->stItemList->vItemList) : Rewards();
   if (std::exchange(data.IsAdReward, false)) rewards.push_back(adTickets);

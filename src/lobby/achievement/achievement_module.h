@@ -47,6 +47,7 @@ class Achievement_Module : public Module<Achievement_Module> {
     std::vector<int> HonorGetIDList;               // awards that were claimed
     Records<TCupInfo> CupInfoList;                 // trophies
     int HonorValue = 0;
+    bool IsClaimed(const THonorValue& award) const;
   };
   struct ModuleData : Museum {
     std::optional<Museum> own;  // while that is a friend's
@@ -54,10 +55,10 @@ class Achievement_Module : public Module<Achievement_Module> {
     Records<TItemParam> activateAchiItemList;
     bool IsAdReward = false;  // the next award comes with the tickets for an ad
 
+    Museum& Own() { return own ? *own : *this; }
     const AchievementStruct* Find(int achievement) const;  // or none
     bool IsShown(int achievement) const;                   // in the town
     std::vector<AchievementStruct> GetShowable() const;    // those that are on show first
-    bool IsClaimed(const THonorValue& award) const;
     bool IsReached(const THonorValue& award) const;
     Row<THonorValue> NextAward() const;                     // that he has not claimed, reached or not; or none
     std::vector<Row<THonorValue>> GetSortedAwards() const;  // what can be claimed first, what has been last

@@ -161,7 +161,7 @@ void Achievement_Panel::OnInitialize() {
     const auto award = Claimable();
     if (!award) return;
     ClaimForAd(AdSituationEnum::Achievement, [award] {
-      if (!Known().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+      if (!Known().Own().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
     });
   };
 }

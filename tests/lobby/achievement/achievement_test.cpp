@@ -8,6 +8,7 @@
 #include "lobby/friend/friend_visit_module.h"
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"
+#include "platform/services/services.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -37,6 +38,13 @@ struct AchievementTest : LobbyTest {
   }
   void Press(std::string_view text, std::string_view inLine = {}) {
     hand.Press(text, inLine);
+    Frames();
+  }
+  void Visit(int64_t host) {
+    MakeFriends(server, 77, host);
+    const auto account = Make<TFriendAccountID>();
+    account->uUin = host;
+    FriendVisit_Module::GetModule().SendReqVisitFriend(account);
     Frames();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
@@ -167,20 +175,31 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
 
 TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
   constexpr int64_t host = 88;
-  MakeFriends(server, 77, host);
   MuseumOf(server.Account(host))->iCurrHonor = 500;
-  const auto account = Make<TFriendAccountID>();
-  account->uUin = host;
-  FriendVisit_Module& visit = FriendVisit_Module::GetModule();
-  visit.SendReqVisitFriend(account);
-  Frames();
+  Visit(host);
   museum.SendQueryMuseumReq();  // as after each loss of the connection
   Frames();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // his own
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
-  visit.GoHome();
+  FriendVisit_Module::GetModule().GoHome();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // whether the server answers or not
   Frames();
   EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
+}
+
+TEST_F(AchievementTest, AnAdPaysHimWhateverTheFriendHasClaimedWhomHeVisitsMeanwhile) {
+  constexpr int64_t host = 88;
+  MuseumOf(server.Account(77))->iCurrHonor = 10;
+  MuseumOf(server.Account(host))->vHonorGetList = {1};
+  museum.SendQueryMuseumReq();
+  Open(WindowID_AchievementPanel);
+  HeadlessServices::whenShown = {"1"};  // it lasts
+  Press("双倍领取");
+  Visit(host);
+  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::AnswerAd("4");
+  Frames();
+  EXPECT_EQ(Coins(), 200u);
+  EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(1));  // the friend's
 }
