@@ -115,7 +115,7 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
       if (!person) continue;
       const bool isNew = person->iCurCnt == 1;
       if (person->iChangeCnt > 0) {
-        (isNew ? data.ChangeItem : data.ChangeItemLv) = person;
+        (isNew ? data.ChangeItem : data.ChangeItemLv).push_back(person);
         App_Panel::Instance().ShowWindow(isNew ? PanelType::WindowID_NpcKnowPanel
                                                : PanelType::WindowID_NpcFavorUpPanel);
       }

@@ -28,8 +28,8 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
     Records<TItemInfo> AwardItemList;     // given, and not shown yet
-    Ref<TChangeItem> ChangeItem;          // of who has got to know the player last
-    Ref<TChangeItem> ChangeItemLv;        // of who likes him better
+    Records<TChangeItem> ChangeItem;      // of who has got to know the player, and has not been shown yet
+    Records<TChangeItem> ChangeItemLv;    // of who likes him better
     bool isDailyAwardBoxCreated = false;  // it stands in the town
   };
   struct Meeting {  // that the player has asked the server something about

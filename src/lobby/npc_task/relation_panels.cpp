@@ -34,7 +34,7 @@ class Relation_Panel : public CPanelBase {
     ShowFigures(false);
     modelCtrl->Reset();
   }
-  void Meet(const Ref<TChangeItem>& news);
+  void Meet(Records<TChangeItem>& waiting);  // the next of them
   void ShowModel(RoleModelCtrl::Callback loaded) {
     ShowFigures(true);
     modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), false, 0, std::move(loaded));
@@ -56,7 +56,9 @@ class Relation_Panel : public CPanelBase {
   const PanelType id;
 };
 
-void Relation_Panel::Meet(const Ref<TChangeItem>& news) {
+void Relation_Panel::Meet(Records<TChangeItem>& waiting) {
+  const auto news = waiting.empty() ? nullptr : waiting.front();
+  if (news) waiting.erase(waiting.begin());
   npc = news ? int(news->iID) : 0;
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npc);
   TxtName->text = row ? row->sRoleName : "";

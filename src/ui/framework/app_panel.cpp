@@ -122,8 +122,14 @@ void App_Panel::CloseAll(WindowIds& ids) {
 void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
+// What waits behind the reward that he sees is shown at home.
+static void PutOff(std::deque<PanelType>& rewards, App_Panel::WindowIds& atHome) {
+  if (!rewards.empty()) atHome.insert(atHome.end(), std::next(rewards.begin()), rewards.end());
+  rewards.clear();
+}
+
 void App_Panel::TempCloseAllWindow() {
-  mCacheQueue.clear();
+  PutOff(mCacheQueue, mAtHome);
   for (const auto& row : GamePanelList::windowClass()) {
     if (row.IsOfClient() || row.id == PanelType::WindowID_PopPanelCost) continue;
     if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
@@ -143,7 +149,7 @@ void App_Panel::CloseAllWindows() {
 
 void App_Panel::LeaveScene() {
   TakeBackOfScene();
-  mCacheQueue.clear();
+  PutOff(mCacheQueue, mAtHome);
   for (const auto& row : GamePanelList::windowClass()) {
     if (!row.IsOfClient() && IsWindowOpened(row.id)) CloseWindowPanel(row.id);
   }

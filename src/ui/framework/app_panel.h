@@ -85,7 +85,7 @@ class App_Panel : public Singleton<App_Panel> {
   int mMaskCount = 0;
   WindowIds mInGameList, mOutGameList, mAllList;  // of the battle, of the town, of both and either
   std::deque<PanelType> mCacheQueue;              // of the rewards; the first one is shown
-  WindowIds mAtHome;                              // asked for in a run
+  WindowIds mAtHome;                              // rewards that he has not seen yet
   EventMgr eventMgr;
   Weak<Tween> purge;
 };

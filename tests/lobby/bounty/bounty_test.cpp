@@ -139,6 +139,30 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   EXPECT_EQ(Own().Owns(scarf), 1);
 }
 
+TEST_F(BountyTest, EachOfManyWhoGetToKnowHimIsShownAlsoAfterARun) {
+  const auto change = Make<TChangeTypeInfo>();
+  change->usType = 16;  // favour
+  for (const int id : {2002, gardener, 2006}) {
+    const auto person = Make<TChangeItem>();
+    person->iID = id;
+    person->iChangeCnt = person->iCurCnt = 1;
+    change->astChangeItemlist.push_back(person);
+  }
+  TMsgChangeNotify news;
+  news.astChangeTypeList = {change};
+  server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("胖哒"));
+  Press("返回");
+  EXPECT_THAT(hand.Read(), Contains("慕斯"));
+  App_Panel::Instance().LeaveScene();
+  App_Panel::Instance().ComeHome();
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("墨家小飞"));
+  Press("返回");
+  EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
+}
+
 // What lies in his bar is given to whoever stands before him.
 TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
   const auto slot = Own().bag[0] = Make<TBagSlot>();
