@@ -65,11 +65,11 @@ int CLobbyObjEntity50015::Offer() const {
   return std::max(store->sales[place], 0);
 }
 
-void CLobbyObjEntity50015::OnOprateStart() { SetNullOnOprate = false; }
+void CLobbyObjEntity50015::OnOprateStart() { asked = 0; }
 
 void CLobbyObjEntity50015::TriggerOprate(Player& player) {
   const int offer = Offer();
-  const bool asks = offer != 0 && ++OprateTimes == 1;
+  const bool asks = std::exchange(asked, offer) != offer;  // also when something else has come to lie there
   SetNullOnOprate = !asks;
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
   if (asks && sale && IDType == First && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {

@@ -36,5 +36,6 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
 
  private:
   int Offer() const;  // what is for sale on it; 0 for nothing
+  int asked = 0;      // the offer that the hero has been asked about
   Ref<CGameObjFoodEntity4001> shown;
 };

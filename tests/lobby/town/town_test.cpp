@@ -421,6 +421,8 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   Recorder::Take();
   Press();  // he was asked about something else
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
+  Press();
+  EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
 }
 
 TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
