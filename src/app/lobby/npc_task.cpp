@@ -83,7 +83,13 @@ void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
   client.Answer(E_MSG_ID_REPORT_TASK_PROGRESS, reply);
 }
 
-void OnRun(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
+void OnRun(LobbyClient& client, const TMsgReqSinglePlayStart&) {
+  client.Account().Keeps<RunAlone>().client = &client;
+  client.Answer(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgResSinglePlayStart>());
+}
+
+void OnRunsEnd(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
+  client.Account().Keeps<RunAlone>().client = nullptr;
   if (request.bWin) {
     for (const auto& task : PeopleOf(client).tasks) Advance(*task, E_TASK_TARGET_GAME);
     for (const auto& task : BountiesOf(client.Account())) Advance(*task, E_TASK_TARGET_GAME);
@@ -172,7 +178,8 @@ void ListNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_GET_TASK_INFO, OnTasks);
   server.On(E_MSG_ID_ACCEPT_TASK, OnAccept);
   server.On(E_MSG_ID_REPORT_TASK_PROGRESS, OnProgress);
-  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, OnRun);
+  server.On(E_MSG_ID_SINGLE_PLAY_START, OnRun);
+  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, OnRunsEnd);
   server.On(E_MSG_ID_USE_ITEM, OnGift);
   server.On(E_MSG_ID_ADD_NPC, OnAdd);
   server.On(E_MSG_ID_DRAW_TASK_AWARD, OnAward);

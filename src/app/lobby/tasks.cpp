@@ -90,6 +90,6 @@ std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task
     items.push_back({item->iItemId, item->iItemCount});
     given.push_back(item);
   }
-  client.server.Give(account, items);
+  if (account.Keeps<RunAlone>().client != &client) client.server.Give(account, items);
   return given;
 }

@@ -8,8 +8,13 @@
 #include "proto/enums.h"
 #include "proto/task.h"
 
+struct RunAlone {            // of one account
+  Weak<LobbyClient> client;  // on which he has begun it. Nobody tells the end of one whose connection is lost
+};
+
 Ref<TUserTaskInfo> TaskOf(int id);
 void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);  // 0: whatever it wants of that kind
 void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);            // for what is to be delivered
-// Gives the reward, and takes what was to be delivered. None: it is not finished, or was claimed.
+// Takes what was to be delivered, and gives the reward: in a run alone the hero finds it at his feet, and the client
+// asks for what he picks up. None: it is not finished, or was claimed.
 std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times = 1);

@@ -12,14 +12,19 @@
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
+#include "config/content_writer.h"
+#include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "core/config/frame_application.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/people_arrows.h"
 #include "lobby/shop/shop_module.h"
+#include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "shell/events/battle.h"
 #include "shell/events/reports.h"
@@ -203,6 +208,38 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_EQ(server.Account(77).Owns(bread), 3);
   EXPECT_EQ(server.Account(77).Owns(timber), 0);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
+}
+
+// His hero finds it at his feet.
+TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
+  constexpr int task = 5, smith = 2006;
+  const char* const data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
+  const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";  // nobody in the town waits for it
+  Assets::Provide(data, WriteConfigBlob(rows) + *Assets::Bytes(data));
+  DataTableMgr::Instance().Init(false);
+  CDTMgr::Instance().Reset();
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  const auto talk = [&] {
+    NPCTask_Module::SetCurNpcID(smith, people.GetTaskByID(task));
+    people.FinishTalk(0);
+    Pass(1);
+  };
+  talk();
+  NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, 0, 0);
+  Pass(0.5);
+  ASSERT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_FINISHED);
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  talk();
+  EXPECT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_ALREADY);
+  EXPECT_EQ(Owns(bread), 0);
+  Player& hero = *WorldMgr::Get()->EntHost();
+  hero.MoveComp->InvokePlayerMove();
+  hero.Button.Press();
+  Pass(1);
+  EXPECT_EQ(Owns(bread), 1);
 }
 
 // In a team's battle it would hold and free him on this device alone.
