@@ -341,6 +341,7 @@ void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>&
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
   if (answer && answer->stPanel) SetStore(*answer->stPanel);
+  if (!answer) TownRun::Publish([](TownRun& town) { town.store = {}; });  // the next ones may cost more by now
 }
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {

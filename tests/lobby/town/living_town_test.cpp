@@ -414,6 +414,29 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   EXPECT_NE(sales(), before);
 }
 
+TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
+  constexpr int merchant = 2005, beans = 10;
+  server.Change(server.Account(77), {{beans, 1000}});
+  OpenWindow();
+  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+    AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
+    Pass(0.2);
+  }
+  Use(merchant);
+  server.losesAnswers = true;
+  hand.PressButton();
+  Pass(0.5);
+  server.losesAnswers = false;
+  server.Drop();
+  Pass(3);
+  Use(merchant);
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("确定刷新？")));
+  NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
+  Pass(1);
+  Use(merchant);
+  EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
+}
+
 TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
   constexpr int friends = 50004, merchant = 2005, ming = 88;
   const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};
