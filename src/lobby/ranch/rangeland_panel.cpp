@@ -78,8 +78,9 @@ class Rangeland_UpgradePage : public Component {
 int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
   Obj_FullLevel->SetActive(!next);
   if (!next) return 0;
-  const auto accept = [] {
-    Rangeland_Module::GetModule().SendPastureUpReq();
+  Rangeland_Module& ranch = Rangeland_Module::GetModule();
+  const auto accept = [&ranch, level = ranch.GetModuleData().usLevel] {
+    if (ranch.GetModuleData().usLevel == level) ranch.SendPastureUpReq();  // the next one has another price
     Close();
   };
   return AskWhetherHePays("扩展牧场需要消耗", next->sUpgradeCost, accept, Close);

@@ -378,6 +378,19 @@ TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
 
+TEST_F(RanchPlay, NobodyPaysForALevelThatHeWasNotAskedAbout) {
+  constexpr int coins = 2;
+  Begin({{timber, 10}});
+  server.Change(account, {{coins, 400}});
+  OpenRanch();
+  account.Keeps<Ranch>().level = 2;  // the answer to what he had pressed before was lost
+  Rangeland_Module::GetModule().SendQueryPastureInfoReq();
+  Pass(0.5);
+  hand.Press("确定");
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(coins), 400);
+}
+
 TEST_F(RanchPlay, AtAFriendsRanchHisHandsAreTied) {
   const auto button = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   server.Account(ming).nick = "小明";
