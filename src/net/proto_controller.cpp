@@ -118,6 +118,11 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       questions, [&](const Ref<Question>& question) { return question->id == id && !question->isUnreadable; });
   if (asked == questions.end()) return false;
   const Ref question = *asked;
+  const bool enters = id == E_MSG_ID::E_MSG_ID_ENTER_GAME;
+  if (enters && question->connection != QVNetwork::Instance()->Connections()) {  // the server knows nobody here
+    End(question, nullptr);
+    return true;
+  }
   if (!reply) {
     question->isUnreadable = true;
     if (!question->isLook) question->waited = patience;  // a list that is always damaged is asked for once in a while
@@ -126,7 +131,6 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   for (const auto& older : std::vector(questions.begin(), asked)) {
     if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
   }
-  const bool enters = id == E_MSG_ID::E_MSG_ID_ENTER_GAME;
   if (enters) entered = question->connection;
   asksAnew = enters;  // what is held would change what the first lists are compared with
   End(question, reply);

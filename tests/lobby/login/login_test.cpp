@@ -127,6 +127,22 @@ TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   }
 }
 
+TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
+  LogIn("player_1");
+  Pass(3);
+  int entries = 0;
+  server.WhenOneComes([&](const LobbyAccount& account) {
+    for (int i = 0; i < 5 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
+    ++entries;
+  });
+  server.Drop();
+  while (entries == 0) Frame();
+  Frame();
+  server.Drop();  // with the answer behind the hellos
+  Pass(20);
+  EXPECT_EQ(entries, 2);
+}
+
 TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
   LogIn("player_1");
   server.Close();
