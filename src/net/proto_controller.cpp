@@ -50,6 +50,7 @@ void ProtoController::Ask(Ref<Question> question) {
 }
 
 void ProtoController::Question::GoOut() {
+  if (id == E_MSG_ID::E_MSG_ID_ENTER_GAME) entered = -1;  // also on a connection that he has entered on before
   sendMsg(id, request);
   connection = QVNetwork::Instance()->Connections();  // it may be the first to want one
   questions.emplace_back(this);

@@ -84,6 +84,8 @@ class Evening {
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->Owns(beans));
   }
 
+  void ForgetAReward() { server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
+
   // What he sees before and after all of it is asked for once more.
   void ExpectTheTruth() {
     EXPECT_FALSE(ProtoController::IsWaiting());
@@ -270,5 +272,12 @@ TEST(BadLinks, ARunIsPaidOnceWhereverTheyDie) {
     SCOPED_TRACE(pictures);
     evening.WinARun(pictures);
   }
+  TakeFailures();
+}
+
+TEST(BadLinks, ARunIsPaidThoughTheServerForgotIt) {
+  Evening evening(1);
+  evening.ForgetAReward();
+  evening.WinARun(-1);
   TakeFailures();
 }

@@ -359,6 +359,7 @@ void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
   client.uin = package->uUin;
   if (silent) return;
   CheckSender(client, *package);
+  if (forgotten.erase(id) > 0) return;
   if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
   const auto answer = answers.find(id);
   if (answer == answers.end()) return unanswered.push_back(package);

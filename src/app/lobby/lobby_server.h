@@ -136,6 +136,7 @@ class LobbyServer : public Notes {
   // --- bad days
   void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number
   void Damage(E_MSG_ID id) { damaged.insert(id); }            // the next reply
+  void Forget(E_MSG_ID id) { forgotten.insert(id); }          // the next request, unheard
   void Drop();                                                // all clients
   void Close();                                               // the port, too, until
   void Open();                                                // it is there again
@@ -178,7 +179,7 @@ class LobbyServer : public Notes {
   std::vector<std::function<void(LobbyAccount&)>> comes, goes;
   std::vector<std::function<void()>> beside;
   std::map<E_MSG_ID, int> refused;
-  std::set<E_MSG_ID> damaged;
+  std::set<E_MSG_ID> damaged, forgotten;
   std::vector<Ref<TCSPackage>> unanswered;
 };
 

@@ -1,12 +1,14 @@
 #include "lobby/bag/earnings.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "net/proto_controller.h"
+#include "net/qv_network.h"
 
 static std::vector<int64_t> Owned(const std::vector<int>& items) {
   std::vector<int64_t> owned;
@@ -49,9 +51,13 @@ void Earnings_Module::AskNext() {
   });
 }
 
-// What was lost with its connection is looked at after the next login, when all lists are there.
+// What was lost is looked at after the next login, when all lists are there. On a connection that lives on he enters
+// the game again for it, but only once: some servers would never answer.
 void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
-  if (isAnswered || IsCounted(*earning)) std::erase(earnings, earning);
+  if (isAnswered || IsCounted(*earning))
+    std::erase(earnings, earning);
+  else if (NetWorkMgr::IsConnected() && !std::exchange(earning->isDoubted, true))
+    Login_Module::GetModule().SendEnterGameReqRelogin();
   AskNext();
 }
 

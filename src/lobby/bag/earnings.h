@@ -18,6 +18,7 @@ struct Earning : Object {
   std::vector<int> items;  // of which he has more when it has been counted
   std::function<void(const Ref<Earning>& earning)> ask;
   std::vector<int64_t> had;  // of each, when it was asked for. Empty: it is still to be
+  bool isDoubted = false;    // he has logged in to see whether it was counted
 };
 
 class Earnings_Module : public Module<Earnings_Module> {

@@ -10,6 +10,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/save_local_data.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
@@ -141,6 +142,18 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   server.Drop();  // with the answer behind the hellos
   Pass(20);
   EXPECT_EQ(entries, 2);
+}
+
+TEST_F(LoginTest, AServerThatNeverAnswersARewardSeesHimOnceMore) {
+  LogIn("player_1");
+  Pass(3);
+  int entries = 0, asked = 0;
+  server.WhenOneComes([&](const LobbyAccount&) { ++entries; });
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
+  BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = 10}}, OrginType::Battle);
+  Pass(200);
+  EXPECT_EQ(entries, 1);
+  EXPECT_EQ(asked, 2);
 }
 
 TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
