@@ -36,7 +36,6 @@ void Battle_Module::OnCreate() {
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
   ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::OnMembers);
   ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_START, this, &M::Note<TMsgResSinglePlayStart>);
-  ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_FINISH, this, &M::Note<TMsgResSinglePlayFinish>);
 }
 
 template <E_MSG_ID id, class Record>
@@ -47,6 +46,16 @@ void Battle_Module::PassOn(const Ref<Record>& record) {
 template <class Record>
 void Battle_Module::Note(const Ref<Record>& record) {
   Diagnostic::Log("Battle_Module {0}", ClassName(typeid(*record)));
+}
+
+// What counts waits until he is in the game again.
+template <class Reply, class Request>
+void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
+  ProtoController::Ask(id, request, this, &Battle_Module::OnReported<Request, Reply>, Refusals::HandedOver);
+}
+template <class Request, class Reply>
+void Battle_Module::OnReported(const Request&, const Ref<Reply>& reply) {
+  if (reply) Note(reply);
 }
 
 // --- the match
@@ -156,7 +165,7 @@ void Battle_Module::SendUpdateItemWear(const PropData& item) {
   const auto request = Make<TMsgReqItemWearUpdata>();
   request->usIndex = item.Locaposint;
   request->shWear = item.Wear;
-  ProtoController::sendMsg(E_MSG_ID_ITEM_WEAR_UPDATA, request);
+  Report<TMsgResItemWearUpdata>(E_MSG_ID_ITEM_WEAR_UPDATA, request);
 }
 
 void Battle_Module::SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request) {
@@ -187,7 +196,7 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
     request->iSectionID = layer;
     request->bWin = won;
     request->lBattleTime = FP::FromRaw(gameClockState.aliveTime).Floor();
-    ProtoController::sendMsg(E_MSG_ID_SINGLE_PLAY_FINISH, request);
+    Report<TMsgResSinglePlayFinish>(E_MSG_ID_SINGLE_PLAY_FINISH, request);
   }
   const int heroes = BattleRun::Get().TeamCount();
   VUDEVIzorazo::TrackDungeon(map, won, IsTeamMode(), heroes);

@@ -53,6 +53,10 @@ class Battle_Module : public Module<Battle_Module> {
   void PassOn(const Ref<Record>& record);  // to the logic
   template <class Record>
   void Note(const Ref<Record>&);
+  template <class Reply, class Request>
+  void Report(E_MSG_ID id, const Ref<Request>& request);
+  template <class Request, class Reply>
+  void OnReported(const Request&, const Ref<Reply>& reply);
 
   std::set<int> pushedFrames;  // the first frame of each push
 };

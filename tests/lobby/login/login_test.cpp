@@ -19,12 +19,14 @@
 #include "lobby/login/login_panel.h"
 #include "lobby/services/ads.h"
 #include "lobby/services/voice.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/settings.h"
 #include "platform/services/services.h"
 #include "proto/account.h"
 #include "proto/role.h"
+#include "proto/single_play.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
@@ -154,6 +156,30 @@ TEST_F(LoginTest, AServerThatNeverAnswersARewardSeesHimOnceMore) {
   Pass(200);
   EXPECT_EQ(entries, 1);
   EXPECT_EQ(asked, 2);
+}
+
+TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
+  LogIn("player_1");
+  LobbyAccount& account = AccountOf(server, "player_1");
+  constexpr int axe = 30301;
+  server.Give(account, {{axe, 1}});
+  Pass(3);
+  int runs = 0;
+  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish&) {
+    ++runs;
+    client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, TMsgResSinglePlayFinish());
+  });
+  const int lost = QVNetwork::Instance()->Connections();
+  server.Drop();
+  while (QVNetwork::Instance()->Connections() == lost) Frame();
+  PropData tool = BackPack_Module::GetModule().GetModuleData()._Item.back();
+  ASSERT_EQ(tool.IiD, axe);
+  tool.Wear = 0;
+  BackPack_Module::GetModule().UpdateItemWear(tool);
+  Battle_Module::GetModule().SendGameOver(true, {});
+  Pass(20);
+  EXPECT_EQ(account.Owns(axe), 0);
+  EXPECT_EQ(runs, 1);
 }
 
 TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
