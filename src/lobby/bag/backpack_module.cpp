@@ -168,7 +168,8 @@ void BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
   GetModuleData().changes.push_back(change);
   WhenStill([=, this] {
     const PropData* const there = GetModuleData().Find(change->item);
-    if (!there) return void(std::erase(GetModuleData().changes, change));
+    const bool isEnough = there && (kind != Change::Uses || there->Numebr >= change->item.Numebr);
+    if (!isEnough) return void(std::erase(GetModuleData().changes, change));
     change->item.Locaposint = there->Locaposint;
     change->item.Numebr = change->untold = std::min(change->item.Numebr, there->Numebr);
     SendChange(change, -change->item.Numebr);

@@ -13,7 +13,10 @@
 StrengthenData& IntensifyPower_Module::Of(int hero) {
   ModuleData& data = GetModuleData();
   const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
-  if (!(data.host == host)) data = {.host = host};
+  if (!(data.host == host)) {  // what has been paid counts with this one
+    data.host = host;
+    data.heroes.clear();
+  }
   auto& known = data.heroes[hero];
   if (!known) known = Make<StrengthenData>();
   return *known;

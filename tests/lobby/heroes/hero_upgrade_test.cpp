@@ -148,6 +148,32 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
   }
 }
 
+TEST_F(HeroUpgradeTest, AClassIsRaisedForItsWholePriceAlone) {
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
+  server.Change(account, {{wheat, 5}});
+  bag.SendPropAllDataReq();
+  Pass(1);
+  server.Forget(E_MSG_ID_BAG_TIDY);  // what is taken out waits until things lie still
+  bag.SendPropTidyReq();
+  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+  server.Change(account, {{wheat, -2}});
+  Pass(1);
+  server.Drop();
+  Pass(3);
+  bag.SendPropAllDataReq();  // as after each login
+  Pass(1);
+  EXPECT_FALSE(classes.RiseIfPaid());
+  EXPECT_EQ(account.Owns(wheat), 3);
+
+  server.Change(account, {{wheat, 2}});
+  Pass(1);
+  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+  player.EnterTown();  // with another figure
+  EXPECT_TRUE(classes.RiseIfPaid());
+  EXPECT_EQ(classes.Of(ranger).lv, 1);
+}
+
 TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.Change(account, {{wheat, 12}});
