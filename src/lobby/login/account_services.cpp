@@ -65,6 +65,9 @@ void Login_Module::ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp) {
 }
 
 void Login_Module::SendPkgVerUpdateReq() { Diagnostic::Log("SendPkgVerUpdateReq"); }
+void Login_Module::ParsePkgVerUpdateRsp(const GameClient::TPkgVerConfigRsp&) {
+  Diagnostic::Log("ParsePkgVerUpdateRsp");
+}
 
 void Login_Module::SendUserBaseInfoReq() { Diagnostic::Log("SendUserBaseInfoReq"); }
 void Login_Module::ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp) {

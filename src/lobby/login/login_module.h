@@ -78,6 +78,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendFlageCfgReq();
   void ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp);
   void SendPkgVerUpdateReq();
+  void ParsePkgVerUpdateRsp(const GameClient::TPkgVerConfigRsp& rsp);
   void SendUserBaseInfoReq();
   void ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp);
   void SendChannelADReq();
