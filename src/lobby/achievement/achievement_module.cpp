@@ -215,20 +215,19 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
 }
 
 void M::SendGetHonorAwardReq(int award, bool doubled) {
-  if (doubled) GetModuleData().IsAdReward = true;
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = doubled;
   ProtoController::AskOnce(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
 }
 
-void M::OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer) {
+void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer) {
   if (!answer) return;
   ModuleData& data = GetModuleData();
   data.Own().HonorGetIDList.push_back(answer->iID);  // an ad may have ended during a visit
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
   Rewards rewards = answer->stItemList ? RewardsOf(answer->stItemList->vItemList) : Rewards();
-  if (std::exchange(data.IsAdReward, false)) rewards.push_back(adTickets);
+  if (request.bAdDouble) rewards.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(rewards));
 }
 

@@ -53,7 +53,6 @@ class Achievement_Module : public Module<Achievement_Module> {
     std::optional<Museum> own;  // while that is a friend's
     int activateAchiID = 0;     // claimed last, and what it has brought
     Records<TItemParam> activateAchiItemList;
-    bool IsAdReward = false;  // the next award comes with the tickets for an ad
 
     Museum& Own() { return own ? *own : *this; }
     const AchievementStruct* Find(int achievement) const;  // or none

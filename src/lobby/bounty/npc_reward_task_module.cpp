@@ -127,17 +127,16 @@ void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& 
 }
 
 void M::ReqDrawDayTaskAward(int task, bool doubled) {
-  if (doubled) GetModuleData().IsAdReward = true;
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = doubled;
   ProtoController::AskOnce(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
 }
 
-void M::OnAward(const TMsgReqDrawDayTaskAward&, const Ref<TMsgResDrawDayTaskAward>& answer) {
+void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer) {
   if (!answer) return;
   Rewards rewards = RewardsOf(answer->vecRewards);
-  if (std::exchange(GetModuleData().IsAdReward, false)) rewards.push_back(adTickets);
+  if (request.bAdDouble) rewards.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(rewards));
   for (auto& [slot, task] : GetModuleData().TaskInfos) {
     if (task.TaskId == answer->iTaskId) task.ProgressType = TaskStateType::AlreadyGetReward;

@@ -56,7 +56,6 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   struct ModuleData {
     std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their slots, from 1
     int CurSelectTaskSlot = 1;
-    bool IsAdReward = false;  // the next reward comes with the tickets for an ad
   };
   const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // or none
   const NpcRewardTaskInfo* Find(int task);

@@ -86,7 +86,7 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   Press("过冬的木材");
   EXPECT_THAT(hand.Read(), Contains("(3/3)"));
   server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
-  Press("领取奖励");
+  Press("双倍领取");
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   Press("领取奖励");
   EXPECT_THAT(hand.Read(), Contains("苹果"));
