@@ -25,8 +25,10 @@ Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
 
 namespace {
 
-Ref<TItemListParam> Give(LobbyClient& client, std::string_view reward, int times = 1) {
-  const auto given = Make<TItemListParam>();
+// 0, or the code of the refusal.
+int Give(LobbyClient& client, std::string_view reward, Ref<TItemListParam>& given, bool hasWatchedAd = false) {
+  const int times = hasWatchedAd ? 2 : 1;
+  given = Make<TItemListParam>();
   std::vector<LobbyServer::Item> items;
   for (const auto& [type, id, count] : RewardsOf(reward)) {
     const auto item = Make<TItemParam>();
@@ -36,8 +38,7 @@ Ref<TItemListParam> Give(LobbyClient& client, std::string_view reward, int times
     given->vItemList.push_back(item);
     items.push_back({id, count * times});
   }
-  client.server.Give(client.Account(), items);
-  return given;
+  return client.server.Give(client.Account(), items, hasWatchedAd);
 }
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
@@ -75,11 +76,12 @@ void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
   if (found == all.end() || !AchievementStruct(*found).CanGet)
     return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
   const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(request.iAchiID);
+  const auto reply = Make<TMsgRspActivateAchi>();
+  if (const int refusal = Give(client, row->sReward, reply->stItemList))
+    return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, refusal);
   (*found)->iGetTime = int(TimeUtil::GetLocationTimeStamp());
   museum->iCurrHonor += row->iHonorValue;
-  const auto reply = Make<TMsgRspActivateAchi>();
   reply->stAchiInfo = *found;
-  reply->stItemList = Give(client, row->sReward);
   reply->iCurrHonor = museum->iCurrHonor;
   client.Answer(E_MSG_ID_ACTIVATE_ACHI, reply);
 }
@@ -105,10 +107,11 @@ void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(request.iID);
   if (!row || museum->iCurrHonor < row->iHonorValue || std::ranges::count(claimed, request.iID) > 0)
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
-  claimed.push_back(request.iID);
   const auto reply = Make<TMsgRspGetHonorAward>();
+  if (const int refusal = Give(client, row->sReward, reply->stItemList, request.bAdDouble))
+    return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, refusal);
+  claimed.push_back(request.iID);
   reply->iID = request.iID;
-  reply->stItemList = Give(client, row->sReward, request.bAdDouble ? 2 : 1);
   client.Answer(E_MSG_ID_GET_HONOR_AWARD, reply);
 }
 

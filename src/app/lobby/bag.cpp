@@ -151,7 +151,7 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
       if (slot)
         Change(client, *slot, item->iItemCount);
       else  // what finds no room waits behind the last box until he tidies up
-        client.server.Give(client.Account(), {{row->iID, item->iItemCount}});
+        client.server.Change(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }
     client.server.Change(client.Account(), {{row->iID, item->iItemCount}}, isWare ? NotifyType_Store : NotifyType_Item);

@@ -42,11 +42,11 @@ static void OnTasks(LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
 static void OnClaim(LobbyClient& client, const TMsgReqDrawDayTaskAward& request) {
   const auto& tasks = BountiesOf(client.Account());
   const auto task = std::ranges::find(tasks, request.iTaskId, [](const auto& one) { return one->iTaskId; });
-  const auto given = task == tasks.end() ? std::nullopt : Claim(client, **task, request.bAdDouble ? 2 : 1);
-  if (!given) return client.Refuse(E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResDrawDayTaskAward>();
+  const int refusal =
+      task == tasks.end() ? int(E_SVR_RET_FAILED) : Claim(client, **task, reply->vecRewards, request.bAdDouble);
+  if (refusal != 0) return client.Refuse(E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
   reply->iTaskId = request.iTaskId;
-  reply->vecRewards = *given;
   client.Answer(E_MSG_ID_DRAW_DAY_TASK_AWARD, reply);
 }
 

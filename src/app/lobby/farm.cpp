@@ -144,7 +144,8 @@ void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
   const auto reply = Make<TMsgRspFarmGet>();
   reply->iFruitID = crop->iFruitID;
   reply->iGetNum = crop->iFruitNum * (request.bDouble ? 2 : 1);
-  client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}});
+  const int refusal = client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}}, request.bDouble);
+  if (refusal != 0) return client.Refuse(E_MSG_ID_FARM_GET, refusal);
   *soil = {};
   reply->stSoilInfo = Record(farm, request.iSoilID);
   client.Answer(E_MSG_ID_FARM_GET, reply);

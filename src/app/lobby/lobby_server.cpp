@@ -11,6 +11,7 @@
 
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "config/tables/town.h"
 #include "lobby/bag/backpack_module.h"
 #include "net/qv_network.h"
 #include "platform/date_time.h"
@@ -30,6 +31,13 @@ int LobbyAccount::Owns(int item, EN_NotifyType place) const {
   int count = 0;
   for (const auto& [index, slot] : bag) count += slot->iItemID == item ? slot->iItemCount : 0;
   return count;
+}
+
+int LobbyAccount::RoomInStore() const {
+  const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(storeLevel);
+  int room = row ? row->iCapacity : 0;
+  for (const auto& [item, count] : store) room -= count;
+  return room;
 }
 
 bool LobbyServer::IsTool(int item) {
@@ -124,14 +132,24 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
   return true;
 }
 
-void LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items) {
+int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd) {
   const auto isWeapon = [](int item) {
     constexpr int weapon = 3;
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
     return row && row->iItemType == weapon;
   };
+  std::map<int, int> sums;
+  for (const Item& item : items) sums[item.id] += item.count;
+  int wares = 0;
+  for (const auto& [id, count] : sums) {
+    if (account.Owns(id, IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
+      return account.balances.contains(id) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
+    if (IsWare(id)) wares += count;
+  }
+  if (!hasWatchedAd && wares > std::max(account.RoomInStore(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
   Changes changes(account);
   for (const auto& [id, count] : items) {
+    if (count == 0) continue;
     if (account.balances.contains(id))
       changes.Balance(id, count);
     else if (isWeapon(id))
@@ -142,6 +160,7 @@ void LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items) {
       changes.Bag(id, count);
   }
   Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
+  return 0;
 }
 
 std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {

@@ -45,6 +45,7 @@ class Notes {
 struct LobbyAccount : Object, Notes {
   explicit LobbyAccount(int64_t uin) : uin(uin) {}
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
+  int RoomInStore() const;  // below 0: it holds more than its level allows
 
   const int64_t uin;
   std::string openId;                                     // of who has registered; small tests play without
@@ -53,7 +54,8 @@ struct LobbyAccount : Object, Notes {
   std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket
   std::map<int, Ref<TBagSlot>> bag;                       // by their places
   std::map<int, int> store;                               // the warehouse
-  int64_t lastTool = 0;                                   // they have numbers: each wears by itself
+  int storeLevel = 1;
+  int64_t lastTool = 0;  // they have numbers: each wears by itself
 };
 
 // One connection.
@@ -121,8 +123,11 @@ class LobbyServer : public Notes {
   // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
   // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
-  // What he has bought, made or been given comes to where he can use it.
-  void Give(LobbyAccount& account, const std::vector<Item>& items);
+  // What he has bought, made or claimed comes to where he can use it, and its price is taken from there: all of it and
+  // 0, or nothing and the code of the refusal. What the warehouse has no room for stays where it is until there is
+  // some. Only what can't be had a second time lies there beyond its room: what an ad has paid for or a run has
+  // brought.
+  [[nodiscard]] int Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd = false);
   static bool IsTool(int item);
   static bool IsWare(int item);                             // waits in the warehouse: he takes nothing out himself
   static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken

@@ -55,14 +55,18 @@ static bool CanBeClaimed(const TMailData& mail) {
   return !mail.vecAccessoryData.empty() && mail.iStatus != E_MAIL_STATUS_AWARD;
 }
 
-static void Claim(LobbyClient& client, TMailData& mail, Records<TItemInfo>& rewards) {
+// All of them or none: the client takes them all for claimed then. 0, or the code of the refusal.
+static int Claim(LobbyClient& client, const Records<TMailData>& mails, Records<TItemInfo>& rewards) {
   std::vector<LobbyServer::Item> items;
-  for (const auto& item : mail.vecAccessoryData) {
-    items.push_back({item->iItemId, item->iItemCount});
-    rewards.push_back(item);
+  for (const auto& mail : mails) {
+    for (const auto& item : mail->vecAccessoryData) {
+      items.push_back({item->iItemId, item->iItemCount});
+      rewards.push_back(item);
+    }
   }
-  client.server.Give(client.Account(), items);
-  mail.iStatus = E_MAIL_STATUS_AWARD;
+  if (const int refusal = client.server.Give(client.Account(), items)) return refusal;
+  for (const auto& mail : mails) mail->iStatus = E_MAIL_STATUS_AWARD;
+  return 0;
 }
 
 static void OnClaim(LobbyClient& client, const TMsgReqGetMailAccessory& request) {
@@ -73,18 +77,19 @@ static void OnClaim(LobbyClient& client, const TMsgReqGetMailAccessory& request)
   const auto reply = Make<TMsgResGetMailAccessory>();
   reply->iMailId = mail->iMailId;
   reply->iMailType = mail->iMailType;
-  Claim(client, *mail, reply->reptRewards);
+  if (const int refusal = Claim(client, {mail}, reply->reptRewards))
+    return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, refusal);
   client.Answer(E_MSG_ID_GET_MAILACCESSORY, reply);
 }
 
 static void OnClaimAll(LobbyClient& client, const TMsgReqBatchGetMailAccessory& request) {
   const auto reply = Make<TMsgResBatchGetMailAccessory>();
   reply->iMailType = request.iMailType;
-  for (const auto& mail : client.Account().Keeps<Mails>().all) {
-    if (IsOver(*mail) || !CanBeClaimed(*mail)) continue;
-    Claim(client, *mail, reply->vecRewards);
-    reply->vecGetAccessoryMailId.push_back(mail->iMailId);
-  }
+  auto mails = client.Account().Keeps<Mails>().all;
+  std::erase_if(mails, [](const auto& mail) { return IsOver(*mail) || !CanBeClaimed(*mail); });
+  if (const int refusal = Claim(client, mails, reply->vecRewards))
+    return client.Refuse(E_MSG_ID_BATGET_MAILACCESSORY, refusal);
+  for (const auto& mail : mails) reply->vecGetAccessoryMailId.push_back(mail->iMailId);
   client.Answer(E_MSG_ID_BATGET_MAILACCESSORY, reply);
 }
 

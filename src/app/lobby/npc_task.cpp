@@ -162,11 +162,10 @@ void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {
 void OnAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {
   const auto& tasks = PeopleOf(client).tasks;
   const auto task = std::ranges::find(tasks, request.iTaskId, [](const auto& one) { return one->iTaskId; });
-  const auto given = task == tasks.end() ? std::nullopt : Claim(client, **task);
-  if (!given) return client.Refuse(E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResDrawTaskAward>();
+  const int refusal = task == tasks.end() ? int(E_SVR_RET_FAILED) : Claim(client, **task, reply->vecRewards);
+  if (refusal != 0) return client.Refuse(E_MSG_ID_DRAW_TASK_AWARD, refusal);
   reply->iTaskId = request.iTaskId;
-  reply->vecRewards = *given;
   client.Answer(E_MSG_ID_DRAW_TASK_AWARD, reply);
 }
 

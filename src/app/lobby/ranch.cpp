@@ -157,8 +157,9 @@ void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
 void OnPickUp(LobbyClient& client, const TMsgReqPasturePickupShit&) {
   Ranch& ranch = Own(client);
   if (ranch.droppings < 1) return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, E_SVR_RET_ERR_INVALIDPARAM);
+  if (const int refusal = client.server.Give(client.Account(), {{dung, 1}}))
+    return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, refusal);
   --ranch.droppings;
-  client.server.Change(client.Account(), {{dung, 1}}, NotifyType_Store);
   const auto reply = Make<TMsgResPasturePickupShit>();
   reply->usShitNum = ranch.droppings;
   client.Answer(E_MSG_ID_PASTURE_PICKUP_SHIT, reply);
@@ -174,8 +175,9 @@ void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   reply->iSlotID = request.iSlotID;
   reply->iItemID = row->iFruitID;
   reply->iCount = row->iFruitNum * (request.bDouble ? 2 : 1);
+  const int refusal = client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}}, request.bDouble);
+  if (refusal != 0) return client.Refuse(E_MSG_ID_PASTURE_REAP, refusal);
   std::erase_if(ranch.animals, [&](const Ranch::Animal& one) { return one.slot == request.iSlotID; });
-  client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}});
   client.Answer(E_MSG_ID_PASTURE_REAP, reply);
 }
 

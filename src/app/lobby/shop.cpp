@@ -87,12 +87,10 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
   const int price = isFree ? 0 : row->iSaleMoney * times;
-  if (price > 0 && !client.server.Change(client.Account(), {{row->iPriceType, -price}}))
-    return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
-  if (isHero)
-    GiveHero(client.Account(), row->iItemId);
-  else
-    client.server.Give(client.Account(), {{row->iItemId, row->iItemNum * times}});
+  std::vector<LobbyServer::Item> trade{{row->iPriceType, -price}};
+  if (!isHero) trade.push_back({row->iItemId, row->iItemNum * times});
+  if (const int refusal = client.server.Give(client.Account(), trade, isFree)) return refuse(refusal);
+  if (isHero) GiveHero(client.Account(), row->iItemId);
   if (isMerchants) TakeFromMerchant(client, row->iID);
   bought += times;
   const auto item = Make<TItemInfo>();

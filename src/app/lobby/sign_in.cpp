@@ -34,7 +34,8 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
     const auto fields = CDTMgr::SpliteStrToInt(entry, ';');  // type, item, count
     if (fields.size() > 2) award.push_back({fields[1], fields[2]});
   }
-  client.server.Give(client.Account(), award);
+  if (const int refusal = client.server.Give(client.Account(), award))
+    return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);
   signIns = {signIns.days + 1, LobbyServer::Today()};
   Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }

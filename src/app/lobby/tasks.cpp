@@ -69,27 +69,27 @@ void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
   Judge(task);
 }
 
-std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times) {
+int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd) {
   LobbyAccount& account = client.Account();
   CountGoods(account, task);
-  if (task.bTaskState != E_TASK_STATE_FINISHED) return std::nullopt;
-  task.bTaskState = E_TASK_STATE_ALREADY;
+  if (task.bTaskState != E_TASK_STATE_FINISHED) return E_SVR_RET_FAILED;
+  const bool isInRun = account.Keeps<RunAlone>().client == &client;
+  std::vector<LobbyServer::Item> fromBag, trade;
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
-    const int fromBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
-    if (fromBag > 0) client.server.Change(account, {{one->iItemId, -fromBag}});
-    if (fromBag < one->iDesireNum)
-      client.server.Change(account, {{one->iItemId, fromBag - one->iDesireNum}}, NotifyType_Store);
+    const int inBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
+    fromBag.push_back({one->iItemId, -inBag});
+    trade.push_back({one->iItemId, inBag - one->iDesireNum});  // the rest lies in the warehouse
   }
-  Records<TItemInfo> given;
-  std::vector<LobbyServer::Item> items;
   for (const auto& award : task.vecAwardInfo) {
     const auto item = Make<TItemInfo>();
     item->ReadFrom(award->Encoded());
-    item->iItemCount *= times;
-    items.push_back({item->iItemId, item->iItemCount});
+    item->iItemCount *= hasWatchedAd ? 2 : 1;
+    if (!isInRun) trade.push_back({item->iItemId, item->iItemCount});
     given.push_back(item);
   }
-  if (account.Keeps<RunAlone>().client != &client) client.server.Give(account, items);
-  return given;
+  if (const int refusal = client.server.Give(account, trade, hasWatchedAd)) return refusal;
+  if (!fromBag.empty()) client.server.Change(account, fromBag);
+  task.bTaskState = E_TASK_STATE_ALREADY;
+  return 0;
 }

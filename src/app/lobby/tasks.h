@@ -1,10 +1,7 @@
 // What people and the day's board want of a player, as the tables have it, and how far he is.
 #pragma once
 
-#include <optional>
-
 #include "app/lobby/lobby_server.h"
-
 #include "proto/enums.h"
 #include "proto/task.h"
 
@@ -15,6 +12,6 @@ struct RunAlone {            // of one account
 Ref<TUserTaskInfo> TaskOf(int id);
 void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);  // 0: whatever it wants of that kind
 void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);            // for what is to be delivered
-// Takes what was to be delivered, and gives the reward: in a run alone the hero finds it at his feet, and the client
-// asks for what he picks up. None: it is not finished, or was claimed.
-std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times = 1);
+// Takes what was to be delivered, and gives the reward, twice for an ad: in a run alone the hero finds it at his feet,
+// and the client asks for what he picks up. 0, or the code of the refusal.
+int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd = false);

@@ -26,6 +26,12 @@ Ref<TItemInfo> Items(int id, int count) {
   return item;
 }
 
+int Give(LobbyClient& client, const Records<TItemInfo>& items, bool hasWatchedAd = false) {
+  std::vector<LobbyServer::Item> given;
+  for (const auto& item : items) given.push_back({item->iItemId, item->iItemCount});
+  return client.server.Give(client.Account(), given, hasWatchedAd);
+}
+
 Traveller& Of(LobbyClient& client) {
   constexpr int bread = 30101;
   Traveller& traveller = client.Account().Keeps<Traveller>();
@@ -85,22 +91,22 @@ void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
   const auto reply = Make<TMsgResDoAnimalEvent>();
   for (const std::string& award : CDTMgr::SpliteStrToString(effects[choice], '|')) {
     const auto fields = CDTMgr::SpliteStrToInt(award, ';');  // type, item, count
-    client.server.Give(client.Account(), {{fields.at(1), fields.at(2)}});
-    reply->vecRewards.push_back(Items(fields[1], fields[2]));
+    reply->vecRewards.push_back(Items(fields.at(1), fields.at(2)));
   }
+  if (const int refusal = Give(client, reply->vecRewards)) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, refusal);
   tour.iZoonID = 0;
   client.Answer(E_MSG_ID_DO_ANIMAL_EVENT, reply);
 }
 
 void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
   TTumeimeiInfo& tour = *Of(client).tour;
-  if (std::exchange(tour.AwardStatus, 1) != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
+  if (tour.AwardStatus != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResGetNpcDayAward>();
-  for (const auto& item : tour.vecDayAward) {
-    const auto given = Items(int(item->iItemId), int(item->iItemCount) * (request.bAdDouble ? 2 : 1));
-    client.server.Give(client.Account(), {{int(given->iItemId), int(given->iItemCount)}});
-    reply->vecRewards.push_back(given);
-  }
+  for (const auto& item : tour.vecDayAward)
+    reply->vecRewards.push_back(Items(item->iItemId, item->iItemCount * (request.bAdDouble ? 2 : 1)));
+  if (const int refusal = Give(client, reply->vecRewards, request.bAdDouble))
+    return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, refusal);
+  tour.AwardStatus = 1;
   client.Answer(E_MSG_ID_GET_NPC_DAY_AWARD, reply);
 }
 

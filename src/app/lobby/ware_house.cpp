@@ -8,15 +8,11 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct WareHouse {
-  int level = 1;
-};
-
 void OnQuery(LobbyClient& client, const TMsgReqStoreQuery&) {
   LobbyAccount& account = client.Account();
   const auto reply = Make<TMsgRspStoreQuery>();
   reply->stItemList = Make<TItemListParam>();
-  reply->usStoreLv = account.Keeps<WareHouse>().level;
+  reply->usStoreLv = account.storeLevel;
   for (const auto& [id, count] : account.store) {
     const auto item = Make<TItemParam>();
     item->iItemID = id;
@@ -28,13 +24,13 @@ void OnQuery(LobbyClient& client, const TMsgReqStoreQuery&) {
 }
 
 void OnRaise(LobbyClient& client, const TMsgReqStoreUp&) {
-  WareHouse& house = client.Account().Keeps<WareHouse>();
-  const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(house.level + 1);
+  LobbyAccount& account = client.Account();
+  const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(account.storeLevel + 1);
   if (!row) return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
+  if (!client.server.Change(account, LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
     return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   const auto reply = Make<TMsgRspStoreUp>();
-  reply->iStoreLv = ++house.level;
+  reply->iStoreLv = ++account.storeLevel;
   client.Answer(E_MSG_ID_STORE_UP, reply);
 }
 

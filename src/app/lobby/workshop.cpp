@@ -68,9 +68,10 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   TownWeapons& weapons = client.Account().Keeps<TownWeapons>();
   const int place = weapons.FreePlace();
   if (isBought && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
-  const auto price = LobbyServer::PriceOf(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
-  if (!client.server.Change(client.Account(), price, NotifyType_Store))
-    return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  auto trade = LobbyServer::PriceOf(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
+  if (request.shType != E_ITEM_USE_TYPE_SMITHY) trade.push_back({request.iItemID, 1});
+  if (const int refusal = client.server.Give(client.Account(), trade))
+    return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, refusal);
 
   const auto reply = Make<TMsgResWorkshopMerger>();
   reply->shType = request.shType;
@@ -81,8 +82,6 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
     weapons.rack[std::size_t(place)] = request.iItemID;
     reply->stWeapon->cID = uint8_t(place);
     reply->stWeapon->iEquipID = request.iItemID;
-  } else if (request.shType != E_ITEM_USE_TYPE_SMITHY) {
-    client.server.Give(client.Account(), {{request.iItemID, 1}});
   }
   client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
 }

@@ -162,7 +162,7 @@ TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
   LogIn("player_1");
   LobbyAccount& account = AccountOf(server, "player_1");
   constexpr int axe = 30301;
-  server.Give(account, {{axe, 1}});
+  server.Change(account, {{axe, 1}});
   Pass(3);
   int runs = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish&) {

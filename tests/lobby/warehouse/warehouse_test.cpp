@@ -1,8 +1,11 @@
 // The warehouse in a player's hands, against the lobby server.
 #include <gmock/gmock.h>
 
+#include "app/lobby/mail.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
+#include "lobby/mail/mail_module.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -16,7 +19,7 @@ using testing::Not;
 
 namespace {
 
-enum { coins = 2, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
+enum { coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
 
 struct WareHouseTest : LobbyTest {
   void Frames() {
@@ -55,6 +58,54 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
+}
+
+// He loses neither a crop nor a bean. Only what he has watched an ad for can't wait.
+TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
+  player.EnterTown();
+  account.storeLevel = 2;
+  account.store = {{seed, 2}, {timber, 37}};
+  server.Change(account, {{coins, 1000}, {beans, 5}});
+  const auto mail = Make<TMailData>();
+  mail->vecAccessoryData = {Make<TItemInfo>()};
+  mail->vecAccessoryData[0]->iItemId = timber;
+  mail->vecAccessoryData[0]->iItemCount = 4;
+  SendMail(account, mail);
+  Shop_Module::GetModule().AskAnew();
+  Open(PanelType::WindowID_WareHouse);
+  for (const int soil : {1, 2}) {
+    Farm_Module::GetModule().GetModuleData().sowsOn = soil;
+    Farm_Module::SendReqFarming(seed);
+  }
+  Pass(110);
+
+  const std::function<void()> gifts[] = {
+      [] { Farm_Module::SendReqFarmGet(1, false); },
+      [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304), 1); },
+      [&] { Mail_Module::GetModule().SendGetMailAccessoryReq(mail->iMailId, mail->iMailType); },
+  };
+  for (const auto& ask : gifts) {
+    ask();
+    Frames();
+    EXPECT_THAT(hand.Read(), IsSupersetOf({"仓库空间不足", "37/40"}));
+    Pass(5);
+    EXPECT_THAT(hand.Read(), Not(Contains("仓库空间不足")));
+  }
+  EXPECT_EQ(account.Owns(beans), 5);
+  Farm_Module::SendReqFarmGet(2, true);
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("47/40"));
+
+  hand.Press("扩建");
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("27/80"));
+  for (const auto& ask : gifts) ask();
+  Frames();
+  EXPECT_EQ(account.store, (std::map{std::pair(int(seed), 5), {timber, 21}, {wheat, 15}}));
+  EXPECT_EQ(account.Owns(beans), 0);
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  Frames();
+  EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
 }
 
 TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {

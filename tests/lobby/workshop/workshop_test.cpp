@@ -139,7 +139,7 @@ TEST_F(WorkshopTest, WhatHeGetsIsWhereHeCanUseIt) {
   Pass(1);
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
 
-  server.Give(account, {{bow, 1}, {axe, 2}, {timber, 1}});
+  EXPECT_EQ(server.Give(account, {{bow, 1}, {axe, 2}, {timber, 1}}), 0);
   Pass(1);
   EXPECT_THAT(Bar(), Contains(bow));
   EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
