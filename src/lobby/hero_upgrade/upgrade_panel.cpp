@@ -61,5 +61,6 @@ void UpgradeItem::UpdateUI(int itemId, int needed) {
 }
 
 void ListHeroUpgrade(Windows& windows) {
-  windows.Add<UpgradePanel>("UpgradeControl", "RoleEditing/UpgradePanel", {N::Mode_Role::RoleUpgrade});
+  windows.Add<UpgradePanel>("UpgradeControl", "RoleEditing/UpgradePanel",
+                            {N::Mode_Role::RoleUpgrade, N::Mode_Role::UpdateData});
 }

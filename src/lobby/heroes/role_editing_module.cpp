@@ -168,6 +168,7 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
   const auto hero = std::ranges::find(data.rolesInfo, selected, &TCliRoleInfo::iRoleID);
   Select(hero != data.rolesInfo.end() ? *hero : nullptr);
   for (const auto& owned : data.rolesInfo) UpdateUpgraded_Attributes(owned->iRoleID);
+  CUIFrame::SendNotification(N::Mode_Role::UpdateData);
 }
 
 void RoleEditing_Module::SendGetRoleInfoReq(int hero) {

@@ -275,8 +275,8 @@ void ListHeroes(Windows& windows) {
   using Role = N::Mode_Role;
   using Balance = N::Player_Data;
   windows.Add<RoleEditing_Panel>("RoleEditing_Control", "RoleEditing/RoleEditing_Panel",
-                                 {Role::UnlockRole, Role::ChangedRole, Role::RoleUpgrade, Balance::LumoCoinChange,
-                                  Balance::LumoBeanChange, Balance::AdTicketChange});
+                                 {Role::UpdateData, Role::UnlockRole, Role::ChangedRole, Role::RoleUpgrade,
+                                  Balance::LumoCoinChange, Balance::LumoBeanChange, Balance::AdTicketChange});
   windows.Add<RoleSelect_Panel>("RoleSelect_Control", "RoleSelect/RoleSelect_Panel",
-                                {Role::UnlockRole, Role::ChangedRole});
+                                {Role::UpdateData, Role::UnlockRole, Role::ChangedRole});
 }

@@ -64,6 +64,25 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
 }
 
+TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
+  server.Change(account, {{wheat, 30}}, NotifyType_Store);
+  GiveHero(account, ranger)->nLvl = 3;
+  RoleEditing_Module::GetModule().AskAnew();
+  Pass(0.5);
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "750"}));
+  server.losesAnswers = true;
+  hand.Press("升星");
+  Pass(0.5);
+  server.losesAnswers = false;
+  server.Drop();
+  Pass(3);
+  RoleEditing_Module::GetModule().AskAnew();  // as after each login
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"开局更强", "800"}));
+}
+
 TEST_F(HeroUpgradeTest, ADamagedStepLeavesTheOthersInTheirPlaces) {
   auto& steps = RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[ranger];
   for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);
