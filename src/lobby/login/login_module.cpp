@@ -260,9 +260,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<
 
 void Login_Module::OnLoginSuccessed() {
   NetWorkMgr::Instance()->RegisterReconnection(this);
-  if (Login_Control::IsLogined) {
-    RIZeRezeded::TryResend();
-  } else {
+  if (!Login_Control::IsLogined) {
     VUDEVIzorazo::LoginAnalytics(std::to_string(Uin), "");
     VUDEVIzorazo::TrackRegistTime(TimeUtil::GetDataTimeByTimestamp(GetModuleData()._enterGameRsp->lRegistryTM));
     EnterFirstScene();
@@ -270,6 +268,8 @@ void Login_Module::OnLoginSuccessed() {
   Login_Control::IsLogined = true;
   HeartbeatMgr::getInstance()->startHeartbeat();
   SendFirstQueries();
+  // What ads have earned meanwhile is no part of these, or it would be taken for the lost reward of a run.
+  CGameBoot::AddTaskInMainThread(RIZeRezeded::TryResend);
 }
 
 void Login_Module::EnterFirstScene() {

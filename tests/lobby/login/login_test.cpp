@@ -19,6 +19,7 @@
 #include "lobby/login/login_panel.h"
 #include "lobby/services/ads.h"
 #include "lobby/services/voice.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "net/proto_controller.h"
@@ -198,6 +199,26 @@ TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
   TakeFailures();
   Pass(6);
   EXPECT_TRUE(isPaid);
+}
+
+TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
+  constexpr int wheat = 30201, merchantsWheat = 101;
+  LogIn("player_1");
+  Pass(5);
+  LobbyAccount& account = server.Account(Login_Module::Uin);
+  server.silent = true;
+  BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 3, .IiD = wheat}}, OrginType::Battle);
+  Pass(1);
+  server.Close();
+  server.silent = false;
+  Pass(1);
+  const auto buy = [](AdPlayState) { CommonShop_Module::GetModule().SendReqBuySaleItem(merchantsWheat, 1, true); };
+  RIZeRezeded::ShowAd(buy, QVAdTypeEnum::Reward, AdSituationEnum::DIQIFreeBuy);
+  Pass(58);
+  server.Open();
+  hand.Press("确定");
+  Pass(10);
+  EXPECT_EQ(account.Owns(wheat) + account.Owns(wheat, NotifyType_Store), 3 + 5);
 }
 
 // What his town asked for when it came up got lost.
