@@ -237,7 +237,11 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
   if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
   if (!rsp) return EnterAgainLater();
-  if (rsp->iRet != 0) return ProtoErrorTip::ShowTips(rsp->iRet);
+  if (rsp->iRet != 0) {
+    ProtoErrorTip::ShowTips(rsp->iRet);
+    if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever
+    return;
+  }
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);

@@ -221,6 +221,21 @@ TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
   EXPECT_EQ(account.Owns(wheat) + account.Owns(wheat, NotifyType_Store), 3 + 5);
 }
 
+TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
+  LogIn("player_1");
+  Pass(5);
+  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
+  server.Drop();
+  Pass(5);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  ASSERT_TRUE(IsOpen(WindowID_Login));
+  hand.Press("确定");
+  hand.Press("登录");
+  Pass(5);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+}
+
 // What his town asked for when it came up got lost.
 TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
   LogIn("player_1");
