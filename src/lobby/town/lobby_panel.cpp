@@ -42,6 +42,7 @@ void Lobby_Panel::OnInitialize() {
 void Lobby_Panel::OnOpen() {
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
   Run(Mail_Module::GetModule().AskNowAndThen());
+  offersSignIn = true;
   SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();
 }
 
@@ -62,7 +63,7 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
   } else if (news.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
-    Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
+    if (std::exchange(offersSignIn, false)) Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
   } else if (news.Name == N::Mode_Role::ShowBirth) {
     EntityBirthShow(news.Body.As<MLEvent_EntityBirth>());
   } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {

@@ -24,6 +24,7 @@ class Lobby_Panel : public CPanelBase {
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
       BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
   Child<Node> SignIn{this, "SignIn"};  // gone after the seventh day
+  bool offersSignIn = false;           // by itself, once the server has told which day it is
   Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
   Child<NPCTips> Tips{this, "NPCTips"};  // follow the hero's steps
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
