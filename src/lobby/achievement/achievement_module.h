@@ -86,7 +86,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   void OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer);
   void OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer);
   void OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer);
-  void OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer);
+  void OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer);
   void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
   void Apply(const TMsgRspQueryMuseum& museum);
   void SortAchiList();

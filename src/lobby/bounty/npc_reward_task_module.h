@@ -71,7 +71,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
 
  private:
   void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
-  void OnAward(const TMsgReqDrawDayTaskAward&, const Ref<TMsgResDrawDayTaskAward>& answer);
+  void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
   void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // what became of it comes as news of that person
   void OnTime(const TMsgReqModifyDayTaskTM&, const Ref<TMsgResModifyDayTaskTM>&) {}
   void OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer);

@@ -144,7 +144,10 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   }
   EXPECT_EQ(Coins(), 300u);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
+  server.Refuse(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
+  Press("双倍领取");
   Press("领取奖励");
+  EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
   Press("双倍领取");  // the tickets for the ad come with it
   EXPECT_THAT(hand.Read(), IsSupersetOf({"400", "礼券", "2"}));
