@@ -29,6 +29,11 @@ Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& player) {
 
 // --- friends
 
+void Friend_Module::AskAnew() {
+  SendGetFriendListReq();
+  SendGetApplyListReq();
+}
+
 void Friend_Module::SendGetFriendListReq() {
   ProtoController::Ask(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
 }
@@ -60,10 +65,11 @@ void Friend_Module::SendDeleteFriendReq(int64_t id) {
   if (!former) return;
   ProtoController::AskOnce(E_MSG_ID_DELETE_FRIEND, About<TMsgReqDeleteFriend>(AccountOf(*former)), this,
                            &Friend_Module::OnDeleted);
-  SendGetFriendListReq();
 }
 
-void Friend_Module::OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>&) { SendGetFriendListReq(); }
+void Friend_Module::OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>& answer) {
+  if (answer) SendGetFriendListReq();
+}
 
 // --- becoming friends
 
@@ -119,9 +125,8 @@ void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
   Answered(player->uUin);
 }
 
-void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>&) {
-  SendGetFriendListReq();
-  SendGetApplyListReq();
+void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer) {
+  if (answer) AskAnew();
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
@@ -130,8 +135,8 @@ void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) 
   Answered(player->uUin);
 }
 
-void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>&) {
-  SendGetApplyListReq();
+void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& answer) {
+  if (answer) SendGetApplyListReq();
 }
 
 // His line goes at once; should the server refuse, the next list brings it back.

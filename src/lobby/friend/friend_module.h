@@ -15,7 +15,7 @@ class Friend_Module : public Module<Friend_Module> {
     bool ShowInviteBtn = false;  // he is in a room, to which he may invite them
   };
 
-  void AskAnew() { SendGetFriendListReq(); }
+  void AskAnew();
   void SendGetFriendListReq();
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
   bool Search(const std::string& typed);  // false: that is no account's number, or his own
@@ -36,9 +36,9 @@ class Friend_Module : public Module<Friend_Module> {
   void OnProfile(const TMsgReqGetFriendProfile&, const Ref<TMsgResGetFriendProfile>&) {}
   void OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer);
   void OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer);
-  void OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>&);
-  void OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>&);
-  void OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>&);
+  void OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer);
+  void OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& answer);
+  void OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>& answer);
   void OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer);
   void OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer);
   void SortFriendList();

@@ -126,7 +126,7 @@ TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
   for (int times = 1; times < 3; ++times) {
     server.Push(Login_Module::Uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
-    Pass(1);
+    Pass(3);
     EXPECT_EQ(entries, times);
   }
 }
