@@ -142,6 +142,7 @@ void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRe
 // His line goes at once; should the server refuse, the next list brings it back.
 void Friend_Module::Answered(int64_t applicant) {
   std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == applicant; });
+  CUIFrame::SendNotification(News::Friend_GetApplyList);
 }
 
 // --- playing together

@@ -72,6 +72,19 @@ TEST_F(FriendTest, WhoIsRefusedMayAskAgain) {
   EXPECT_TRUE(ApplyForFriend(server, hua, own));
 }
 
+TEST_F(FriendTest, AnApplicantGoesWithTheAnswerAndComesBackWhenItIsRefused) {
+  ApplyForFriend(server, hua, own);
+  Open();
+  hand.Press("添加好友");
+  server.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_FAILED);
+  hand.Press("同意", "小华");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+  server.silent = true;
+  hand.Press("同意", "小华");
+  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+}
+
 TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   MakeFriends(server, own, ming);
   Open();
