@@ -13,6 +13,7 @@
 #include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
+#include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/real_name/real_name_module.h"
@@ -35,6 +36,7 @@ void SendFirstQueries() {
   WorkShop_Module::GetModule().AskAnew();
   WeaponPlatform_Module::GetModule().AskAnew();
   Friend_Module::GetModule().AskAnew();
+  Mail_Module::GetModule().AskAnew();
   RealName_Module::GetModule().AskAnew();
   Rangeland_Module::GetModule().AskAnew();
   NpcRewardTask_Module::GetModule().AskAnew();

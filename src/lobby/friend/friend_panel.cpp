@@ -84,6 +84,7 @@ class Friend_Panel : public CPanelBase {
 
   bool showsFound = false;       // among the strangers, in place of who has applied
   int64_t CurrRomeFriendId = 0;  // whom he wants to delete, once he has confirmed it
+  Ref<RunningRoutine> fetching;
 
   void OnInitialize() override {
     AddTab(*MyFriendBtn, *FriendPanel);
@@ -113,9 +114,7 @@ class Friend_Panel : public CPanelBase {
   }
 
   void OnOpen() override {
-    Friends().SendGetFriendListReq();
-    Friends().SendGetApplyListReq();
-    Run(FetchConversations());
+    Friends().AskAnew();
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }
@@ -139,6 +138,10 @@ class Friend_Panel : public CPanelBase {
   }
 
   void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Friend_GetFriendList) {
+      if (fetching) fetching->Stop();
+      fetching = Run(FetchConversations());
+    }
     if (news.Name == News::Friend_FindFriend) showsFound = AddFriendBtn->isOn;
     if (news.Name == News::Friend_ClickedAddFriend) showsFound = false;
     if (const auto* const push = news.Body.Entity<TMsgNotifyFriendMsg>()) AskForConversation(push->uin);

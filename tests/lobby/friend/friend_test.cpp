@@ -85,6 +85,19 @@ TEST_F(FriendTest, AnApplicantGoesWithTheAnswerAndComesBackWhenItIsRefused) {
   EXPECT_THAT(hand.Read(), Not(Contains("小华")));
 }
 
+TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
+  MakeFriends(server, own, ming);
+  Open();
+  hand.Press("聊天", "小明");
+  server.Drop();
+  WriteToFriend(server, ming, own, "你好");
+  Pass(3);
+  EXPECT_THAT(hand.Read(), Not(Contains("你好")));
+  Friend_Module::GetModule().AskAnew();  // as after each login
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("你好"));
+}
+
 TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   MakeFriends(server, own, ming);
   Open();
