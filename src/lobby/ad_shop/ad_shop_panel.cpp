@@ -96,8 +96,8 @@ void AdShop_Panel::OnOpen() {
   buyTicketConfirm->GetNode().SetActive(false);
   loading->Show();
   Open(AdShopGroupType::Gift);
-  CUIFrame::SendNotification(N::Mode_Shopping::OpenAdShopPanel);
   Shop().OnOpenAdShop();
+  CUIFrame::SendNotification(N::Mode_Shopping::OpenAdShopPanel);
 }
 
 void AdShop_Panel::Open(AdShopGroupType group) {
@@ -119,7 +119,6 @@ void AdShop_Panel::OnFill() {
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
     if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list has come just before
-    CUIFrame::SendNotification(N::Mode_Shopping::ResetAdAlertFlag);
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
   });
 }
@@ -139,10 +138,7 @@ void AdShop_Panel::WatchForTickets() { Shop().PlaySdkAd({}, TellUnfinished, true
 
 void AdShop_Panel::WatchForNewGoods() {
   if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
-  const auto renew = [] {
-    CUIFrame::SendNotification(N::Mode_Shopping::ResetAdAlertFlag);
-    Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
-  };
+  const auto renew = [] { Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true); };
   Shop().PlaySdkAd(renew, {}, true);
 }
 

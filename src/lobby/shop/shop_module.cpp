@@ -58,7 +58,7 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
 // A second at least: who waits for it asks again then.
 static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
 
-void Shop_Module::OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer) {
+void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
   auto& data = GetModuleData();
   if (!answer) {  // an open shop that has counted down to it counts once more, and asks again
     constexpr int pause = 30;
@@ -69,6 +69,7 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuery
     if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
     return;
   }
+  data.isAdShopSeen = IsAdShopSeen() && !request.iRefreshFlag;
   data.nextDay = In(answer->iChangeDaySec);
   data.nextAdDay = In(answer->iADStoreCountDown);
   data.AdFreshShopCnt = answer->iADFreshCnt;
@@ -181,7 +182,12 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
   CUIFrame::SendNotification(N::Mode_Shopping::BuyAdTicketSuccess);
 }
 
-void Shop_Module::OnOpenAdShop() { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
+void Shop_Module::OnOpenAdShop() {
+  ModuleData& data = GetModuleData();
+  if (data.nextAdDay <= Time::Real()) data.nextAdDay = 0;  // the list that is asked for now is the one that he sees
+  data.isAdShopSeen = true;
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+}
 
 void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets) {
   const auto tell = [=](AdPlayState state) {
@@ -191,8 +197,14 @@ void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<vo
   RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, showsTickets);
 }
 
+// Until the next list, which may be due without having come.
+bool Shop_Module::IsAdShopSeen() {
+  const ModuleData& data = GetModuleData();
+  return data.isAdShopSeen && (data.nextAdDay == 0 || data.nextAdDay > Time::Real());
+}
+
 bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {
-  return saleType == EN_SALE_TYPE_AD && std::ranges::any_of(GetSaleItemList(saleType), [](const auto& entry) {
-           return CheckAdAleryBySaleInfo(*entry);
-         });
+  return saleType == EN_SALE_TYPE_AD && !IsAdShopSeen() &&
+         std::ranges::any_of(GetSaleItemList(saleType),
+                             [](const auto& entry) { return CheckAdAleryBySaleInfo(*entry); });
 }

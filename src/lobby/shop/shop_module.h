@@ -20,6 +20,7 @@ class Shop_Module : public Module<Shop_Module> {
     std::map<int, Records<TSaleItemInfo>> AllSaleItemList;  // by sale type
     std::map<int, int> SaleIdToSaleType;                    // of the list in which it first came
     double nextDay = 0, nextAdDay = 0;   // when the lists of the day and of the ad shop change, by Time::Real
+    bool isAdShopSeen = false;           // he has looked into it since its list changed
     int AdFreshShopCnt = 0;              // new lists of the ad shop that an ad still brings
     Records<TItemInfo> BuySuccessItems;  // bought, and not seen yet
   };
@@ -36,12 +37,13 @@ class Shop_Module : public Module<Shop_Module> {
 
   void OnOpenAdShop();
   void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets = false);
-  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something for nothing
+  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something new for nothing
   static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
 
  private:
+  bool IsAdShopSeen();
   void AddAllSaleItemList(const TSaleItemList& list);
-  void OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer);
+  void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer);
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
   template <bool show>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<struct Earning>& earning);

@@ -51,7 +51,7 @@ void Lobby_Panel::OnFill() {
   TextGold->text = std::to_string(balances.AdTicket);
   TextLumoDou->text = std::to_string(balances.LumoBean);
   Shortcut->Fill();
-  const bool hasGift = checkAdAlertFlag && Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
+  const bool hasGift = Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
   Img_AdShopRedNode->GetNode().SetActive(hasGift);
   Mail_Rednode->GetNode().SetActive(Mail_Module::GetModule().GetModuleData().bHasAvailableReward);
   SignIn_SevenDayModule& signIn = SignIn_SevenDayModule::GetModule();
@@ -66,8 +66,6 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
     if (std::exchange(offersSignIn, false)) Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
   } else if (news.Name == N::Mode_Role::ShowBirth) {
     EntityBirthShow(news.Body.As<MLEvent_EntityBirth>());
-  } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {
-    checkAdAlertFlag = news.Name == N::Mode_Shopping::ResetAdAlertFlag;
   }
 }
 
@@ -76,6 +74,5 @@ void ListTown(Windows& windows) {
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
        N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_SignIn::SevenDay_RefreshLobbyPanel, N::Mode_Shopping::UpdateAll,
-       N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint, N::Mode_Shopping::OpenAdShopPanel,
-       N::Mode_Shopping::ResetAdAlertFlag});
+       N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint, N::Mode_Shopping::OpenAdShopPanel});
 }

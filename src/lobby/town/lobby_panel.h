@@ -29,7 +29,6 @@ class Lobby_Panel : public CPanelBase {
   Child<NPCTips> Tips{this, "NPCTips"};  // follow the hero's steps
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
   Ref<RunningRoutine> opensMails;
-  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something for nothing
-  bool checkAdAlertFlag = true;                                              // he has not looked since it was renewed
+  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something new for nothing
   Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // tickets for ads, and beans
 };

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/framework/game_common_funs.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -217,6 +218,23 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   hand.Press("看广告刷新");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
+}
+
+TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+  shop.AskAnew();
+  const auto isLit = [&] {
+    Pass(31);  // until the town has heard some news
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->Active();
+  };
+  EXPECT_TRUE(isLit());
+  for (int day = 0; day < 2; ++day) {
+    Open(PanelType::WindowID_AdShop);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
+    EXPECT_FALSE(isLit());
+    player.clock.Advance(86400LL * 1'000'000'000);
+    EXPECT_TRUE(isLit());
+  }
 }
 
 TEST_F(ShopTest, AnAdPaysForWhatHasLeftTheListMeanwhile) {
