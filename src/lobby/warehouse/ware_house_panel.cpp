@@ -139,5 +139,6 @@ void ListWareHouse(Windows& windows) {
                                {M::WareHouse_ChangeItem, M::WareHouse_DeleteItem, M::WareHouse_QueryAll,
                                 M::WareHouse_StoreUP, N::Mode_BagItem::UpdateBackProp, N::Player_Data::LumoCoinChange});
   windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
-  windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel", {M::WareHouse_QueryAll});
+  windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel",
+                             {M::WareHouse_QueryAll, M::WareHouse_ChangeItem});
 }

@@ -160,6 +160,12 @@ TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
   choose(0, "种植", "小麦种子");
   Frames();
   EXPECT_EQ(account.Owns(seed, NotifyType_Store), 2);
+  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
+  Frames();
+  Store(seed, -2);  // sown by a machine meanwhile
+  Frames();
+  EXPECT_THAT(hand.Read(), Not(Contains("小麦种子")));
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   choose(1, "放养", "鸡蛋");
   EXPECT_THAT(hand.Read(), Contains("宠物必须在牧场放养！"));
 }
