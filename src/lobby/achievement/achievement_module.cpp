@@ -126,6 +126,7 @@ void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answe
   if (!answer || TownRun::Get().visitsFriend) return;  // a login during the visit; the way home asks again
   Apply(*answer);
   TellWorld();
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // a claim's answer may have got lost
 }
 
 void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {

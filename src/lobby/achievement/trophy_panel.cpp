@@ -188,6 +188,7 @@ void TrophyPanel_Panel::PlayUpgradeAnimation() {
 }  // namespace
 
 void ListTrophies(Windows& windows) {
-  windows.Add<TrophyPanel_Panel>("TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
-                                 {N::Mode_Achievement::Achievement_ActivateCup});
+  windows.Add<TrophyPanel_Panel>(
+      "TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
+      {N::Mode_Achievement::Achievement_ActivateCup, N::Mode_Achievement::Achievement_GetHonorAward});
 }

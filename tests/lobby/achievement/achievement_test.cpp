@@ -92,6 +92,18 @@ TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
   EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
 }
 
+TEST_F(AchievementTest, AnAwardWhoseAnswerWasLostMakesRoomForTheNext) {
+  MuseumOf(server.Account(77))->iCurrHonor = 30;
+  museum.AskAnew();
+  Open(WindowID_AchievementPanel);
+  EXPECT_THAT(hand.Read(), Contains("达到10点奖励"));
+  server.Damage(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
+  Press("领取奖励");
+  museum.AskAnew();  // as after each login
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("达到30点奖励"));
+}
+
 TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
   ErrorLog errors;
   const struct {
