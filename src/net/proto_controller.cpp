@@ -76,6 +76,7 @@ void ProtoController::Turn::GoOut() {
 void ProtoController::SendHeld() {
   if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
+    if (question->isSpare) return false;
     const auto isLostLook = [&](const Ref<Question>& other) {
       return other->isLook && other->isDoubted && other->askAnew == question->askAnew;
     };
@@ -92,7 +93,7 @@ void ProtoController::SendHeld() {
 
 bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
   const auto isSame = [&](const Ref<Question>& question) {
-    return question->id == id && question->request->Encoded() == request.Encoded();
+    return question->id == id && !question->isSpare && question->request->Encoded() == request.Encoded();
   };
   return !asksAnew && (std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame));
 }
@@ -129,6 +130,10 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     if (!question->isLook) question->waited = patience;  // a list that is always damaged is asked for once in a while
     return true;
   }
+  // Either this answer is late, or the first one never came. Then all later ones would be one behind.
+  for (auto later = asked + 1; (question->isDoubted || question->isSpare) && later != questions.end(); ++later) {
+    (*later)->isSpare |= (*later)->id == id && (*later)->isLook;
+  }
   for (const auto& older : std::vector(questions.begin(), asked)) {
     if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
   }
@@ -138,7 +143,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   asksAnew = false;
   SendHeld();
   // After a login this is the last of the first queries: the connection holds.
-  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && questions.empty())
+  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !IsWaiting())
     state->ReconnectCount = 0;
   return true;
 }
@@ -155,7 +160,7 @@ void ProtoController::LoseQuestions(int connection) {
 
 void ProtoController::Wait(double seconds) {
   for (const auto& question : questions) question->waited += seconds;
-  const auto isLate = [](const Ref<Question>& question) { return question->waited > patience; };
+  const auto isLate = [](const Ref<Question>& question) { return !question->isSpare && question->waited > patience; };
   for (auto late = std::ranges::find_if(questions, isLate); late != questions.end();
        late = std::ranges::find_if(questions, isLate)) {
     const ::Handler<> askAnew = (*late)->askAnew;

@@ -65,7 +65,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void LoseQuestions(int connection);  // of connections before this one
   static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
-  static bool IsWaiting() { return !questions.empty(); }
+  static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
   static void ForgetQuestions() { questions.clear(), held.clear(); }
 
  private:
@@ -83,6 +83,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     double waited = 0;          // s, since what is shown was asked for
     bool isDoubted = false;     // has waited too long: the next answer after it ends it
     bool isUnreadable = false;  // has been answered, and nobody knows how
+    bool isSpare = false;       // one like it has had an answer, perhaps this one's: nobody waits for another
   };
   struct Turn : Question {  // of who asks alone
     explicit Turn(std::function<void()> then) : Question({}, nullptr, SayHello()), then(std::move(then)) {}

@@ -473,6 +473,30 @@ TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
   hears("40 paid");
 }
 
+TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
+  struct Window : Object {
+    void AskAnew() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
+    void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) { lists += list ? 1 : 0; }
+    int lists = 0;
+  };
+  const auto window = Make<Window>();
+  server.On(notices,
+            [](LobbyClient& client, const TMsgReqSysNotices&) { client.Answer(notices, Make<TMsgResSysNotices>()); });
+  Connect();
+  server.Forget(notices);
+  window->AskAnew();
+  Pass(16);
+  ASSERT_TRUE(Until([&] { return window->lists == 1; }));
+  EXPECT_FALSE(ProtoController::IsWaiting());
+  bool isAlone = false;
+  ProtoController::Alone([&] { isAlone = true; });
+  EXPECT_TRUE(isAlone);
+  Pass(40);
+  EXPECT_EQ(window->lists, 1);  // it is not asked for again
+  window->AskAnew();
+  ASSERT_TRUE(Until([&] { return window->lists == 2; }));
+}
+
 TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
   Connect();
   std::vector<int> sent;
