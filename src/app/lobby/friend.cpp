@@ -80,7 +80,7 @@ void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
 
 void OnAgree(LobbyClient& client, const TMsgReqAgreeForFriend& request) {
   const int64_t other = Named(client, request);
-  if (std::erase(Own(client).applicants, other) == 0)
+  if (!Has(Own(client).applicants, other) && !Has(Own(client).all, other))
     return client.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_APPLY_NOT_FOUND);
   MakeFriends(client.server, client.Account().uin, other);
   client.Answer(E_MSG_ID_AGREE_FOR_FRIEND, Make<TMsgResAgreeForFriend>());
@@ -153,9 +153,11 @@ void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
 }  // namespace
 
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other) {
-  if (Has(FriendsOf(server, one).all, other)) return;  // each had asked the other
-  FriendsOf(server, one).all.push_back(other);
-  FriendsOf(server, other).all.push_back(one);
+  for (const auto& [self, friendly] : {std::pair(one, other), {other, one}}) {
+    Friends& friends = FriendsOf(server, self);
+    std::erase(friends.applicants, friendly);  // each may have asked the other
+    if (!Has(friends.all, friendly)) friends.all.push_back(friendly);
+  }
 }
 
 bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to) {

@@ -62,6 +62,17 @@ TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
   EXPECT_THAT(hand.Read(), Not(Contains("小明")));
 }
 
+TEST_F(FriendTest, WhoHaveAskedEachOtherAreFriendsOnce) {
+  ApplyForFriend(server, hua, own);
+  ApplyForFriend(server, own, hua);
+  MakeFriends(server, hua, own);  // she agrees
+  Open();
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+  hand.Press("添加好友");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("同意")));
+}
+
 TEST_F(FriendTest, WhoIsRefusedMayAskAgain) {
   ApplyForFriend(server, hua, own);
   Open();
