@@ -85,15 +85,17 @@ void Leave(LobbyServer& server, int64_t uin) {
   Tell(server, info, Left, member);
 }
 
-bool Enter(LobbyClient& client, Room* room) {
-  if (!room || room->info->vecMemInfo.size() >= most) return false;
+// 0, or the code of the refusal.
+int Enter(LobbyClient& client, Room* room) {
+  if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   const Ref<TMatchRoomMemInfo> member = MemberOf(client.Account());
   const Ref<TMatchRoomInfo> info = room->info;
-  if (RoomOf(client.server, member->lMemGid) == room) return true;
+  if (RoomOf(client.server, member->lMemGid) == room) return 0;
+  if (info->vecMemInfo.size() >= most) return E_SVR_RET_PVP_MATCH_ROOM_FULL;
   Leave(client.server, member->lMemGid);
   info->vecMemInfo.push_back(member);
   Tell(client.server, *info, Joined, member);
-  return true;
+  return 0;
 }
 
 template <class Reply>
@@ -119,8 +121,9 @@ void OnMake(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
 
 void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
   Room* const room = Find(client.server, request.lRoomID);
-  if (!room || room->info->iOpenStatus != 0 || !Enter(client, room))
-    return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  const bool isOpen = room && room->info->iOpenStatus == 0;
+  if (const int refusal = Enter(client, isOpen ? room : nullptr))
+    return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, refusal);
   AnswerRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
 }
 
@@ -205,8 +208,8 @@ void OnInvite(LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
 
 void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
   const bool refuses = request.Action != 0;
-  if (!refuses && !Enter(client, Find(client.server, request.lRoomID)))
-    return client.Refuse(E_MSG_ID_ACCEPT_JOIN_ROOM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  if (const int refusal = refuses ? 0 : Enter(client, Find(client.server, request.lRoomID)))
+    return client.Refuse(E_MSG_ID_ACCEPT_JOIN_ROOM, refusal);
   const auto push = Make<TNotifyAcceptJoinRoom>();
   push->lRoomID = request.lRoomID;
   push->Action = request.Action;

@@ -49,6 +49,14 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   hand.Type("请输入队伍ID", "3");
   hand.Press("搜索");
   Pass(1);
+  auto& members = RoomWith(server, ming)->vecMemInfo;
+  const Ref<TMatchRoomMemInfo> captain = members[0];
+  for (int i = 0; i < 3; ++i) members.push_back(captain);
+  hand.Press("加入", "队伍ID:000003");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("队伍已满"));
+  Pass(3);
+  members = {captain};  // the others have left
   hand.Press("加入", "队伍ID:000003");
   Pass(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
