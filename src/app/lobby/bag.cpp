@@ -4,10 +4,8 @@
 
 #include "app/lobby/lobby_server.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "lobby/bag/backpack_module.h"
-#include "platform/text.h"
 #include "proto/zone.h"
 
 using enum E_MSG_ID;
@@ -17,10 +15,7 @@ namespace {
 constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
 using Bag = std::map<int, Ref<TBagSlot>>;
 
-int Capacity() {
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(2001);
-  return row ? ParseInt(row->sParam1).value_or(0) : 0;
-}
+int Capacity() { return BackPack_Module::Capacity().value_or(0); }
 
 void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
   const auto item = Make<TChangeItem>();

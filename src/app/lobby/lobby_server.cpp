@@ -40,6 +40,12 @@ int LobbyAccount::RoomInStore() const {
   return room;
 }
 
+int LobbyAccount::RoomInBag() const {
+  constexpr int firstBox = BackPack_Module::shortcuts;
+  const auto isInBox = [](const auto& place) { return place.first >= firstBox; };
+  return BackPack_Module::Capacity().value_or(0) - firstBox - int(std::ranges::count_if(bag, isInBox));
+}
+
 bool LobbyServer::IsTool(int item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
   return row && (row->iUseType == 1 || row->iUseType == 2);
@@ -132,6 +138,14 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
   return true;
 }
 
+// So many more boxes than it fills now.
+static int BoxesFor(const LobbyAccount& account, int item, int count) {
+  if (LobbyServer::IsTool(item)) return count;
+  constexpr int stack = BackPack_Module::stack;
+  for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? stack - slot->iItemCount : 0;
+  return (std::max(count, 0) + stack - 1) / stack;
+}
+
 int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd) {
   const auto isWeapon = [](int item) {
     constexpr int weapon = 3;
@@ -140,13 +154,17 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   };
   std::map<int, int> sums;
   for (const Item& item : items) sums[item.id] += item.count;
-  int wares = 0;
+  int wares = 0, boxes = 0;
   for (const auto& [id, count] : sums) {
     if (account.Owns(id, IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
       return account.balances.contains(id) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
-    if (IsWare(id)) wares += count;
+    if (IsWare(id))
+      wares += count;
+    else if (!account.balances.contains(id) && !isWeapon(id))
+      boxes += BoxesFor(account, id, count);
   }
   if (!hasWatchedAd && wares > std::max(account.RoomInStore(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
+  if (!hasWatchedAd && boxes > std::max(account.RoomInBag(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
   Changes changes(account);
   for (const auto& [id, count] : items) {
     if (count == 0) continue;

@@ -46,6 +46,7 @@ struct LobbyAccount : Object, Notes {
   explicit LobbyAccount(int64_t uin) : uin(uin) {}
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
   int RoomInStore() const;  // below 0: it holds more than its level allows
+  int RoomInBag() const;    // free boxes; the places at hand are his own to fill
 
   const int64_t uin;
   std::string openId;                                     // of who has registered; small tests play without
@@ -124,9 +125,8 @@ class LobbyServer : public Notes {
   // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
   // What he has bought, made or claimed comes to where he can use it, and its price is taken from there: all of it and
-  // 0, or nothing and the code of the refusal. What the warehouse has no room for stays where it is until there is
-  // some. Only what can't be had a second time lies there beyond its room: what an ad has paid for or a run has
-  // brought.
+  // 0, or nothing and the code of the refusal. What finds no room in his bag or warehouse stays where it is until there
+  // is some. Only what can't be had a second time lies there beyond: what an ad has paid for or a run has brought.
   [[nodiscard]] int Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd = false);
   static bool IsTool(int item);
   static bool IsWare(int item);                             // waits in the warehouse: he takes nothing out himself

@@ -59,6 +59,19 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"60", "售罄"}));
 }
 
+TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
+  constexpr int axe = 30301, boxes = 54;
+  server.Change(account, {{axe, boxes}, {beans, 20}});
+  Open(PanelType::WindowID_Shop);
+  Buy("面包", 2);
+  EXPECT_THAT(hand.Read(), Contains("背包已满"));
+  EXPECT_EQ(account.Owns(beans), 20);
+  server.Change(account, {{axe, -1}});
+  Buy("面包", 2);
+  EXPECT_EQ(account.Owns(bread), 2);
+  EXPECT_EQ(account.Owns(beans), 0);
+}
+
 // They are sown, laid out and fed from there.
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.Change(account, {{beans, 100}});
