@@ -32,6 +32,8 @@ void Answer(LobbyClient& client, E_MSG_ID id, const Ref<TCliRoleInfo>& hero) {
 
 int HeroOf(LobbyAccount& account) { return account.Keeps<Heroes>().current; }
 
+bool HasHero(LobbyAccount& account, int hero) { return bool(account.Keeps<Heroes>().Find(hero)); }
+
 Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
   Heroes& heroes = account.Keeps<Heroes>();
   if (const auto known = heroes.Find(hero)) return known;

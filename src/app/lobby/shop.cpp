@@ -26,6 +26,12 @@ Purchases& Of(LobbyClient& client) {
   return purchases;
 }
 
+// So many of it so far. A hero whom he has is sold out for good.
+int Bought(LobbyClient& client, const TSaleItem& row) {
+  const bool isKnown = row.iItemType == E_SERVER_ITEM_TYPE_ROLE && HasHero(client.Account(), row.iItemId);
+  return isKnown ? row.iLimitBuyNum : Of(client).bought[row.iID];
+}
+
 Ref<TSaleItemInfo> Offer(const TSaleItem& row, int bought) {
   const auto offer = Make<TSaleItemInfo>();
   offer->iSaleId = row.iID;
@@ -68,31 +74,30 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
       list = lists.insert(lists.end(), Make<TSaleItemList>());
       (*list)->eSaleType = row.iSaleType;
     }
-    (*list)->vSaleItemList.push_back(Offer(row, purchases.bought[row.iID]));
+    (*list)->vSaleItemList.push_back(Offer(row, Bought(client, row)));
   }
   client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
 
-// What the town's merchant sells is free after an ad.
+// An ad has paid for what costs nothing: the free goods of the ad shop, and what the town's merchant gives for it.
 static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
   if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
-  int& bought = Of(client).bought[row->iID];
+  const int bought = Bought(client, *row);
   constexpr int most = 9999;  // at once: all of it has to be a number still
   const int times = request.iBuyNum;
   if (times < 1 || times > most || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought))
     return refuse(E_SVR_RET_SALE_INVALID);
-  const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ, isFree = request.bAdFree && isMerchants;
+  const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ;
   if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
-  const int price = isFree ? 0 : row->iSaleMoney * times;
+  const int price = isMerchants && request.bAdFree ? 0 : row->iSaleMoney * times;
   std::vector<LobbyServer::Item> trade{{row->iPriceType, -price}};
   if (!isHero) trade.push_back({row->iItemId, row->iItemNum * times});
-  if (const int refusal = client.server.Give(client.Account(), trade, isFree)) return refuse(refusal);
+  if (const int refusal = client.server.Give(client.Account(), trade, price == 0)) return refuse(refusal);
   if (isHero) GiveHero(client.Account(), row->iItemId);
   if (isMerchants) TakeFromMerchant(client, row->iID);
-  bought += times;
   const auto item = Make<TItemInfo>();
   item->iItemId = row->iItemId;
   item->iItemCount = row->iItemNum * times;
@@ -101,7 +106,7 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   reply->vecItemInfo.push_back(item);
   reply->iSaleId = row->iID;
   reply->iSaleType = row->iSaleType;
-  reply->iBuyNum = bought;
+  reply->iBuyNum = Of(client).bought[row->iID] = bought + times;
   client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
 }
 

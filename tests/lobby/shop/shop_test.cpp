@@ -60,13 +60,17 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
-  constexpr int axe = 30301, boxes = 54;
+  constexpr int axe = 30301, apple = 30102, boxes = 54;
   server.Change(account, {{axe, boxes}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
   Buy("面包", 2);
   EXPECT_THAT(hand.Read(), Contains("背包已满"));
   EXPECT_EQ(account.Owns(beans), 20);
-  server.Change(account, {{axe, -1}});
+  shop.SendBuySaleItemReq(*shop.Find(501), 1);  // for an ad, which he can't have back
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(apple), 2);
+  hand.Press("确定");
+  server.Change(account, {{axe, -2}});
   Buy("面包", 2);
   EXPECT_EQ(account.Owns(bread), 2);
   EXPECT_EQ(account.Owns(beans), 0);
@@ -271,4 +275,8 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   hand.Press("购买");
   Pass(0.5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
+  shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
+  Pass(0.5);
+  EXPECT_EQ(shop.Find(502)->iBuyNum, 0);
+  EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // also among new goods nobody buys the same one twice
 }
