@@ -137,10 +137,12 @@ void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {
   constexpr int worth = 10;  // of favour, each
   const auto& known = PeopleOf(client).known;
   const auto person = std::ranges::find(known, request.iNpcID, [](const auto& one) { return one->iNpcID; });
-  if (person == known.end() || request.iItemCnt < 1 ||
-      !client.server.Change(client.Account(), {{request.iItemId, -request.iItemCnt}}))
-    return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
+  if (person == known.end() || request.iItemCnt < 1) return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
   TBaseNpcInfo& his = **person;
+  if (!CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(his.iNpcID, his.iLvl + 1))
+    return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAVOR_REACH_MAX);
+  if (!client.server.Change(client.Account(), {{request.iItemId, -request.iItemCnt}}))
+    return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
   const int before = his.iLvl;
   his.iFavor += worth * request.iItemCnt;
   for (;;) {

@@ -163,6 +163,17 @@ TEST_F(BountyTest, EachOfManyWhoGetToKnowHimIsShownAlsoAfterARun) {
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
+TEST_F(BountyTest, WhoLikesHimMostTakesNoMoreGifts) {
+  constexpr int grocer = 2002;
+  server.Change(Own(), {{scarf, 4}});
+  for (int i = 0; i < 4; ++i) {
+    board.SendReqAddUseItemToNPC(scarf, 1, grocer, -1);
+    Frames();
+  }
+  EXPECT_EQ(Own().Owns(scarf), 1);
+  EXPECT_THAT(hand.Read(), Contains("好感度已满"));
+}
+
 // What lies in his bar is given to whoever stands before him.
 TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
   const auto slot = Own().bag[0] = Make<TBagSlot>();
