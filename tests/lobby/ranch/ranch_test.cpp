@@ -288,10 +288,19 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   FeedByHand();
   EXPECT_THAT(hand.Read(), Contains("我吃不下了"));
   EXPECT_EQ(account.Owns(wheat), 4);
-  hand.PressButton();
-  Pass(0.3);
-  hand.Press("收获");
-  Pass(0.5);
+  const auto reap = [&] {
+    WalkToAnimal(1);
+    hand.PressButton();
+    Pass(0.3);
+    hand.Press("收获");
+    Pass(0.5);
+  };
+  constexpr int axe = 30301, boxes = 54;
+  server.Change(account, {{axe, boxes}});
+  reap();
+  EXPECT_THAT(Seen(), ElementsAre("1 1"));  // it waits until he has room for its fruit
+  server.Change(account, {{axe, -1}});
+  reap();
   EXPECT_THAT(Seen(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
   EXPECT_EQ(account.Owns(apple), 3);

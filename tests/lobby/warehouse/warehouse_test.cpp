@@ -80,7 +80,11 @@ TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
   Pass(110);
 
   const std::function<void()> gifts[] = {
-      [] { Farm_Module::SendReqFarmGet(1, false); },
+      [&] {
+        Farm_Module::GetModule().Oprate(1);
+        Frames();
+        hand.Press("收割");
+      },
       [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304), 1); },
       [&] { Mail_Module::GetModule().SendGetMailAccessoryReq(mail->iMailId, mail->iMailType); },
   };
