@@ -5,6 +5,7 @@
 #include "net/qv_network.h"
 #include "net/session.h"
 #include "platform/text.h"
+#include "proto/account.h"
 #include "shell/app/game_boot.h"
 
 static void WantConnection() {
@@ -137,7 +138,8 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   for (const auto& older : std::vector(questions.begin(), asked)) {
     if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
   }
-  if (enters) entered = question->connection;
+  const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
+  if (entry && entry->iRet == 0) entered = question->connection;
   asksAnew = enters;  // what is held would change what the first lists are compared with
   End(question, reply);
   asksAnew = false;

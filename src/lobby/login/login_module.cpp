@@ -236,7 +236,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
   if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
-  if (!rsp) return EnterAgainLater();
+  if (!rsp || (Login_Control::IsLogined && rsp->iRet == E_SVR_RET_LOGIN_OVERLOAD)) return EnterAgainLater();
   if (rsp->iRet != 0) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever

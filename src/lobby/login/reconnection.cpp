@@ -24,7 +24,8 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   ReConnection(true);
 }
 
-// The answer to his return was damaged or lost, and much waits for it. Who looks for the connection asks anyway.
+// The answer to his return was damaged or lost, or the server is full, and much waits for it. Who looks for the
+// connection asks anyway.
 void Login_Module::EnterAgainLater() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
   reconnect = CGameBoot::Instance()->Run(After(5, [this] {

@@ -236,6 +236,21 @@ TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
+TEST_F(LoginTest, AFullServerIsAskedAgainUntilItTakesHimBack) {
+  LogIn("player_1");
+  Pass(5);
+  int entries = 0;
+  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
+  server.Drop();
+  Pass(2);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // waits for it
+  Pass(10);
+  EXPECT_EQ(entries, 1);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), 0);
+}
+
 // What his town asked for when it came up got lost.
 TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
   LogIn("player_1");
