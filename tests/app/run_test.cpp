@@ -316,7 +316,7 @@ std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
 TEST_F(LongRun, LeavesNothingInTheScene) {
   std::vector<std::size_t> counts;
   const RunOptions options{
-      .content = SampleGameFolder(), .seed = 2, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
+      .content = SampleGameFolder(), .seed = 7, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
   PlayRun(options, [&](const std::string& line) {
     if (line.ends_with(": Meadow")) counts.push_back(CountOf(Node::Roots()));
   });

@@ -198,14 +198,9 @@ CRoomInstance* CMapMgr::GetEntityRoomInstance(const BaseEntity* entity) const {
   return GetRoomInstByPos(entity ? entity->Position() : TSVector());
 }
 
-int CMapMgr::GetRoomIndex(Vector2Int cell) const {  // its outer cells, walls and doors, belong to no room
-  const auto isInside = [](int at, int start, int size) { return at > start && at < start + size - 1; };
-  for (std::size_t i = 0; i < RoomInsts.size(); ++i) {
-    const CRoomTmxInfo& room = *RoomInsts[i]->TmxInfo();
-    if (isInside(cell.x, room.RoomStartX, room.RoomWidth) && isInside(cell.y, room.RoomStartY, room.RoomHeight))
-      return int(i);
-  }
-  return -1;
+int CMapMgr::GetEntityRoomIndex(TSVector position) const {
+  const auto room = std::ranges::find_if(RoomInsts, [&](const auto& each) { return each->IsInside(position); });
+  return room != RoomInsts.end() ? (*room)->index : -1;
 }
 
 void CMapMgr::PutOnFreeCell(BaseEntity& entity) {

@@ -71,8 +71,8 @@ class CMapMgr : public IMgr {
   CRoomInstance* GetRoomInstByPos(TSVector position) const;
   CRoomInstance* GetEntityRoomInstance(const BaseEntity* entity) const;
   const CRoomTmxInfo* GetCurRoomTmxInfo() const;
-  int GetRoomIndex(Vector2Int cell) const;
-  int GetEntityRoomIndex(TSVector position) const { return GetRoomIndex(GetMapCoordinate(position)); }
+  int GetEntityRoomIndex(TSVector position) const;  // -1 in walls, doorways and between rooms
+  int GetRoomIndex(Vector2Int cell) const { return GetEntityRoomIndex(GetWorldPosition(cell)); }
   TSVector GetFaceToDoorDirection(TSVector* outDoorMidpoint = nullptr) const;
   TSVector GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const;
 

@@ -40,7 +40,10 @@ bool CRoomInstance::IsMapPosNothing(int x, int y) const {
   return _mappeddata && _mappeddata->Contains(x, y) && (*_mappeddata)(x, y) < 1;
 }
 
-bool CRoomInstance::IsInside(TSVector pos) const { return IsPosInRoom(pos, 0.5_fp, 1.5_fp, 0.5_fp, 1.5_fp); }
+bool CRoomInstance::IsInside(TSVector pos, FP margin) const {
+  const FP low = margin + 0.5_fp, high = margin + 1.5_fp;  // places are the middles of cells
+  return IsPosInRoom(pos, low, high, low, high);
+}
 bool CRoomInstance::IsFree(TSVector pos) const {
   if (!IsInside(pos)) return false;
   const uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);

@@ -47,9 +47,7 @@ class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the w
   // As far as the room reaches.
   TSVector FindEnd(TSVector start, TSVector heading) override {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(EntSelf);
-    const auto leaves = [&](TSVector end) {
-      return room && !room->IsPosInRoom(end, 1.25_fp, 2.25_fp, 1.25_fp, 2.25_fp);
-    };
+    const auto leaves = [&](TSVector end) { return room && !room->IsInside(end, 0.75_fp); };
     FP length = distance;
     while (length > 0 && leaves(start + heading * length)) length -= 0.5_fp;
     return start + heading * Max(length, 0);

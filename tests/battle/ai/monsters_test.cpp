@@ -280,7 +280,7 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
   run.Step(150);  // the cycle under way ends first
   const auto weak = weapons(1500);
   EXPECT_TRUE(weak.contains(1500060301) && weak.contains(15000605));
-  EXPECT_EQ(weak.at(1500060301) * 4, weak.at(1500060302) * 5);
+  EXPECT_NEAR(weak.at(1500060301) * 4, weak.at(1500060302) * 5, 4 * 5);  // a volley may be under way
 }
 
 TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {

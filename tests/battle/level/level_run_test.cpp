@@ -72,11 +72,11 @@ void PlayMap(LevelRun& run) {
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
   // Into the hall, whose doors close behind him.
-  run.Step(24);
+  run.Step(23);
   EXPECT_EQ(map.CurRoomIndex, 0);
   Sounds(run), States(run);
   run.Step();
-  isAt(-13.25);
+  isAt(-12.92);
   run.stick = {};
   ASSERT_EQ(map.CurRoomIndex, 1);
   run.Step();
@@ -113,7 +113,7 @@ void PlayMap(LevelRun& run) {
   run.Step(32);
   EXPECT_EQ(map.CurRoomIndex, 1);
   run.Step();
-  isAt(-24.14);
+  isAt(-23.81);
   ASSERT_EQ(map.CurRoomIndex, 2);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(74);
@@ -134,8 +134,8 @@ void PlayMap(LevelRun& run) {
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
   run.stick = {0, -1};
   run.Step(29);
-  isAt(-24.14);
-  run.Step(2);
+  isAt(-23.81);
+  run.Step(3);
   EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   run.Step();
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
@@ -468,6 +468,11 @@ TEST(LevelRun, MovesItsCellsToWhereAHeroStands) {
       EXPECT_EQ(hall.GetRoomXY(place), (Vector2Int{x, y}));
       EXPECT_EQ(map.GetMapCoordinate(place), (Vector2Int{hall.StartX() + x, hall.StartY() + y}));
       EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);
+      const bool isInner = x > 0 && y > 0 && x < hall.RoomWidth() - 1 && y < hall.RoomHeight() - 1;
+      for (const TSVector off : {TSVector{0.4_fp, 0, -0.4_fp}, TSVector{-0.4_fp, 0, 0.4_fp}}) {  // the whole cell
+        EXPECT_EQ(hall.IsInside(place + off), isInner);
+        EXPECT_EQ(map.GetEntityRoomIndex(place + off), isInner ? hall.index : -1);
+      }
     }
   }
   EXPECT_THAT(map.WayFinding().FindingPath(map.GetWorldPositionInRoom(1, 1), map.GetWorldPositionInRoom(1, 2)),

@@ -64,8 +64,7 @@ void AIBehavior_impact::BorderFixing() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector position = Entity->Position();
-  const TSVector onMap = position - room->Offset;
-  const int x = onMap.x.Floor() - room->StartX(), y = (-onMap.z).Floor() - room->StartY();
+  const auto [x, y] = room->GetRoomXY_NoClamp(position);
   const int inX = std::clamp(x, 0, room->RoomWidth()), inY = std::clamp(y, 0, room->RoomHeight());
   const TSVector corrected = CMapMgr::Get()->GetWorldPositionInRoom(inX, inY);
   if (inX != x) position.x = corrected.x;
@@ -83,7 +82,7 @@ bool AIBehavior_impact::CheckEnd() {
 bool AIBehavior_impact::IsCloseToBound() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
-  return room && !room->IsPosInRoom(ahead, 0.5_fp, 1.5_fp, 0.5_fp, 1.5_fp);
+  return room && !room->IsInside(ahead);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_impact::DicEntityEventNHandle() {

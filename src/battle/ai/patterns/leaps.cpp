@@ -137,7 +137,7 @@ EAIBehaviorState AIBehavior_FixedParabola::FrameTick(FP) {
   }
   if (IsEnd()) return SUCCESS;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && !room->IsPosInRoom(Entity->Position(), 1.3_fp, 2.3_fp, 1.3_fp, 2.3_fp)) isCloseToBound = true;
+  if (room && !room->IsInside(Entity->Position(), 0.8_fp)) isCloseToBound = true;
   UpdateMove();
   return RUNNING;
 }
@@ -266,7 +266,7 @@ void AIBehavior_Parabola::Initialize() {
   validPos = position + TSVector::up * startHeight;
   Entity->SetPosition(validPos);
   SetSpeedFactor(speed);
-  bEnableBoundCheck = !IsInRoom(startPos + Entity->transform->Forward().Normalized() * totalDistance, 1.25_fp);
+  bEnableBoundCheck = !IsInRoom(startPos + Entity->transform->Forward().Normalized() * totalDistance, 0.75_fp);
 }
 
 void AIBehavior_Parabola::InitTotalDistance() {
@@ -275,7 +275,7 @@ void AIBehavior_Parabola::InitTotalDistance() {
 
 bool AIBehavior_Parabola::IsInRoom(TSVector position, FP margin) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return !room || room->IsPosInRoom(position, margin, margin + 1, margin, margin + 1);
+  return !room || room->IsInside(position, margin);
 }
 
 EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
@@ -294,7 +294,7 @@ EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
 }
 
 void AIBehavior_Parabola::CheckBound() {
-  bIsCloseToBound = !IsInRoom(Entity->Position(), 1.3_fp);
+  bIsCloseToBound = !IsInRoom(Entity->Position(), 0.8_fp);
   if (!bIsCloseToBound) validPos = Entity->Position();
 }
 

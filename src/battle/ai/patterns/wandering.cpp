@@ -116,7 +116,7 @@ EAIBehaviorState AIBehavior_move100102::FrameTick(FP) {
 
 bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && !room->IsPosInRoom(Entity->Position(), offset - 1, offset, offset - 1, offset);
+  return room && !room->IsInside(Entity->Position(), offset - 1.5_fp);
 }
 
 void AIBehavior_move15000101_move::Initialize() {
