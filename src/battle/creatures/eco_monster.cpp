@@ -136,8 +136,7 @@ void AIBehaviorTree_EcoMonster::OpenDoors() {
 void AIBehaviorTree_EcoMonster::LookForHeroes() {
   constexpr FP distance = 3;
   if (isInAttackState) return;
-  for (Player* const player : WorldMgr::Get()->GetPlayers())
-    Serve(*player, player->Position().DistanceTo(Entity->Position()) < distance);
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) Serve(*player, distance);
   const bool wasNear = std::exchange(isPlayerNear, Served() != nullptr);
   if (wasNear != isPlayerNear) Abort();
 }

@@ -18,9 +18,12 @@ ContextThing::~ContextThing() {  // after its end it only has to be forgotten
   if (button.holder == this) button.holder = nullptr;
 }
 
-void ContextThing::Serve(Player& hero, bool reached) {
+void ContextThing::Serve(Player& hero, FP reach) {
   if (served && served.Get() != &hero) return;
-  if (!reached || hero.IsDead()) return Withdraw();
+  const auto isNear = [&] {  // without a root: all things ask
+    return !(Thing().Position() - hero.Position()).IsLongerThan(reach - FP::FromRaw(1));
+  };
+  if (reach == 0 || hero.IsDead() || !isNear()) return Withdraw();
   if (!served) {
     served = Ref<Player>(&hero);
     hero.Button.things.push_back(this);
@@ -73,7 +76,7 @@ class MainCoreWish : public ContextThing {  // it stands nowhere: he himself tak
  public:
   MainCoreWish(Player& hero, SkillBtnState use, std::function<void()> press)
       : hero(hero), use(use), press(std::move(press)) {
-    Serve(hero, true);
+    Serve(hero, 1);
   }
 
  private:

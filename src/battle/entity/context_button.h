@@ -18,7 +18,7 @@ class ContextThing {
   void Withdraw();  // from its hero: he left it, used it up, or it ended
 
  protected:
-  void Serve(Player& hero, bool reached);            // at each step of each hero
+  void Serve(Player& hero, FP reach);                // at each step of each hero; 0 while it is of no use
   virtual BaseEntity& Thing() = 0;                   // where it is
   virtual SkillBtnState Use() const = 0;             // what the button does with it
   virtual bool WantsButton() const { return true; }  // else it keeps its hero without

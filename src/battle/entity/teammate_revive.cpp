@@ -35,9 +35,8 @@ void CReviveComp::CallDestroy() {
 void CReviveComp::OnPlayerMove(Player& player) {
   if (&player == mEntity) return;
   constexpr FP reach = 2.5_fp;
-  const bool reached = player.Position().DistanceTo(Dead().Position()) < reach;
-  if (!reached && reviver.Get() == &player) StopRevive();
-  Serve(player, reached);
+  if (reviver.Get() == &player && player.Position().DistanceTo(Dead().Position()) >= reach) StopRevive();
+  Serve(player, reach);
 }
 
 BaseEntity& CReviveComp::Thing() { return *mEntity; }

@@ -41,7 +41,7 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 }
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
-  Serve(player, !IsDisposed() && bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance());
+  Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
 }
 
 SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }

@@ -153,9 +153,7 @@ void OfferedPickup::ShowName(const Player& player, bool show) const {
   X2MBridge::Send_LMEvent_MapItemShowName(ID, show, "", player.IsSelf);
 }
 
-void OfferedPickup::OnPlayerMove(Player& player) {
-  Serve(player, !IsDisposed() && IsOffered() && player.Position().DistanceTo(Position()) < Reach());
-}
+void OfferedPickup::OnPlayerMove(Player& player) { Serve(player, !IsDisposed() && IsOffered() ? Reach() : 0); }
 
 SkillBtnState OfferedPickup::Use() const { return SkillBtnState::ePick; }
 

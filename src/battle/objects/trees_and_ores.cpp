@@ -43,7 +43,7 @@ void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
 
 void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
   constexpr FP reach = 2.5_fp;
-  Serve(player, !IsToDeadBody && !IsDisposed() && player.Position().DistanceTo(Position()) < reach);
+  Serve(player, !IsToDeadBody && !IsDisposed() ? reach : 0);
 }
 
 SkillBtnState CRoomObjGoodEntityBreakBase::Use() const { return SkillBtnState::eFell; }

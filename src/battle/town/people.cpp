@@ -183,8 +183,7 @@ void NPCEntity::OnPlayerMove(Player& player) {
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
   pressed = false;
-  Serve(player,
-        !IsDisposed() && isHere && bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance());
+  Serve(player, !IsDisposed() && isHere && bEnableOprate ? GetOprateDistance() : 0);
 }
 
 void NPCEntity::OnButton(Player& player, bool gets) {
