@@ -33,6 +33,7 @@ static bool IsCounted(const Earning& earning) {
 static bool IsHis(const Ref<Earning>& earning) { return earning->uin == Login_Module::Uin; }
 
 void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<Earning>& earning)> ask) {
+  for (const auto& earlier : earnings) earlier->isDoubted = false;
   const auto earning = earnings.emplace_back(Make<Earning>());
   earning->uin = Login_Module::Uin;
   earning->items = std::move(items);
@@ -44,20 +45,26 @@ void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<
 void Earnings_Module::AskNext() {
   ProtoController::Alone([this] {
     const auto next = std::ranges::find_if(earnings, IsHis);
-    if (next == earnings.end() || !(*next)->had.empty()) return;  // what it brings could be taken for the next one's
+    if (next == earnings.end()) return;
     const Ref earning = *next;
+    if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(earning->items);
     earning->ask(earning);
   });
 }
 
 // What was lost is looked at after the next login, when all lists are there. On a connection that lives on he enters
-// the game again for it, but only once: some servers would never answer.
+// the game again for it, but only once for each thing earned: some servers would never answer.
+void Earnings_Module::LookAt(Earning& earning) {
+  if (NetWorkMgr::IsConnected() && !std::exchange(earning.isDoubted, true))
+    Login_Module::GetModule().SendEnterGameReqRelogin();
+}
+
 void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
   if (isAnswered || IsCounted(*earning))
     std::erase(earnings, earning);
-  else if (NetWorkMgr::IsConnected() && !std::exchange(earning->isDoubted, true))
-    Login_Module::GetModule().SendEnterGameReqRelogin();
+  else
+    LookAt(*earning);  // before he asks for anything else
   AskNext();
 }
 

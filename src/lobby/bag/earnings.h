@@ -31,5 +31,6 @@ class Earnings_Module : public Module<Earnings_Module> {
   void Forget() override { earnings.clear(); }
   bool StaysAtLogOut() const override { return true; }
   void AskNext();
+  void LookAt(Earning& earning);
   std::vector<Ref<Earning>> earnings;  // the oldest first
 };

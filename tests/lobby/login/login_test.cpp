@@ -147,16 +147,35 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   EXPECT_EQ(entries, 2);
 }
 
-TEST_F(LoginTest, AServerThatNeverAnswersARewardSeesHimOnceMore) {
+TEST_F(LoginTest, AServerThatAnswersNoRewardSeesHimOnceMoreForEach) {
   LogIn("player_1");
   Pass(3);
   int entries = 0, asked = 0;
+  bool answers = false;
   server.WhenOneComes([&](const LobbyAccount&) { ++entries; });
-  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
-  BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = 10}}, OrginType::Battle);
-  Pass(200);
-  EXPECT_EQ(entries, 1);
-  EXPECT_EQ(asked, 2);
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    ++asked;
+    if (answers) client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+  });
+  for (const int runs : {1, 2, 3}) {
+    answers = runs == 3;
+    BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = 10}}, OrginType::Battle);
+    Pass(100);
+    EXPECT_EQ(entries, runs);
+    EXPECT_EQ(asked, answers ? 6 : runs + 1);
+  }
+}
+
+TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int bread = 30101;
+  const int had = AccountOf(server, "player_1").Owns(bread);
+  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = bread});
+  Pass(40);
+  EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 2);
 }
 
 TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
