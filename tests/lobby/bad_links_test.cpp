@@ -125,10 +125,11 @@ class Evening {
                              E_MSG_ID_BAG_SWAP,          E_MSG_ID_BAG_TIDY,     E_MSG_ID_GET_ALL_ROLE,
                              E_MSG_ID_STORE_QUERY,       E_MSG_ID_GET_BAG_LIST, E_MSG_ID_QUERY_SALE_ITEM_LIST};
     const E_MSG_ID one = some[Draw(int(std::size(some)))];
-    switch (Draw(5)) {
+    switch (Draw(6)) {
       case 0: return server.Refuse(some[Draw(changes)], E_SVR_RET_FAILED);
       case 1: return server.Damage(one);
-      case 2: return link.Die();
+      case 2: return server.Forget(one);
+      case 3: return link.Die();
       default: link.delay = Draw(2) ? Draw(25) : 0;
     }
   }

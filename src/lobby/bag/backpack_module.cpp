@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <iterator>
 #include <map>
 
 #include "battle/entity/player.h"
@@ -368,9 +369,28 @@ void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   Changed();
 }
 
-void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change) {
-  change->isLost = !answer;
-  if (change->isLost) return;
+// It names the item and the count. Those before it that the server has forgotten are lost: each answer comes for the
+// one before its own from then on.
+Ref<Change> BackPack_Module::AnsweredBy(const TMsgRspGetItem& answer, const Ref<Change>& asked) {
+  std::vector<Ref<Change>> open;
+  std::ranges::copy_if(GetModuleData().changes, std::back_inserter(open), [](const Ref<Change>& change) {
+    return !change->isLost && change->kind != Change::Moves && change->kind != Change::WantsToEat;
+  });
+  auto first = std::ranges::find(open, asked);
+  if (first == open.end()) first = open.begin();
+  const auto named = std::find_if(first, open.end(), [&](const Ref<Change>& change) {
+    const int count = change->kind == Change::PicksUp ? change->item.Numebr : -change->item.Numebr;
+    return change->item.IiD == answer.iItemID && count == answer.iItemCount;
+  });
+  if (named == open.end()) return first == open.end() ? nullptr : *first;  // a refusal names nothing
+  for (; first != named; ++first) (*first)->isLost = true;
+  return *named;
+}
+
+void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& asked) {
+  if (!answer) asked->isLost = true;
+  const Ref change = answer ? AnsweredBy(*answer, asked) : nullptr;
+  if (!change) return;
   auto& changes = GetModuleData().changes;
   std::erase(changes, change);
   if (answer->iRet != 0) {

@@ -72,6 +72,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   using Change = ModuleData::Change;
   void TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change, int count);
+  Ref<Change> AnsweredBy(const TMsgRspGetItem& answer, const Ref<Change>& asked);
   void GoOn();  // with what waits for things to lie still
   void EndMove(const Ref<Change>& move, bool isAnswered);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer);

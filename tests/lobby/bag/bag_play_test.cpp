@@ -380,6 +380,20 @@ TEST_F(BagPlay, WhatWasRefusedUnheardLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
+TEST_F(BagPlay, WhatTheServerForgotLiesThereAgain) {
+  Lies(1, bread, 5);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
+  bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
+  bag.Discard(*bag.GetModuleData().At(1));  // its answer comes in the place of the first one's
+  Pass(20);
+  EXPECT_TRUE(account.bag.empty());
+  std::vector<int> lying;
+  for (std::size_t i = before; i < OnTheGround().size(); ++i) lying.push_back(OnTheGround()[i]->ItemId);
+  EXPECT_THAT(lying, UnorderedElementsAre(axe, bread));
+}
+
 TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
   Lies(1, bread, 5);
   Lies(6, axe, 1, 40, 9);
