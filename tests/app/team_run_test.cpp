@@ -178,6 +178,7 @@ class Obedience {
  public:
   void Watch(int64_t uin) {
     FrameSyncMgr& sync = *GameMgr::Get()->GetMgr<FrameSyncMgr>();
+    if (next == 0) next = std::max(sync.DataMgr().MaxServerTick, 1);  // on a busy machine many have passed by now
     for (; next <= sync.DataMgr().MaxServerTick; ++next) {
       const auto frame = sync.DataMgr().GetServerFrameByTick(next);
       const auto own = std::ranges::find(frame->FrameData, uin, [](const auto& input) { return input->PlayerId; });
@@ -188,7 +189,7 @@ class Obedience {
 
  private:
   static constexpr int longest = 12;  // frames: the link's way there and back takes one or two
-  int next = 1;
+  int next = 0;
 };
 
 std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
