@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/engine/input.h"
 #include "platform/engine/tween.h"
 #include "platform/failure.h"
 #include "support/engine.h"
@@ -226,6 +227,14 @@ TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
   Calls();
   Engine::Quit();
   EXPECT_THAT(Calls(), ElementsAre());
+}
+
+TEST_F(EngineTest, WhatIsHeldAtTheQuitIsNotHeldInTheNextClient) {
+  Input::axes["Horizontal"] = 1;
+  Input::keys = {"F"};
+  Engine::Quit();
+  EXPECT_EQ(Input::RawAxis("Horizontal"), 0);
+  EXPECT_THAT(Input::keys, ElementsAre());
 }
 
 // Those who wait for it would wait for ever, and all later loads behind them.

@@ -256,4 +256,8 @@ bool Input::IsCovered(const Node& target, Vector2 position) { return Pointer::Fi
 void Input::LetGo(Component& hidden) {
   for (auto& [finger, pointer] : pointers) pointer.LetGo(hidden);
 }
-void Input::Reset() { pointers.clear(); }
+void Input::Reset() {
+  pointers.clear();
+  axes.clear();
+  keys.clear();
+}
