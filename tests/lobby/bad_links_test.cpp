@@ -51,7 +51,7 @@ class Evening {
     }
     link.hellosOvertake = Draw(2);
     Reconnect();
-    for (const int thing : {axe, barrel}) found[thing] = account->Owns(thing) + OnTheGround(thing);
+    for (const int thing : {axe, barrel, compost}) found[thing] = account->Owns(thing) + OnTheGround(thing);
   }
 
   void Play(int steps) {
@@ -95,7 +95,7 @@ class Evening {
     EXPECT_EQ(seen, Seen());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
-    for (const int thing : {axe, barrel}) {
+    for (const int thing : {axe, barrel, compost}) {
       const int there = account->Owns(thing) + OnTheGround(thing);
       EXPECT_LE(there, found[thing]) << thing << " was doubled";
       EXPECT_GE(there, found[thing] - broken[thing]) << thing << " was lost";
@@ -120,10 +120,11 @@ class Evening {
 
   void Spoil() {
     constexpr int changes = 8;  // the first ones. A list that is refused stays so until the next login
-    const E_MSG_ID some[] = {E_MSG_ID_UPGRADE_ROLE,      E_MSG_ID_STORE_UP,     E_MSG_ID_BUY_SALE_ITEM,
-                             E_MSG_ID_WORKSHOP_UP_LEVEL, E_MSG_ID_STORE_DELETE, E_MSG_ID_CHANGE_ITEM_NUM,
-                             E_MSG_ID_BAG_SWAP,          E_MSG_ID_BAG_TIDY,     E_MSG_ID_GET_ALL_ROLE,
-                             E_MSG_ID_STORE_QUERY,       E_MSG_ID_GET_BAG_LIST, E_MSG_ID_QUERY_SALE_ITEM_LIST};
+    const E_MSG_ID some[] = {
+        E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
+        E_MSG_ID_STORE_DELETE,         E_MSG_ID_CHANGE_ITEM_NUM, E_MSG_ID_BAG_SWAP,      E_MSG_ID_BAG_TIDY,
+        E_MSG_ID_GET_ALL_ROLE,         E_MSG_ID_STORE_QUERY,     E_MSG_ID_GET_BAG_LIST,  E_MSG_ID_QUERY_SALE_ITEM_LIST,
+        E_MSG_ID_BATCH_CHANGE_ITEM_NUM};
     const E_MSG_ID one = some[Draw(int(std::size(some)))];
     switch (Draw(6)) {
       case 0: return server.Refuse(some[Draw(changes)], E_SVR_RET_FAILED);
@@ -156,7 +157,7 @@ class Evening {
         const auto& offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
         const auto& offer = *offers[std::size_t(Draw(int(offers.size())))];
-        if (offer.iItemId != axe) Shop_Module::GetModule().SendBuySaleItemReq(offer, 1);
+        if (offer.iItemId != axe && offer.iItemId != compost) Shop_Module::GetModule().SendBuySaleItemReq(offer, 1);
         return;
       }
       case 4: {
@@ -174,6 +175,10 @@ class Evening {
       found[item] += count;
       bag.PickUp({.Numebr = count, .IiD = item});
     };
+    if (Draw(10) == 0) {
+      ++found[compost];
+      return bag.SendChangeItemReq({{.Numebr = 1, .IiD = compost}}, OrginType::Battle);
+    }
     if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
     PropData one = items[std::size_t(Draw(int(items.size())))];
     switch (Draw(5)) {
@@ -182,7 +187,7 @@ class Evening {
       case 2: return void(bag.Discard(one));
       case 3:
         one.Numebr = 1;
-        if (one.IiD != axe && one.IiD != barrel) bag.Use(one);
+        if (one.IiD != axe && one.IiD != barrel && one.IiD != compost) bag.Use(one);
         return;
       case 4:
         if (one.IiD != axe) return;
@@ -191,7 +196,7 @@ class Evening {
         return bag.UpdateItemWear(one);
     }
   }
-  enum { axe = 30301, barrel = 70001 };
+  enum { axe = 30301, barrel = 70001, compost = 30205 };
   std::map<int, int> found, broken;  // things that he has from nowhere else
   static int OnTheGround(int item) {
     int count = 0;

@@ -10,13 +10,16 @@
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 
+// As the server has told it: what he has asked for since waits until it is known what has been counted.
 static std::vector<int64_t> Owned(const std::vector<int>& items) {
   std::vector<int64_t> owned;
   for (const int item : items) {
-    owned.push_back(Player_Module::IsCoin(item)
-                        ? Player_Module::GetModule().GetCoinNumById(item)
-                        : int64_t(BackPack_Module::GetModule().GetModuleData().GetItemCount(item)) +
-                              WareHouse_Module::GetModule().GetModuleData().GetItemCount(item));
+    const bool isCoin = Player_Module::IsCoin(item);
+    int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item)
+                                               : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item));
+    for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (stack.IiD == item && !isCoin) count += stack.Numebr;
+    }
   }
   return owned;
 }
