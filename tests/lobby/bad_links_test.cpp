@@ -176,8 +176,9 @@ class Evening {
       bag.PickUp({.Numebr = count, .IiD = item});
     };
     if (Draw(10) == 0) {
-      ++found[compost];
-      return bag.SendChangeItemReq({{.Numebr = 1, .IiD = compost}}, OrginType::Battle);
+      const int reward = Draw(2) ? axe : compost;
+      ++found[reward];
+      return bag.SendChangeItemReq({{.Numebr = 1, .IiD = reward}}, OrginType::Battle);
     }
     if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
     PropData one = items[std::size_t(Draw(int(items.size())))];

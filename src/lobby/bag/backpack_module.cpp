@@ -178,7 +178,7 @@ void BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
 }
 
 void BackPack_Module::SendChange(const Ref<Change>& change, int count) {
-  const auto request = Make<TMsgReqGetItem>();
+  const auto request = change->request = Make<TMsgReqGetItem>();
   request->iItemID = change->item.IiD;
   request->iItemCount = count;
   request->usIndex = change->item.Locaposint;
@@ -469,6 +469,7 @@ void BackPack_Module::Take(const TChangeItem& change) {
                        .UID = change.lUniqID};
   int count = std::abs(change.iChangeCnt);
   for (const auto& asked : GetModuleData().changes) {
+    if (!asked->request || !ProtoController::IsSent(*asked->request)) continue;  // it comes of something else
     if (asked->isLost || !MayBeOf(*asked, fresh, change.iChangeCnt > 0)) continue;
     const int part = std::min(asked->untold, count);
     asked->untold -= part;

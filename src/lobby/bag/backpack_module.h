@@ -30,8 +30,9 @@ class BackPack_Module : public Module<BackPack_Module> {
       enum Kind { PicksUp, ThrowsAway, Uses, WantsToEat, Moves };
       explicit Change(Kind kind, const PropData& item = {}) : kind(kind), item(item), untold(item.Numebr) {}
       const Kind kind;
-      PropData item;  // so many of it. None when he moves things
-      int untold;     // so many of them the server has not told yet
+      PropData item;                // so many of it. None when he moves things
+      int untold;                   // so many of them the server has not told yet
+      Ref<TMsgReqGetItem> request;  // none while it waits for things to lie still
       bool isLost = false;
     };
     std::vector<Ref<Change>> changes;            // under way, the oldest first

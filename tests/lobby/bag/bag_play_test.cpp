@@ -394,6 +394,17 @@ TEST_F(BagPlay, WhatTheServerForgotLiesThereAgain) {
   EXPECT_THAT(lying, UnorderedElementsAre(axe, bread));
 }
 
+TEST_F(BagPlay, WhatHeEarnsIsNotTakenForWhatHePicksUp) {
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
+  bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
+  bag.PickUp({.Numebr = 1, .IiD = barrel});  // it waits for its turn
+  Pass(20);
+  EXPECT_EQ(account.Owns(barrel), 1);
+  EXPECT_EQ(OnTheGround().size(), before + 1);
+}
+
 TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
   Lies(1, bread, 5);
   Lies(6, axe, 1, 40, 9);
