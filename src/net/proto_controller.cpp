@@ -82,8 +82,7 @@ void ProtoController::SendHeld() {
       return other->isLook && other->isDoubted && other->askAnew == question->askAnew;
     };
     if (std::ranges::count_if(questions, isLostLook) > 1) return false;  // this one may never end
-    const bool isOpen = question->isLook || !(question->isDoubted || question->isUnreadable);
-    return question->isAlone || (isOpen && dynamic_cast<Turn*>(held.front().Get()));
+    return question->isAlone || dynamic_cast<Turn*>(held.front().Get());
   };
   while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
     const Ref next = held.front();
