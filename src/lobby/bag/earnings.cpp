@@ -78,6 +78,8 @@ void Earnings_Module::AskAnew() {
     for (const auto& earning : earnings) {
       if (IsHis(earning)) earning->had.clear();
     }
+    // What the server may never answer lets the others go first.
+    std::stable_partition(earnings.begin(), earnings.end(), [](const auto& earning) { return !earning->isDoubted; });
     AskNext();
   });
 }

@@ -26,6 +26,7 @@
 #include "platform/engine/settings.h"
 #include "platform/services/services.h"
 #include "proto/account.h"
+#include "proto/counts.h"
 #include "proto/role.h"
 #include "proto/single_play.h"
 #include "proto/zone.h"
@@ -147,7 +148,7 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   EXPECT_EQ(entries, 2);
 }
 
-TEST_F(LoginTest, AServerThatAnswersNoRewardSeesHimOnceMoreForEach) {
+TEST_F(LoginTest, AServerThatAnswersNoRewardIsNotAskedForEver) {
   LogIn("player_1");
   Pass(3);
   int entries = 0, asked = 0;
@@ -157,13 +158,25 @@ TEST_F(LoginTest, AServerThatAnswersNoRewardSeesHimOnceMoreForEach) {
     ++asked;
     if (answers) client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
   });
-  for (const int runs : {1, 2, 3}) {
-    answers = runs == 3;
+  for (const auto& [entriesByThen, askedByThen] : {std::pair(1, 2), std::pair(3, 4), std::pair(4, 7)}) {
+    answers = entriesByThen == 4;
     BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = 10}}, OrginType::Battle);
     Pass(100);
-    EXPECT_EQ(entries, runs);
-    EXPECT_EQ(asked, answers ? 6 : runs + 1);
+    EXPECT_EQ(std::pair(entries, asked), std::pair(entriesByThen, askedByThen));
   }
+}
+
+TEST_F(LoginTest, ARewardThatIsNeverAnsweredHoldsNoOtherUp) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int bread = 30101;
+  const int had = AccountOf(server, "player_1").Owns(bread);
+  server.On(E_MSG_ID_WATCH_AD, [](LobbyClient&, const TMsgReqWatchAD&) {});
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
+  Pass(20);
+  BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
+  Pass(100);
+  EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 1);
 }
 
 TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
