@@ -62,7 +62,9 @@ namespace {
 class Changes {
  public:
   explicit Changes(LobbyAccount& account) : account(account) {}
-  Ref<TMsgChangeNotify> notice = Make<TMsgChangeNotify>();
+  void Push(LobbyServer& server) const {
+    if (notice->astChangeTypeList.Present()) server.Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *notice);
+  }
 
   void Weapon(int id) { Tell(NotifyType_EquipmentAdd, id, 1, 1); }
   void Balance(int id, int count) { Tell(NotifyType_Profile, id, count, account.balances[id] += count); }
@@ -116,6 +118,7 @@ class Changes {
     return item;
   }
   LobbyAccount& account;
+  const Ref<TMsgChangeNotify> notice = Make<TMsgChangeNotify>();
 };
 
 }  // namespace
@@ -134,7 +137,7 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
     else
       changes.Bag(id, count);
   }
-  Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
+  changes.Push(*this);
   return true;
 }
 
@@ -177,7 +180,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
     else
       changes.Bag(id, count);
   }
-  Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
+  changes.Push(*this);
   return 0;
 }
 

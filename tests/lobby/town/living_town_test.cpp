@@ -232,7 +232,9 @@ TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
+  ErrorLog errors;
   talk();
+  EXPECT_THAT(errors.Take(), testing::IsEmpty());
   EXPECT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_ALREADY);
   EXPECT_EQ(Owns(bread), 0);
   Player& hero = *WorldMgr::Get()->EntHost();
