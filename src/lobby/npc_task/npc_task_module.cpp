@@ -352,3 +352,11 @@ void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
   });
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
+
+// His next list comes by itself, but later.
+void NPCTask_Module::TakeFromShelf(int sale) {
+  TownRun::Publish([=](TownRun& town) {
+    if (town.store) std::ranges::replace(town.store->sales, sale, 0);
+  });
+  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
+}

@@ -63,6 +63,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   // --- the merchant
   void SendReqHHZStore();
   static void SendReqHHZStoreRefresh(bool free);  // for an ad
+  static void TakeFromShelf(int sale);            // which he has sold
 
  private:
   void OnCreate() override;

@@ -9,6 +9,7 @@
 #include "lobby/bag/coins_module.h"
 #include "lobby/bag/earnings.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
 #include "net/proto_controller.h"
@@ -147,6 +148,7 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
 }
 
 void CommonShop_Module::ShowBought(const TMsgReqBuySaleItem& request, const TMsgResBuySaleItem& answer) {
+  NPCTask_Module::TakeFromShelf(request.iSaleId);
   Rewards items = RewardsOf(answer.vecItemInfo);
   if (request.bAdFree) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "battle/town/town_run.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -154,6 +155,18 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   Pass(0.5);
   EXPECT_EQ(account.Owns(30201, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
+}
+
+TEST_F(ShopTest, WhatTheMerchantHasSoldLiesOnNoShelf) {
+  constexpr int sale = 101;
+  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  NPCTask_Module::GetModule().SendReqHHZStore();
+  Pass(0.5);
+  EXPECT_THAT(shelves(), Contains(sale));
+  server.Forget(E_MSG_ID_HHZ_STORE);  // his next list takes its time
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, true);
+  Pass(0.5);
+  EXPECT_THAT(shelves(), Not(Contains(sale)));
 }
 
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
