@@ -13,8 +13,8 @@ class WareHouse_Module : public Module<WareHouse_Module> {
   struct ModuleData {
     Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // none until the server has answered; its list is kept up to date
     int StoreLevel = 1;
-    bool mayHaveGrown = false;  // an answer was lost: the next list tells
-    int UsedCapacity = 0;       // all counts together
+    bool mayHaveGrown = true;  // no list has come yet, or an answer was lost: the next one tells
+    int UsedCapacity = 0;      // all counts together
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
 

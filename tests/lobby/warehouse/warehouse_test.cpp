@@ -112,6 +112,21 @@ TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
   EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
 }
 
+TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeHasSeenHis) {
+  account.storeLevel = 2;
+  account.store = {{timber, 20}};
+  server.Change(account, {{coins, 10'000}});
+  server.Forget(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // its answer takes its time
+  Open(PanelType::WindowID_WareHouse);
+  hand.Press("扩建");
+  Frames();
+  EXPECT_EQ(account.storeLevel, 2);
+  Open(PanelType::WindowID_WareHouse);
+  hand.Press("扩建");
+  Frames();
+  EXPECT_EQ(account.storeLevel, 3);
+}
+
 TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
   account.store[wheat] = 3;
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
