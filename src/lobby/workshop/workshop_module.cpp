@@ -131,6 +131,7 @@ void WorkShop_Module::SendGetWorkshopInfoReq() {
 void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& answer) {
   if (!answer) return;
   GetModuleData().vWorkshopList = answer->vWorkshopList;
+  GetModuleData().mayHaveUnlocked = false;
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
   WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
 }
@@ -156,6 +157,7 @@ void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResW
 // --- unlocking a formula, and making what it stands for
 
 void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock) {
+  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // he would buy a weapon, at a price that he has not seen
   if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
     return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
   }
@@ -167,6 +169,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
 
 // The formula counts as unlocked from now on: the rest takes some seconds, and ends with the town.
 void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& answer) {
+  GetModuleData().mayHaveUnlocked = !answer;
   if (!answer) return;
   const auto type = E_WORKSHOP_TYPE(answer->shType);
   const int item = answer->iItemID;

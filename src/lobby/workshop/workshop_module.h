@@ -25,6 +25,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   struct ModuleData {
     E_WORKSHOP_TYPE CurrentType{};         // that the window shows. Told before it opens
     Records<TWorkshopInfo> vWorkshopList;  // empty until the server has answered
+    bool mayHaveUnlocked = false;          // an answer was lost: the next list tells
   };
 
   void AskAnew() { SendGetWorkshopInfoReq(); }

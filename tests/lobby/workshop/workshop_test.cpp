@@ -163,6 +163,29 @@ TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
   EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, 5101));
 }
 
+// The server would take the second press for an order of the weapon.
+TEST_F(WorkshopTest, WhoseAnswerWasLostBuysNoWeaponByUnlockingItAgain) {
+  Own(timber, 20);
+  Own(coins, 500);
+  Raise(smithy);
+  const int had = account.Owns(coins);
+  server.losesAnswers = true;
+  Order(smithy, "游侠手枪", "解锁");
+  Pass(0.5);
+  server.losesAnswers = false;
+  server.Drop();
+  Pass(3);
+  hand.Press("解锁");
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(coins), had);
+  WorkShop_Module::GetModule().AskAnew();  // as after each login
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("购买"));
+  hand.Press("购买");
+  Pass(0.5);
+  EXPECT_LT(account.Owns(coins), had);
+}
+
 TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
   Own(coins, 60);
   Raise(smithy);
