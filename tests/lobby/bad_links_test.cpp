@@ -67,10 +67,7 @@ class Evening {
 
   // The link dies so many pictures after the last kill.
   void WinARun(int pictures) {
-    CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {
-      player.Frame();
-    }
+    BeginARun();
     constexpr int beans = 10, gold = 400;
     const int had = account->Owns(beans), hadAxes = account->Owns(axe);
     left = pictures;
@@ -82,6 +79,28 @@ class Evening {
     EXPECT_EQ(account->Owns(beans) - had, 30 + gold / 4);
     EXPECT_EQ(account->Owns(axe) - hadAxes, 1);
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->Owns(beans));
+  }
+
+  // In a run, alone. The link dies so many pictures after he has fallen.
+  void PayForALife(int pictures) {
+    constexpr int coins = 2, price = 50;
+    const int had = account->Owns(coins);
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
+    player.Pass(0.2);
+    left = pictures;
+    link.delay = 0.1;
+    for (int presses = 0; IsFallen() && presses < 5; ++presses) {
+      hand.Press("50");
+      Pass(40);
+    }
+    EXPECT_FALSE(IsFallen());
+    EXPECT_EQ(had - account->Owns(coins), price);
+  }
+  void BeginARun() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {
+      player.Frame();
+    }
   }
 
   void ForgetAReward() { server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
@@ -106,6 +125,7 @@ class Evening {
 
  private:
   int Draw(int below) { return int(random() % unsigned(below)); }
+  static bool IsFallen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
 
   void Pass(double seconds) {
     for (; seconds > 0; --seconds) {
@@ -278,6 +298,16 @@ TEST(BadLinks, ARunIsPaidOnceWhereverTheyDie) {
   for (int pictures = 0; pictures < 12; ++pictures) {
     SCOPED_TRACE(pictures);
     evening.WinARun(pictures);
+  }
+  TakeFailures();
+}
+
+TEST(BadLinks, ALifeIsPaidOnceWhereverTheyDie) {
+  Evening evening(1);
+  evening.BeginARun();
+  for (int pictures = 0; pictures < 8; ++pictures) {
+    SCOPED_TRACE(pictures);
+    evening.PayForALife(pictures);
   }
   TakeFailures();
 }

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "battle/world/game_mgr.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/services/ads.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -19,6 +20,7 @@ void AloneRevive_Moudle::OnFall() {
   ++data.fall;
   data.waitsUntil = 0;
   data.asked = nullptr;  // an answer that is still to come has been paid for, and helps him up all the same
+  data.had = 0;
 }
 
 void AloneRevive_Moudle::OnOver() {
@@ -37,8 +39,17 @@ void AloneRevive_Moudle::GiveUp() {
 // A slow server would be paid for both.
 bool AloneRevive_Moudle::CanAsk() { return !Waits() && !GetModuleData().asked; }
 
+static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
+
+// Where an answer got lost, his balance tells whether he has paid. It is right when he is in the game again.
 void AloneRevive_Moudle::Pay() {
-  if (CanAsk()) SendReqRebirth(ReviveType::LumoCoin);
+  if (!CanAsk()) return;
+  if (GetModuleData().had == 0) return SendReqRebirth(ReviveType::LumoCoin);
+  ProtoController::Alone([this, fall = GetModuleData().fall] {
+    if (GetModuleData().fall != fall || !CanAsk()) return;
+    if (Coins() < GetModuleData().had) return GetUp();
+    SendReqRebirth(ReviveType::LumoCoin);
+  });
 }
 
 // One that ends later than the window only brings its tickets.
@@ -57,6 +68,7 @@ void AloneRevive_Moudle::WatchAd() {
 void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   ModuleData& data = GetModuleData();
   data.CurReviceType = way;
+  if (way == ReviveType::LumoCoin) data.had = Coins();
   data.waitsUntil = Time::Real() + patience;
   const auto request = data.asked = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
@@ -71,8 +83,12 @@ void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<T
   data.waitsUntil = 0;
   if (!answer) return;
   if (answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  data.waitsUntil = std::numeric_limits<double>::infinity();  // he is back: the window only has to close
+  GetUp();
+}
+
+void AloneRevive_Moudle::GetUp() {
+  GetModuleData().waitsUntil = std::numeric_limits<double>::infinity();  // the window only has to close
   X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
   X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, false);
-  VUDEVIzorazo::TrackRevive(data.CurReviceType);
+  VUDEVIzorazo::TrackRevive(GetModuleData().CurReviceType);
 }

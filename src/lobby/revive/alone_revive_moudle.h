@@ -12,6 +12,7 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
     int fall = 0;                               // counts them: an ad may end when another one is asked about
     double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
     Ref<TMsgReqRebirth> asked;                  // the newest request, while the server decides
+    uint32_t had = 0;                           // coins, before he asked for this life; 0: he has not
   };
   void OnFall();  // the window opens: the battle stands still
   void OnOver();  // until it closes
@@ -24,4 +25,5 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
   bool CanAsk();
   void SendReqRebirth(ReviveType way);
   void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& answer);
+  void GetUp();
 };
