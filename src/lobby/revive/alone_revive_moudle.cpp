@@ -21,6 +21,7 @@ void AloneRevive_Moudle::OnFall() {
   data.waitsUntil = 0;
   data.asked = nullptr;  // an answer that is still to come has been paid for, and helps him up all the same
   data.had = 0;
+  data.hasWatched = false;
 }
 
 void AloneRevive_Moudle::OnOver() {
@@ -55,11 +56,13 @@ void AloneRevive_Moudle::Pay() {
 // One that ends later than the window only brings its tickets.
 void AloneRevive_Moudle::WatchAd() {
   if (!CanAsk()) return;
+  if (GetModuleData().hasWatched) return SendReqRebirth(ReviveType::Ad);  // the answer got lost
   GetModuleData().waitsUntil = Time::Real() + patience;
   const auto over = [fall = GetModuleData().fall](AdPlayState state) {
     AloneRevive_Moudle& revive = GetModule();
     if (revive.GetModuleData().fall != fall || revive.GetModuleData().asked) return;
     revive.GetModuleData().waitsUntil = 0;
+    revive.GetModuleData().hasWatched = state == AdPlayState::Suc;
     if (state == AdPlayState::Suc) revive.SendReqRebirth(ReviveType::Ad);
   };
   if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum::AloneRevive)) GetModuleData().waitsUntil = 0;

@@ -13,6 +13,7 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
     double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
     Ref<TMsgReqRebirth> asked;                  // the newest request, while the server decides
     uint32_t had = 0;                           // coins, before he asked for this life; 0: he has not
+    bool hasWatched = false;                    // an ad for this life
   };
   void OnFall();  // the window opens: the battle stands still
   void OnOver();  // until it closes

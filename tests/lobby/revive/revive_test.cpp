@@ -92,3 +92,19 @@ TEST_F(ReviveTest, AnAdBringsHimBackForNothing) {
   EXPECT_FALSE(IsOpen());
   EXPECT_EQ(account.balances[2], 60);
 }
+
+TEST_F(ReviveTest, OneAdIsEnoughThoughItsAnswerWasLost) {
+  Fall();
+  server.losesAnswers = true;
+  hand.Press("看广告复活");
+  Frames();
+  server.losesAnswers = false;
+  server.Drop();
+  Pass(3);
+  EXPECT_TRUE(IsOpen());
+  EXPECT_THAT(Requests::Take(), testing::Contains("ads ShowAd 1"));
+  hand.Press("看广告复活");
+  Frames();
+  EXPECT_FALSE(IsOpen());
+  EXPECT_THAT(Requests::Take(), testing::Not(testing::Contains("ads ShowAd 1")));
+}
