@@ -24,13 +24,17 @@ using enum E_MSG_ID;
 void AdPopMoudle::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &AdPopMoudle::OnZeroTime);
   ReadLimits();
-  Publish();
 }
 
 void AdPopMoudle::Forget() {
   Module::Forget();
   ReadLimits();
-  Publish();
+}
+
+// The data may have been brought up to date before the login.
+void AdPopMoudle::AskAnew() {
+  ReadLimits();
+  SendQueryADCnt();
 }
 
 void AdPopMoudle::ReadLimits() {
@@ -46,6 +50,7 @@ void AdPopMoudle::ReadLimits() {
     else
       Diagnostic::Error("AdPopMoudle: no limit in row {0}", row);
   }
+  Publish();
 }
 
 void AdPopMoudle::Publish() {

@@ -72,7 +72,8 @@ TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
 }
 
 TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
-  ads.SendQueryADCnt();
+  ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // by the data from before an update
+  ads.AskAnew();
   Frames();
   const auto left = [] { return TownRun::Get().adsLeft.at(DIQIFreeBuy); };
   const int most = left();
