@@ -35,7 +35,6 @@ void Battle_Module::OnCreate() {
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
   ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::OnMembers);
-  ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_START, this, &M::Note<TMsgResSinglePlayStart>);
 }
 
 template <E_MSG_ID id, class Record>
@@ -212,5 +211,5 @@ void Battle_Module::Leave(const Ref<Record>&) {
 void Battle_Module::SendSingleGameStartReq() {
   if (match && (match->IsInBattle() || match->stage == TeamMatch::Stage::Enters)) return;
   if (match) match->Leave();
-  ProtoController::sendMsg(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgReqSinglePlayStart>());
+  Report<TMsgResSinglePlayStart>(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgReqSinglePlayStart>());
 }

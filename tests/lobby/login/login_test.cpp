@@ -205,6 +205,7 @@ TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
   const int lost = QVNetwork::Instance()->Connections();
   server.Drop();
   while (QVNetwork::Instance()->Connections() == lost) Frame();
+  Battle_Module::GetModule().SendSingleGameStartReq();
   PropData tool = BackPack_Module::GetModule().GetModuleData()._Item.back();
   ASSERT_EQ(tool.IiD, axe);
   tool.Wear = 0;
