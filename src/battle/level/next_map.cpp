@@ -13,7 +13,6 @@
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
-#include "proto/enums.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
@@ -110,5 +109,4 @@ void CMapMgr::OnRunWon() {
     event.Items = host->BattleData().GainedItems(true);
   }
   X2MBridge::Post(std::move(event));
-  if (BattleRun::Get().team) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
 }
