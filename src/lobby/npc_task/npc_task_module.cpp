@@ -336,21 +336,23 @@ void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   ProtoController::AskOnce(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
 }
 
+static void Offer(std::optional<TownRun::Store> store) {
+  TownRun::Publish([&](TownRun& town) { town.store = std::move(store); });
+  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
+}
+
 void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
   if (answer) SetStore(*answer);
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
   if (answer && answer->stPanel) SetStore(*answer->stPanel);
-  if (!answer) TownRun::Publish([](TownRun& town) { town.store = {}; });  // the next ones may cost more by now
+  if (!answer) Offer({});  // the next ones may cost more by now
 }
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
-  TownRun::Publish([&](TownRun& town) {
-    town.store = {.sales = {store.vecSaleID.begin(), store.vecSaleID.end()},
-                  .refreshCost = store.iNextRefreshCost,
-                  .freeRefreshes = store.shFreeCnt};
-  });
-  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
+  Offer(TownRun::Store{.sales = {store.vecSaleID.begin(), store.vecSaleID.end()},
+                       .refreshCost = store.iNextRefreshCost,
+                       .freeRefreshes = store.shFreeCnt});
 }
 
 // His next list comes by itself, but later.

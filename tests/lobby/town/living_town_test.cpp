@@ -5,6 +5,7 @@
 #include "app/lobby/tasks.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
 #include "battle/town/award_box.h"
 #include "battle/town/houses.h"
 #include "battle/town/merchant.h"
@@ -425,12 +426,15 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
     Pass(0.2);
   }
   Use(merchant);
+  const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
+  EXPECT_EQ(goods(), 3u);
   server.losesAnswers = true;
   hand.PressButton();
   Pass(0.5);
   server.losesAnswers = false;
   server.Drop();
   Pass(3);
+  EXPECT_EQ(goods(), 0u);
   Use(merchant);
   EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("确定刷新？")));
   NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
