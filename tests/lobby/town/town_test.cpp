@@ -5,6 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/houses.h"
+#include "battle/town/merchant.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"
 #include "battle/town/travellers.h"
@@ -411,18 +412,28 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   StandAt({0, 0, -25});  // who goes away is asked anew
   EXPECT_EQ(presses(50016), 1);
 
+  const auto restock = [&](int sale) {
+    store->vecSaleID = {9001, sale, 9002};
+    NPCTask_Module::GetModule().SendReqHHZStore();
+    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
+    Frame(6);
+  };
   StandAt({0, 0, -25});
   StandBefore(*GetLobbyEntity(50016));
   Press();
-  store->vecSaleID = {9001, 9003, 9002};
-  NPCTask_Module::GetModule().SendReqHHZStore();
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-  Frame(6);
+  restock(9003);
   Recorder::Take();
   Press();  // he was asked about something else
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
   Press();
   EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
+
+  StandAt({0, 0, -25});
+  StandBefore(*GetLobbyEntity(50016));
+  Press();
+  restock(0);
+  Press();
+  EXPECT_FALSE(dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).Served());  // nor has the button any use
 }
 
 TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
