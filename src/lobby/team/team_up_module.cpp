@@ -386,7 +386,7 @@ void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAc
   if (!IsIn(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
   if (!MayJoin(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+  App_Panel::Instance().ComeHome();
   SetRoom(room, answer->lDismissTM);
 }
 

@@ -4,6 +4,7 @@
 
 #include "app/lobby/heroes.h"
 #include "battle/world/world_mgr.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "platform/engine/widgets.h"
@@ -190,6 +191,21 @@ TEST_F(TeamTest, AnInvitationStaysInFrontOfWhatOpensByItself) {
   hand.Press("同意");
   Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
+}
+
+TEST_F(TeamTest, ARewardThatWaitsWhenHeAcceptsIsSeenAtOnce) {
+  player.EnterTown();
+  Pass(5);
+  const auto bread = ::Make<TItemInfo>();
+  bread->iItemId = 30101;
+  NPCTask_Module::GetModule().GetModuleData().AwardItemList = {bread};
+  App_Panel::Instance().ShowWindow(WindowID_NpcKnowPanel);
+  App_Panel::Instance().ShowWindow(WindowID_NpcAwardPanel);
+  GetInvited();
+  Rooms().SendAcceptJoinRoomReq(true, ming);
+  Pass(1);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  EXPECT_THAT(hand.Read(), Contains("面包"));
 }
 
 TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
