@@ -38,8 +38,7 @@ void Login_Module::Forget() {
   OpenId.clear();
   svrTime = 0;
   Login_Control::IsLogined = Login_Control::IsReconnLogining = Login_Control::IsReEnterGame = false;
-  Login_Control::reConnectCount = Login_Control::Idle;
-  if (reconnect) reconnect->Stop();
+  EndReconnection();
 }
 
 // --- who he is
@@ -242,6 +241,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<
     if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever
     return;
   }
+  EndReconnection();
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);

@@ -108,6 +108,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void OnReConnect();
   void EnterAgainLater();
+  void EndReconnection();  // he is in, or gone
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;

@@ -33,6 +33,11 @@ void Login_Module::EnterAgainLater() {
   }));
 }
 
+void Login_Module::EndReconnection() {
+  Login_Control::reConnectCount = Login_Control::Idle;
+  if (reconnect) reconnect->Stop();
+}
+
 // Looks for the connection ten times. Bringing it back is the work of the connection itself.
 void Login_Module::ReConnection(bool bCall) {
   if (bCall && Login_Control::reConnectCount < Login_Control::Idle) return;

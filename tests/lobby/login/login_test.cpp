@@ -146,6 +146,12 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   server.Drop();  // with the answer behind the hellos
   Pass(20);
   EXPECT_EQ(entries, 2);
+  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
+  server.Drop();
+  Pass(2);
+  server.Drop();  // before he has tried again
+  Pass(20);
+  EXPECT_EQ(entries, 3);
 }
 
 TEST_F(LoginTest, AServerThatAnswersNoRewardIsNotAskedForEver) {
