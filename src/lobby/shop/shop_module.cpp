@@ -61,6 +61,7 @@ static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
   auto& data = GetModuleData();
+  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // by the time that is replaced below
   if (!answer) {  // an open shop that has counted down to it counts once more, and asks again
     constexpr int pause = 30;
     bool isAwaited = false;
@@ -70,7 +71,6 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
     if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
     return;
   }
-  data.isAdShopSeen = IsAdShopSeen() && !request.iRefreshFlag;
   data.nextDay = In(answer->iChangeDaySec);
   data.nextAdDay = In(answer->iADStoreCountDown);
   data.AdFreshShopCnt = answer->iADFreshCnt;

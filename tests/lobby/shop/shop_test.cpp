@@ -263,6 +263,10 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
     player.clock.Advance(86400LL * 1'000'000'000);
+    if (day == 1) {  // also when the first list is lost
+      server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
+      for (int i = 0; i < 2; ++i) shop.AskAnew(), Pass(0.5);
+    }
     EXPECT_TRUE(isLit());
   }
 }
