@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "app/lobby/tasks.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -79,6 +80,7 @@ void Answer(LobbyClient& client, E_MSG_ID id, int soil) {
 }
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryFarmInfo&) {
+  client.Account().Keeps<RunAlone>().isOn = false;
   client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(client.Account()));
 }
 

@@ -84,12 +84,11 @@ void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
 }
 
 void OnRun(LobbyClient& client, const TMsgReqSinglePlayStart&) {
-  client.Account().Keeps<RunAlone>().client = &client;
+  client.Account().Keeps<RunAlone>().isOn = true;
   client.Answer(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgResSinglePlayStart>());
 }
 
 void OnRunsEnd(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
-  client.Account().Keeps<RunAlone>().client = nullptr;
   if (request.bWin) {
     for (const auto& task : PeopleOf(client).tasks) Advance(*task, E_TASK_TARGET_GAME);
     for (const auto& task : BountiesOf(client.Account())) Advance(*task, E_TASK_TARGET_GAME);

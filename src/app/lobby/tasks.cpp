@@ -73,7 +73,7 @@ int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, b
   LobbyAccount& account = client.Account();
   CountGoods(account, task);
   if (task.bTaskState != E_TASK_STATE_FINISHED) return E_SVR_RET_FAILED;
-  const bool isInRun = account.Keeps<RunAlone>().client == &client;
+  const bool isInRun = account.Keeps<RunAlone>().isOn;
   std::vector<LobbyServer::Item> fromBag, trade;
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;

@@ -5,8 +5,8 @@
 #include "proto/enums.h"
 #include "proto/task.h"
 
-struct RunAlone {            // of one account
-  Weak<LobbyClient> client;  // on which he has begun it. Nobody tells the end of one whose connection is lost
+struct RunAlone {     // of one account
+  bool isOn = false;  // until he asks for his farm, at home: its end may have been lost
 };
 
 Ref<TUserTaskInfo> TaskOf(int id);

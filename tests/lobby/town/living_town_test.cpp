@@ -233,6 +233,8 @@ TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
+  server.Drop();
+  Pass(3);
   ErrorLog errors;
   talk();
   EXPECT_THAT(errors.Take(), testing::IsEmpty());
