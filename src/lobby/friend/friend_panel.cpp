@@ -118,6 +118,7 @@ class Friend_Panel : public CPanelBase {
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }
+  void OnClose() override { Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true; }  // nothing fetches now
 
   // Two questions a frame. The chat is shown when the last one is out, or it would change its order under the finger.
   Routine FetchConversations() {

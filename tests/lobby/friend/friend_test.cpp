@@ -200,6 +200,21 @@ TEST_F(FriendTest, WhatTheServerDidNotTakeIsStillThereToBeSent) {
   EXPECT_THAT(hand.Read(), Contains("你好"));
 }
 
+TEST_F(FriendTest, WhoClosesTheWindowTooSoonReadsHisFriendsOffLine) {
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  WriteToFriend(server, ming, own, "你好");
+  Open();
+  Friend_Module::GetModule().AskAnew();
+  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
+  server.silent = true;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+  Pass(1);
+  hand.Press("好友聊天");
+  EXPECT_THAT(hand.Read(), Contains("你好"));
+}
+
 TEST_F(FriendTest, FriendsWriteToEachOther) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
