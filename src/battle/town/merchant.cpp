@@ -69,8 +69,7 @@ void CLobbyObjEntity50015::OnOprateStart() { asked = 0; }
 
 void CLobbyObjEntity50015::TriggerOprate(Player& player) {
   const int offer = Offer();
-  const bool asks =
-      std::exchange(asked, offer) != offer && offer != 0;  // also when something else has come to lie there
+  const bool asks = std::exchange(asked, offer) != offer && offer != 0;  // again when other goods lie there by now
   SetNullOnOprate = !asks;
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
   if (asks && sale && IDType == First && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {

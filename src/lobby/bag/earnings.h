@@ -1,6 +1,6 @@
 // What the player has earned and the lobby server may not have counted yet: a run's reward, an ad's tickets. It is
 // asked for until it is counted, through lost connections and log-outs, and is counted once:
-//   Earnings_Module::GetModule().Earn({adTicket}, [](const Ref<Earning>& earning) {
+//   Earnings_Module::GetModule().Earn({adTickets.ItemId}, [](const Ref<Earning>& earning) {
 //     ProtoController::Ask(E_MSG_ID_WATCH_AD, request, &shop, &Shop_Module::OnTickets, earning);
 //   });
 //   void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<Earning>& earning)
