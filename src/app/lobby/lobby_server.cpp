@@ -349,10 +349,8 @@ LobbyServer::LobbyServer() {
   close(finder);
   Open();
 }
-LobbyServer::~LobbyServer() {
-  Close();
-  close(listener);
-}
+// Hears nobody any more: what its answers refer to may have gone before it.
+LobbyServer::~LobbyServer() { close(listener); }
 
 void LobbyServer::Open() {
   if (listen(listener, 64) != 0) throw Failure("no port");
