@@ -108,7 +108,6 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   if (part != 0) old->InstallWeaponPart(0, false);
   OnSelected(Exchange(old, fresh));
   if (part != 0) fresh->InstallWeaponPart(part, false);
-  if (!fresh->IsMainWeapon) fresh->OnWeaponNoMainUse();
   return true;
 }
 
@@ -143,7 +142,8 @@ void CWeaponComp::PutAway(WeaponNormal& weapon) {
   ClearHitInfos(weapon);
   RemoveColliderAI(weapon);
   RemoveSkills(weapon);
-  if (std::exchange(weapon.IsMainWeapon, false)) weapon.OnWeaponNoMainUse();
+  if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
+  weapon.IsMainWeapon = false;
 }
 
 // --- what follows a change

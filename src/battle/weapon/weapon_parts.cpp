@@ -69,14 +69,16 @@ WeaponPartErr WeaponParts::CheckBuff() const {
 
 WeaponPartErr WeaponParts::InstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
-  Player* const owner = BelongWp ? BelongWp->EntSelf.Get() : nullptr;
+  Player* const owner = BelongWp && BelongWp->IsMainWeapon ? BelongWp->EntSelf.Get() : nullptr;
   if (result == WeaponPartErr::Succ && owner) WorldMgr::Get()->SendBuff(owner, owner, BuffConfig->iBuffID);
   return result;
 }
 
 WeaponPartErr WeaponParts::UninstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
-  if (result == WeaponPartErr::Succ) WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
+  if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {  // else it is another one's with the same part
+    WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
+  }
   return result;
 }
 

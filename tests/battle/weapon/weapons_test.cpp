@@ -170,6 +170,21 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
 }
 
+TEST_F(WeaponsTest, ThePartInHandStaysWhenTheOtherWeaponGetsStronger) {
+  const int64_t bare = Attack();
+  const int other = Pick(formA).UID;
+  Arms().OnPickWeaponPart(70901, 1);
+  Pick(rifle);
+  Arms().OnPickWeaponPart(70901, 1);
+  EXPECT_TRUE(Arms().Replace2NewWeapon(other, formB));
+  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
+  EXPECT_EQ(Attack(), bare + 10);
+  Arms().ChangeWeapon();
+  EXPECT_EQ(Attack(), bare + 10);
+  Arms().DestroyAllWeapon();
+  EXPECT_EQ(Attack(), bare);
+}
+
 TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   Set(Hero(), "WeaponSlotNum", 1);
   Pick(rifle);
