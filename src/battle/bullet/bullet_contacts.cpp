@@ -35,7 +35,6 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
     return true;
   }
   if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
-  if (friendly) return false;
   if (body->ForceResistBullet && PassesShields) return false;
   EndTarget = nullptr;
   EndTargetNotEntity = body;
