@@ -223,6 +223,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     Rotate(target.Get());
     if (!isRotateFinish) return RUNNING;
     rushDir = Entity->transform->Forward();
+    StartRush();  // again: there may have been a wall where it faced first
     AIMoveStart();
     return RUNNING;
   }

@@ -255,6 +255,19 @@ TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
   EXPECT_EQ(Births(1500040502, 10).size(), 1u);
 }
 
+TEST_F(BossesTest, AChargeAwayFromAWallIsAsFast) {
+  const int besideWall = Hall().RoomWidth() - 3;
+  const auto boss = Add(150004, CMapMgr::Get()->GetWorldPositionInRoom(besideWall, 8));
+  KeepTo("15000405", *boss);
+  const TSVector start = boss->Position();
+  run.Hero().SetPosition(start + TSVector{1, 0, 0});
+  ASSERT_TRUE(run.StepUntil([&] { return boss->transform->Forward().x > 0.9_fp; }));
+  run.Hero().SetPosition(start + TSVector{-8, 0, 0});
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Position() != start; }));
+  Step(3);
+  EXPECT_GT(boss->Position().DistanceTo(start), 3);
+}
+
 TEST_F(BossesTest, RingsTurn) {
   Boss(150004, "15000402");
   const auto births = Births(13000802, 60);
