@@ -258,6 +258,15 @@ TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
   EXPECT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
 }
 
+TEST_F(MonstersTest, WhoDiesAtALureStillFiresItsLastRing) {
+  const auto lured = Add(140011);
+  Step(20);
+  lured->SetHatred({8, 0, -12}, 0);
+  LevelRun::Kill(*lured);
+  lured->CancelHatred();  // a lure lets go of the dead before they act again
+  EXPECT_EQ(Shots(*lured, 14001103, 10, 5).size(), 10u);
+}
+
 TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
   const auto boss = Add(150006);
   const auto weapons = [&](int frames) {

@@ -74,6 +74,7 @@ void AIBehaviorTree_entity::FallAsleep() {
 void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
   Abort();
   hasLastWords = true;
+  replaced = false;  // and nothing comes back after them
   SetRoot(std::move(root));
 }
 
