@@ -27,8 +27,8 @@ TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
     TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
     if (!target->IsDisposed()) target->CancelHatred();
   }
-  for (const auto& target : near) {
-    if (target->TypeEntity == ETypeEntity::Boss || isIn(TargetList, target)) continue;
+  for (const auto& target : near) {  // who is hidden would stay so
+    if (target->TypeEntity == ETypeEntity::Boss || !target->IsActive || isIn(TargetList, target)) continue;
     target->SetHatred(CenterPos, TargetFxID);
     TargetList.push_back(target);
   }

@@ -100,6 +100,10 @@ TEST_F(SkillPartsTest, MonstersInRangeAreLuredUntilTheyLeaveItOrItEnds) {
   const auto lured = [&] { return bool(Dummy().HatredEff); };
   lure->Simulate(Hero(), nullptr, 0);
   Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  Dummy().SetHide(true);  // its boss has called it, and it has not leapt out of him yet
+  lure->Simulate(Hero(), nullptr, 1);
+  EXPECT_FALSE(lured());
+  Dummy().SetHide(false);
   lure->Simulate(Hero(), nullptr, 1);
   EXPECT_TRUE(lured());
   Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 4});
