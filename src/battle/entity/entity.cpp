@@ -273,8 +273,10 @@ void Entity::SelfMoveBy(TSVector pos, bool throughEntity, bool slipping) {
   if (IsDizzy()) return;
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   if (!throughEntity) mask |= LayerMask(CLayerMgr::Player);
-  const TSVector delta =
-      MoveUtil::GetMoveDelta(*this, Position(), pos, mask, ableToMoveVertical, slipping && CanSlipping);
+  const TSVector from = Position();
+  TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, slipping && CanSlipping);
+  if (Position() != from)  // who was stuck stands elsewhere by now
+    delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical, false);
   SetPosition(Position() + delta);
   DispatchEvent(EntityEvent::PosBy, 0, {delta, Position()});
 }

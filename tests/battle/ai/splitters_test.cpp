@@ -6,6 +6,7 @@
 #include "battle/ai/patterns/chases.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/weapon/monster_weapon.h"
@@ -114,6 +115,19 @@ TEST_F(SplittersTest, RunToTheirTargetByAWayThatTheyPlanOnce) {
   runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), Pause(60'000)}));
   Step(150);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
+}
+
+// Where it gets stuck it goes on from the next cell of its way, here round the corner.
+TEST_F(SplittersTest, StayOutOfTheRockThatTheyAreKnockedAgainst) {
+  const TSVector rock{8, 0, -18};
+  ASSERT_FALSE(Hall().IsFree(rock));
+  run.Hero().SetPosition(rock + TSVector{-1, 0, -4});
+  const auto runner = Add(110005, rock + TSVector{-0.55_fp, 0, 0.9_fp});
+  runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, 1, EntityTargetType::AttackTarget));
+  runner->DataEntity->accelerateFactor = 0;  // it only plans its way
+  Step(30);
+  runner->SelfMoveBy({0.2_fp, 0, -0.4_fp}, false, true);
+  EXPECT_TRUE(Hall().IsFree(runner->Position()));
 }
 
 struct TrapsTest : SplittersTest {
