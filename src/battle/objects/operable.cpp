@@ -49,9 +49,9 @@ SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk
 void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
-  LMEvent_MapItemShowName name{.entityID = ID, .bShow = gets, .Name = gets ? "商店" : ""};
+  LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};
   Describe(name);
-  if (player.IsSelf) X2MBridge::Post(std::move(name));
+  ShowName(*this, player, std::move(name));
   if (!gets) SendShowTips(player.PlayerUinID, false);
 }
 
@@ -63,6 +63,17 @@ void CPlayerOprateEntityBase::OnPress(Player& player) {
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
   if (OprateTimes != 1 && OprateTimes != 2) return Withdraw();
   if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", Served()->IsSelf);
+}
+
+void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name) {
+  if (!hero.IsSelf) return;
+  name.entityID = thing.ID;
+  if (!name.bShow) return X2MBridge::Post(std::move(name));
+  thing.OnAddCacheFuncList([&thing, name] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Player* const host = world ? world->EntHost() : nullptr;
+    if (host && host->OptTarget.Get() == &thing) X2MBridge::Post(name);
+  });
 }
 
 void FollowPlayerMoves(Handler<Player&> callback, bool follow) {

@@ -48,5 +48,8 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   virtual void Describe(LMEvent_MapItemShowName&) const {}  // what it offers to the hero in reach
 };
 
+// Tells a thing's view that the own hero has its button now, or no longer. It may come later than he.
+void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
+
 // Tells an object of every step of the heroes who are in the world now, or no longer.
 void FollowPlayerMoves(Handler<Player&> callback, bool follow);

@@ -20,6 +20,7 @@
 #include "shell/events/battle.h"
 #include "shell/events/notify_strings.h"
 #include "shell/events/reports.h"
+#include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
@@ -149,17 +150,13 @@ void OfferedPickup::OnDispose() {
   Withdraw();
 }
 
-void OfferedPickup::ShowName(const Player& player, bool show) const {
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, show, "", player.IsSelf);
-}
-
 void OfferedPickup::OnPlayerMove(Player& player) { Serve(player, !IsDisposed() && IsOffered() ? Reach() : 0); }
 
 SkillBtnState OfferedPickup::Use() const { return SkillBtnState::ePick; }
 
 void OfferedPickup::OnButton(Player& player, bool gets) {
   gets ? OnOffered(player) : OnWithdrawn(player);
-  ShowName(player, gets);
+  ShowName(*this, player, {.bShow = gets});
 }
 
 void OfferedPickup::OnPress(Player& player) {
@@ -326,7 +323,7 @@ void CGameObjFoodEntity4001::OnTaken(Player& player) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4, false);
     ++sendGuideEvtCount;
   }
-  ShowName(player, true);
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, "", player.IsSelf);  // until he has it
 }
 
 void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {

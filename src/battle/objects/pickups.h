@@ -114,7 +114,6 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   void OnButton(Player& player, bool gets) override;
   void OnPress(Player& player) override;
   void Pay(Player& player);
-  void ShowName(const Player& player, bool show) const;
 
  private:
   void OfferAd(Player& player);

@@ -12,6 +12,7 @@
 #include "config/tables/goods.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"
+#include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 
@@ -49,7 +50,7 @@ void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
 SkillBtnState CRoomObjGoodEntityBreakBase::Use() const { return SkillBtnState::eFell; }
 
 void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, std::string(good_cfg ? good_cfg->sNotes : ""), player.IsSelf);
+  ShowName(*this, player, {.bShow = gets, .Name = std::string(good_cfg ? good_cfg->sNotes : "")});
 }
 
 void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {

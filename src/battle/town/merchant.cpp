@@ -4,6 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
+#include "battle/objects/operable.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/ad_offer.h"
 #include "battle/town/town_run.h"
@@ -17,6 +18,7 @@
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/events/prop_data.h"
+#include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
@@ -29,7 +31,7 @@ static bool TradesWith(const BattleRun& run) {
 }
 
 void NPCEntity2005::OnButton(Player& player, bool gets) {
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, gets && BattleRun::Get().InTown() ? "商店" : "", player.IsSelf);
+  ShowName(*this, player, {.bShow = gets, .Name = gets && BattleRun::Get().InTown() ? "商店" : ""});
   if (!gets) return;
   SetNullOnOprate = false;
   operateCount = TradesWith(BattleRun::Get()) ? 2 : 1;

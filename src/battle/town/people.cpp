@@ -186,9 +186,7 @@ void NPCEntity::OnPlayerMove(Player& player) {
   Serve(player, !IsDisposed() && isHere && bEnableOprate ? GetOprateDistance() : 0);
 }
 
-void NPCEntity::OnButton(Player& player, bool gets) {
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, "", player.IsSelf);
-}
+void NPCEntity::OnButton(Player& player, bool gets) { ShowName(*this, player, {.bShow = gets}); }
 
 void NPCEntity::OnPress(Player& player) {
   if (!bEnableOprate) return;

@@ -120,6 +120,21 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
+TEST_F(Pickups, HaveTheirNamesAlsoWhenTheirViewsComeLate) {
+  run.answersEvery = 1000;
+  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  run.Step(2);
+  Nudge();
+  EXPECT_EQ(run.Hero().OptTarget.Get(), bread.Get());
+  EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));  // nobody would hear it
+  run.answersEvery = 1;
+  run.Step(2);
+  const auto names = run.Take<LMEvent_MapItemShowName>();
+  ASSERT_THAT(names, SizeIs(1));
+  EXPECT_TRUE(names[0].bShow && names[0].entityID == bread->ID);
+}
+
 TEST_F(Pickups, TeachSkills) {
   constexpr int steadfast = 2110;
   const auto skill = Make<DropSkillData>();
