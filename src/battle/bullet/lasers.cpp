@@ -195,6 +195,7 @@ void CBulletMoveMgr::ResetLaser() {
   if (!laser->enableToRotate() && !laser->CustomRotate()) mBullet->transform->SetRotation(at.GetRotation());
   const TSVector o = laser->offset();
   if (o != TSVector::zero) mBullet->SetPosition(at.Position() + at.Forward() * o.z + at.Right() * o.x);
+  mBullet->posBorn = mBullet->Position();  // its range is its length, wherever he goes
 }
 
 // How far the beam reaches into a body that stops it.

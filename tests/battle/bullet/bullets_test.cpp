@@ -354,6 +354,14 @@ TEST_F(BulletsTest, OfALightLeaveNothingBehindWhenItTurns) {
   EXPECT_EQ(used(), bounced);
 }
 
+TEST_F(BulletsTest, OfALightStayWithAHeroWhoRunsFartherThanTheyReach) {
+  const auto beam = Fire(laser);
+  beam->DistanceRange = 1;
+  Hero().SetPosition(middle + TSVector{0, 0, 2});
+  run.Step(3);
+  EXPECT_FALSE(beam->IsDisposed());
+}
+
 TEST_F(BulletsTest, OfALightBurnsAtTheWeaponsPace) {
   const auto enemy = Target({0, 0, 3});
   Fire(laser);
