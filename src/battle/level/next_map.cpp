@@ -52,7 +52,10 @@ void CMapMgr::ResetMap() {
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   constexpr FP vanishing = 0.7_fp;
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(false, {}, {}, vanishing);
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    player->SetFlashShow(false, {}, {}, vanishing);
+    if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
+  }
   // Whoever leaves the game meanwhile must not keep the others here.
   TimerSystem::Get()->AddDelayToTrrgger(
       [this](FP) {

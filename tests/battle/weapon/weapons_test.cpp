@@ -611,6 +611,16 @@ TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
+TEST_F(WeaponsTest, RestWhileTheirHeroesVanishThroughThePortal) {
+  Pick(laser);
+  HoldTrigger(20);
+  const FP energy = Hero().DataEntity->CurrentMP;
+  run.Map().GotoNextMap(false);
+  HoldTrigger(8);
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
+}
+
 TEST_F(WeaponsTest, MonstersDashWhileTheyWindUpUntilTheyAreStunned) {
   const auto enemy = Target({0, 0, -2});
   const auto weapon = Make<WpObj_SprintBase>();
