@@ -232,9 +232,8 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     if (!machine.IsPreparing() && !machine.IsShooting() && !machine.IsCumulating()) ForceAnim("Prepare");
     return false;
   }
-  if (weapon.IsLaserWeapon() && !std::exchange(weapon.IsLongPress, true) && !weapon.IsCumulateWeapon()) {
-    EnterLaserAttack(weapon);
-  }
+  if (weapon.IsLaserWeapon()) weapon.IsLongPress = true;
+  if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) EnterLaserAttack(weapon);
   const std::string moving = GetPlayer()->GetMoveAttackStateName();
   ForceAnim(machine.CurStateName() == "Run" ? moving.c_str() : "AttackPrev");
   return true;

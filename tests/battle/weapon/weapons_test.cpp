@@ -591,6 +591,18 @@ TEST_F(WeaponsTest, BladesCutInPhases) {
   EXPECT_GT(Lost(*enemy), 0);
 }
 
+// As the screen's button has it: by the first frame of the battle the finger lies there for long.
+TEST_F(WeaponsTest, ALaserBeginsWithAPressThatIsLongAtOnce) {
+  const Ref beam(&Pick(laser));
+  for (const bool begins : {true, false, false}) {
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = begins, .isLongPress = true});
+    run.Step();
+  }
+  EXPECT_TRUE(beam->CurBullet);
+  run.Step(2);
+  EXPECT_FALSE(beam->CurBullet);
+}
+
 TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   const auto enemy = Target({0, 0, 3});
   Pick(laser);
