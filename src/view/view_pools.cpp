@@ -117,7 +117,10 @@ void ViewPool::Release() {
 
 Node* MapEffectCache::Root() const { return MarlGameViewMgr::Get().EffectPoolRoot(); }
 
-void MapEffectCache::OnLent(Node& node, Shelf& shelf, bool) { shelf.inUse.push_back(node.Get<Lent>()); }
+void MapEffectCache::OnLent(Node& node, Shelf& shelf, bool) {
+  shelf.inUse.push_back(node.Get<Lent>());
+  node.local.scale = shelf.original->local.scale;  // whoever had it may have made it larger
+}
 
 void MapEffectCache::OnBack(Shelf& shelf) {
   if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();

@@ -196,10 +196,13 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   EXPECT_TRUE(held->Active());
   views.UnbindEffView(mark->ID);
   EXPECT_FALSE(held->Active());
-  views.EffPlayByPath(path, {}, {}, 0, 0);
-  EXPECT_TRUE(held->Active());
-  pass(3);
-  EXPECT_FALSE(held->Active());
+  for (const float scale : {0, 2, 0}) {
+    views.EffPlayByPath(path, {}, {}, 0, scale);
+    EXPECT_TRUE(held->Active());
+    EXPECT_EQ(held->local.scale.x, scale > 0 ? scale : 1);
+    pass(3);
+    EXPECT_FALSE(held->Active());
+  }
 }
 
 TEST_F(BulletViewsTest, AreNotSeenWhenTheirEffectEndsBeforeTheyAreLoaded) {
