@@ -17,6 +17,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
+#include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
@@ -145,6 +146,7 @@ void ClientBoot::OnDestroy() {
   DropTasks();  // nobody is left to run them
   App_Panel::ForgetClient();
   ModuleBase::ForgetAll();
+  GlobalTimerSystem::DestroyInstance();
   CGameMgr::Instance().EndAllPauses();
   _Instance = {};
   SceneState = ESceneState::None;

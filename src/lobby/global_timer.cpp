@@ -36,11 +36,6 @@ Routine GlobalTimer::StartGlobalTimer() {
   }
 }
 
-GlobalTimerSystem& GlobalTimerSystem::Instance() {
-  static GlobalTimerSystem instance;
-  return instance;
-}
-
 void GlobalTimerSystem::CreateTimer() {
   if (globalTimer) return;
   Node& timerObj = Node::Create("GlobalTimer");

@@ -6,6 +6,7 @@
 #include <functional>
 #include <vector>
 
+#include "core/framework/pools.h"
 #include "platform/engine/node.h"
 
 // Who asks again under the same id, and not for a repetition, replaces what he asked for before.
@@ -40,9 +41,9 @@ class GlobalTimer : public Component {
   int64_t m_globalTimeStamp = 0;
 };
 
-class GlobalTimerSystem {
+class GlobalTimerSystem : public Singleton<GlobalTimerSystem> {  // ends with its client
  public:
-  static GlobalTimerSystem& Instance();
+  static GlobalTimerSystem& Instance() { return *GetInstance(); }
   bool AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable);
   bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable);
   GlobalTimer* Timer() const { return globalTimer.Get(); }
@@ -50,6 +51,7 @@ class GlobalTimerSystem {
   void DestroyTimer();
 
  private:
-  GlobalTimerSystem() { CreateTimer(); }
+  friend class Singleton<GlobalTimerSystem>;
+  void Init() override { CreateTimer(); }
   Weak<GlobalTimer> globalTimer;
 };

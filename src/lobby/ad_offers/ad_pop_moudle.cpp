@@ -28,6 +28,7 @@ void AdPopMoudle::OnCreate() {
 
 void AdPopMoudle::Forget() {
   Module::Forget();
+  RIZeRezeded::Forget();
   ReadLimits();
 }
 

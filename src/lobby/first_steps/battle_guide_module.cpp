@@ -2,11 +2,17 @@
 
 #include <algorithm>
 
+#include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
+
+void BattleGuide_Module::Forget() {
+  Module::Forget();
+  BattleGuideManager::Instance().Forget();
+}
 
 // A server that counts fewer steps wants no more than those.
 std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {

@@ -40,6 +40,7 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
   void SendReportNewPlayerReq(NewPlayerReport report);
 
  private:
+  void Forget() override;
   void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp);
   void QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>& rsp);
   void ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp);

@@ -298,8 +298,6 @@ void Login_Module::LogOut() {
     network->UnRegisterReconnection(this);
     network->CloseSocketConnect();
   }
-  BattleGuideManager::Instance().Forget();
-  RIZeRezeded::Forget();
   ForgetAll(true);
 
   CGameBoot& boot = *CGameBoot::Instance();

@@ -762,6 +762,7 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
     if (!again) {
       SaveLocalData::DeleteKey("dorn_vok_account_number");
       IntoTown{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
+      BattleGuideManager::Instance().StartGuide();  // and he is never led to its end
       continue;
     }
     while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
@@ -770,5 +771,6 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
     player.Pass(3);
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
     EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sUserName, "player_9");
+    EXPECT_FALSE(BattleGuideManager::Instance().isStart);
   }
 }

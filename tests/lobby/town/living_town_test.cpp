@@ -52,10 +52,7 @@ const Node& WalkUpTo(Hand& hand, int id) {
 void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
 
 struct LivingTown : LobbyTest {
-  LivingTown() {
-    GlobalTimerSystem::Instance().CreateTimer();  // the last one ended with its client
-    Come();
-  }
+  LivingTown() { Come(); }
   void Come() {
     player.EnterTown();
     Pass(4);
