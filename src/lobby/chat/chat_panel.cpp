@@ -74,7 +74,8 @@ void Chat_Panel::Fill() {
   }
   const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
-  if (std::exchange(shownMessages, messages.size()) != messages.size())
+  const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
+  if (std::exchange(newestMessage, newest) != newest)
     Run(After(0.05, [this] { ScrollView->Set({0, 0}); }));  // to the newest one, when all have their places
 }
 
@@ -87,7 +88,7 @@ void Chat_Panel::JumpToChat(int64_t friendId) {
 void Chat_Panel::Select(int64_t friendId) {
   EmojiPanel->SetActive(false);
   if (std::exchange(CurSelectFirendID, friendId) == friendId) return;
-  shownMessages = 0;
+  newestMessage.clear();
   InputCtrl->Set("");
 }
 

@@ -61,5 +61,5 @@ class Chat_Panel : public Component {
   Cells<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
 
   int64_t CurSelectFirendID = 0;
-  std::size_t shownMessages = 0;  // of the conversation
+  std::string newestMessage;  // of the conversation, that he has been shown
 };

@@ -237,3 +237,16 @@ TEST_F(FriendTest, FriendsWriteToEachOther) {
   hand.Press("发送");
   EXPECT_THAT(hand.Read(), Contains("发送消息过于频繁，请稍后再试"));
 }
+
+TEST_F(FriendTest, TheNewestMessageIsSeenHoweverLongTheyHaveTalked) {
+  MakeFriends(server, own, ming);
+  for (int i = 0; i < 50; ++i) WriteToFriend(server, ming, own, "你好");  // so many are asked for
+  Open();
+  hand.Press("聊天", "小明");
+  Pass(1);
+  ScrollRect& talk = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
+  talk.Set({0, 1});
+  WriteToFriend(server, ming, own, "在吗");
+  Pass(1);
+  EXPECT_EQ(talk.Position().y, 0);
+}
