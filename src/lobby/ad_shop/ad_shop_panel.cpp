@@ -57,7 +57,7 @@ static void TakeFree(const TSaleItemInfo& entry) {
     tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
     Shop().GetModuleData().BuySuccessItems.push_back(tickets);
   }
-  Shop().SendBuySaleItemReq(entry, 1);
+  Shop().TakeForAd(entry);
 }
 
 void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {

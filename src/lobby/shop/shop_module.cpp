@@ -113,6 +113,14 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   return true;
 }
 
+// The server may not have answered the one before it.
+void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
+  const auto request = Make<TMsgReqBuySaleItem>();
+  request->iSaleId = saleInfo.iSaleId;
+  request->iBuyNum = 1;
+  ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
+}
+
 void Shop_Module::Buy(const Ref<TMsgReqBuySaleItem>& request) {
   ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
 }

@@ -297,3 +297,19 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   EXPECT_EQ(shop.Find(502)->iBuyNum, 0);
   EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // also among new goods nobody buys the same one twice
 }
+
+TEST_F(ShopTest, TwoAdsPayForTwoThingsThoughTheServerTakesItsTime) {
+  Open(PanelType::WindowID_AdShop);
+  hand.Press("免费");
+  Pass(0.1);
+  std::vector<Weak<LobbyClient>> asked;
+  server.On(E_MSG_ID_BUY_SALE_ITEM,
+            [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked.emplace_back(&client); });
+  for (int ad = 0; ad < 2; ++ad) {
+    hand.Press("领取");
+    Pass(1);
+  }
+  asked.at(0)->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
+  Pass(1);
+  EXPECT_EQ(asked.size(), 2u);
+}
