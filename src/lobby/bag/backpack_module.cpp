@@ -403,6 +403,7 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>
     older->untold += part;
     change->untold -= part;
   }
+  change->untold = 0;  // whoever pays by it need not wait for its news
   if (change->kind == Change::ThrowsAway) ThrowDown(change->item);
   Changed();
 }

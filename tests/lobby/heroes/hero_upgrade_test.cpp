@@ -193,6 +193,23 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedForItsWholePriceAlone) {
   EXPECT_EQ(classes.Of(ranger).lv, 1);
 }
 
+TEST_F(HeroUpgradeTest, AClassIsRaisedThoughTheNewsOfItsPriceComeLast) {
+  IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
+  server.Change(account, {{wheat, 5}});
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  Pass(1);
+  server.On(E_MSG_ID_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqGetItem& request) {
+    const auto reply = Make<TMsgRspGetItem>();
+    reply->iItemID = request.iItemID;
+    reply->iItemCount = request.iItemCount;
+    client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
+    server.Change(account, {{wheat, request.iItemCount}});
+  });
+  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+  Pass(1);
+  EXPECT_TRUE(classes.RiseIfPaid());
+}
+
 TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.Change(account, {{wheat, 12}});
