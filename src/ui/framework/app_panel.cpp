@@ -167,6 +167,10 @@ void App_Panel::ForgetPlayer() {
   mAtHome.clear();
   for (const PanelType id : {PanelType::WindowID_RealNameVerifyTips, PanelType::WindowID_RealNameVerifyPanel})
     CloseWindow(id);  // they ask who he is
+  // The next one would open them again, with what he has typed and chosen.
+  for (const auto& [name, cached] : std::map(CControlBase::mCacheUIPanel)) {
+    if (!CUIFrame::Instance().GetControl(name)) CControlBase::RemoveCache(name);
+  }
 }
 
 // --- currencies and the mask

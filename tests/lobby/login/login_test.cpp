@@ -394,6 +394,23 @@ TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
   EXPECT_FALSE(IsOpen(WindowID_Battle) && !IsOpen(WindowID_Lobby));
 }
 
+TEST_F(LoginTest, NobodyReadsWhatTheOneBeforeHimHasTyped) {
+  const auto open = [&](const char* name) {
+    LogIn(name);
+    Pass(3);
+    App_Panel::Instance().ShowWindow(WindowID_Friend);
+    Pass(0.5);
+    hand.Press("添加好友");
+  };
+  open("player_1");
+  hand.Type("请输入账号ID", "4711");
+  Login_Module::GetModule().LogOut();
+  Pass(3);
+  hand.Press("确定");
+  open("player_2");
+  EXPECT_THAT(hand.Read(), Not(Contains("4711")));
+}
+
 TEST_F(LoginTest, WhoLogsOutOnHisWayIntoASceneNeverComesThere) {
   std::string name = "player_1";
   for (const auto enter : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle, &CGameBoot::EnterToInitRole}) {
