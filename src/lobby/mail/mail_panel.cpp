@@ -139,13 +139,13 @@ class Mail_Panel : public CPanelBase {
     list->Set({0, 1});
   }
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mail::mail_List) CheckMailItems.clear();
     if (news.Name == N::Mail::quick_GetMailAccessory) Select(-1);
   }
 
   void OnFill() override {
     const auto& mails = Mails().GetAllMailInfo();
     mail_noMail_tip_text->SetActive(mails.empty());
+    std::erase_if(CheckMailItems, [](int id) { return !Mails().Find(id); });
     mail_item.Fill(mails, &TMailData::iMailId, [this](MailItem& line, const TMailData& mail) {
       const int id = mail.iMailId;
       line.Show(mail);

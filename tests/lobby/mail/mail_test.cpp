@@ -75,6 +75,21 @@ TEST_F(MailTest, SeveralAreDeletedAtOnce) {
   EXPECT_THAT(hand.Read(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
 }
 
+TEST_F(MailTest, WhatHeHasTickedStaysSoWhileOthersCome) {
+  Post("欢迎"), Post("公告");
+  Open();
+  hand.Press("管理");
+  hand.Press("选择", "欢迎");
+  Post("你好");
+  Mail_Module::GetModule().SendGetMailListReq();  // as every half minute
+  Pass(0.5);
+  hand.Press("删除");
+  hand.Press("确定");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"公告", "你好"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
+}
+
 TEST_F(MailTest, ALongListFollowsTheFingerAndStaysThere) {
   for (int i = 0; i < 10; ++i) Post(std::to_string(i));
   Open();
