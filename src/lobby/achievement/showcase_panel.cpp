@@ -61,7 +61,6 @@ class ShowAchie_Panel : public CPanelBase {
   void Confirm();
   void OnControlNotify(const Notification& news) override {
     if (news.Name == News::Achievement_ShowChange && news.Body.Is<int>()) CurrChooseAchie = news.Body.As<int>();
-    if (news.Name == News::Achievement_ShowItem) OpenChangePage(0);
   }
   void OnFill() override;
 };

@@ -188,6 +188,23 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
 }
 
+TEST_F(AchievementTest, ALateAnswerLeavesTheNextChoiceOpen) {
+  for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 1;
+  museum.SendQueryMuseumReq();
+  Frames();
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI,
+            [&](LobbyClient& client, const TMsgReqChangeShowAchi&) { asked = &client; });
+  Open(WindowID_ShowAchie);
+  Press("添加展示");
+  Press("分秒必争");
+  Press("确定");
+  Press("添加展示");  // another place
+  asked->Answer(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"分秒必争", "取消"}));
+}
+
 TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
   constexpr int64_t host = 88;
   MuseumOf(server.Account(host))->iCurrHonor = 500;
