@@ -31,7 +31,9 @@ class Relation_Panel : public CPanelBase {
     BakcBtn->onClick = [id = id] { App_Panel::Instance().CloseWindow(id); };
   }
   void OnClose() override {
-    ShowFigures(false);
+    const App_Panel& windows = App_Panel::Instance();  // those that show figures, too, may stand behind it
+    ShowFigures(windows.IsWindowOpened(PanelType::WindowID_RoleEditing) ||
+                windows.IsWindowOpened(PanelType::WindowID_NpcRewardTaskPanel));
     modelCtrl->Reset();
   }
   void Meet(Records<TChangeItem>& waiting);  // the next of them

@@ -11,6 +11,7 @@
 #include "lobby/services/ads.h"
 #include "lobby/services/analytics.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "platform/engine/camera.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -137,6 +138,18 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "2", "0/60"}));
   Press("返回");
   EXPECT_EQ(Own().Owns(scarf), 1);
+}
+
+TEST_F(BountyTest, WhoLikesHimBetterTakesNoFigureAwayWithHim) {
+  server.Change(Own(), {{scarf, 4}});
+  for (const auto& [window, gifts] : {std::pair(WindowID_NpcRewardTaskPanel, 1), {WindowID_RoleEditing, 3}}) {
+    Open(window);
+    board.SendReqAddUseItemToNPC(scarf, gifts, gardener, -1);
+    Frames();
+    Press("返回");
+    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().Enabled());
+    Press("返回");
+  }
 }
 
 TEST_F(BountyTest, EachOfManyWhoGetToKnowHimIsShownAlsoAfterARun) {
