@@ -25,8 +25,7 @@ void Bullet11002201::FrameTick() {
     if (player->IsDeleate() || player->IsDisposed() || player->Position().DistanceTo(Position()) > m_Distance) continue;
     if (!std::exchange(startPush, true)) offset = player->Position() - Position();
     const TSVector place = Position() + offset;
-    if (room->IsPosInRoom(place, 2, 2, 2, 2) && room->IsMapPosNothing(room->GetRoomXY(place))) {
-      player->SetPosition(place);
-    }
+    const bool holds = room->IsPosInRoom(place, 2, 2, 2, 2) && room->IsMapPosNothing(room->GetRoomXY(place));
+    if (holds && room->IsFree(place)) player->SetPosition(place);  // inside of something he would be stuck
   }
 }

@@ -638,6 +638,12 @@ TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
   wall->SetPosition(middle + TSVector{1, 0, 0});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+
+  const auto rock = Target({2, 0, -1});
+  rock->GoLogic->SetLayer(CLayerMgr::Stone);
+  wall->SetPosition(middle + TSVector{2, 0, 0});  // which would leave him in the rock
+  run.Step();
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
 }
 
 TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
