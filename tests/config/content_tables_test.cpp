@@ -97,7 +97,7 @@ TEST(Equipment, IsGroupedByQualityUnlessItOverlies) {
 TEST(Heroes, AreListedWithoutTheFirstHeroNotChosen) {
   LoadConfig(R"([Character_Char]
 iID   iTypeID  sStrengthen
-1101  1        2;501;9|3|5;502
+1101  1        2;501;9|3|one;7|5;502
 5001  0        ""
 1001  1        1;7|1;8
 [Character_Skin]
@@ -117,11 +117,12 @@ iID  iExp
 
   ErrorLog log;
   EXPECT_THAT(heroes.GetAllStrengthen(1101), ElementsAre(std::pair(2, 501), std::pair(5, 502)));
+  EXPECT_THAT(heroes.GetAllStrengthen(1001), ElementsAre(std::pair(1, 7)));
+  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("one;7"), "character 1001 has level 1 twice"));
   EXPECT_EQ(heroes.GetStrengthenID(1101, 5), 502);
   EXPECT_EQ(heroes.GetStrengthenID(1101, 3), 0);
   EXPECT_EQ(heroes.GetStrengthenID(7, 1), 0);
   EXPECT_THAT(log.Take(), ElementsAre("GetStrengthenID error :1101,level:3", "GetStrengthenID error :7,level:1"));
-  EXPECT_THROW(heroes.GetAllStrengthen(1001), Failure);
 
   EXPECT_EQ(Tables().DT_Character_Skin.GetDataByHeroID(1001)->iID, 31);
   EXPECT_EQ(Tables().DT_Character_Level.GetMaxLevel(), 2);
@@ -208,6 +209,7 @@ iID  sGrowStage  sName                    sIcon
 1    1;2;4       Seed;Sprout;Young;Ripe   a;b
 [PastureItem]
 iID  sMonsterID
+8    2001|2002
 9    2001;2002
 3    2003;2001
 [Warehouse]

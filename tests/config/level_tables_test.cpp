@@ -161,7 +161,7 @@ iTheme  iMonsterSetID  sMonsterlist
 1       7              9|5001;30|5002;70
 1       7              5003;100
 2       7              5001;40|5002;40
-1       2001           5001;100
+1       2001           two;100|5001;100
 )");
   const auto& pits = Tables().DT_Stage_Monster;
   RandomMgr random;

@@ -68,7 +68,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
   for (const std::string& text : CDTMgr::SpliteStrToString(monsters, '|')) {
-    const auto entry = CDTMgr::SpliteStrToInt(text, ';');
+    const auto entry = CellNumbers(text, ';');
     if (entry.size() != 2) continue;
     sum += entry[1];
     if (sum >= roll) return entry[0];

@@ -4,17 +4,11 @@
 
 #include "config/tables/cells.h"
 #include "core/log/diagnostic.h"
-#include "platform/failure.h"
 #include "proto/bag.h"
 
-// A damaged cell costs its own reward, not those of the rows after it.
 static std::vector<Ref<TItemInfo>> Awards(std::string_view cell) {
-  std::vector<std::vector<int>> entries;
-  try {
-    entries = Entries(cell);
-  } catch (const Failure& failure) { Diagnostic::Error("a fund's reward: {0}", failure.what()); }
   std::vector<Ref<TItemInfo>> items;
-  for (const auto& entry : entries) {
+  for (const auto& entry : Entries(cell)) {
     if (entry.size() != 3) continue;
     const auto& item = items.emplace_back(Make<TItemInfo>());
     item->iItemType = entry[0], item->iItemId = entry[1], item->iItemCount = entry[2];

@@ -5,13 +5,13 @@
 #include <string_view>
 #include <vector>
 
+#include "config/cells.h"
 #include "config/tables.h"
 
 // The entries of a cell like "2;30|3;40".
 inline std::vector<std::vector<int>> Entries(std::string_view cell) {
   std::vector<std::vector<int>> entries;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|'))
-    entries.push_back(CDTMgr::SpliteStrToInt(entry, ';'));
+  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) entries.push_back(CellNumbers(entry, ';'));
   return entries;
 }
 

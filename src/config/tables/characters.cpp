@@ -11,9 +11,8 @@ std::map<int, int> CDT_Character_Char::GetAllStrengthen(int roleID) const {
   const auto row = DataTableMgr::Instance().Find<TCharacter_Char>(roleID);
   if (!row) return steps;
   for (const auto& entry : Entries(row->sStrengthen)) {
-    if (entry.size() >= 2 && !steps.emplace(entry[0], entry[1]).second) {
-      throw Failure(Format("character {0} has level {1} twice", roleID, entry[0]));
-    }
+    if (entry.size() >= 2 && !steps.emplace(entry[0], entry[1]).second)
+      ReportOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, entry[0]).c_str());
   }
   return steps;
 }

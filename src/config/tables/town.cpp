@@ -60,7 +60,7 @@ const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType ty
 
 int CDT_FarmItem::GetIndexByState(const TFarmItem& item, int state) {
   if (state == 0) return 0;
-  const auto stages = CDTMgr::SpliteStrToInt(item.sGrowStage, ';');
+  const auto stages = CellNumbers(item.sGrowStage, ';');
   const auto last = std::find(stages.rbegin(), stages.rend(), state);
   if (last != stages.rend()) return int(stages.rend() - last);
   Diagnostic::Error("【GetNameByState 】error :{0}", state);
@@ -74,7 +74,7 @@ std::string CDT_FarmItem::GetIconByState(const TFarmItem& item, int state) {
 }
 bool CDT_PastureItem::GetIndexByAnimalID(int characterId, int& index) const {
   const auto row = First([&](const auto& row) {
-    const auto ids = CDTMgr::SpliteStrToInt(row.sMonsterID, ';');
+    const auto ids = CellNumbers(row.sMonsterID, ';');
     return std::ranges::find(ids, characterId) != ids.end();
   });
   index = row ? row->iID : 0;
