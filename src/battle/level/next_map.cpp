@@ -32,6 +32,7 @@ void CMapMgr::ResetMap() {
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
   auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  std::erase(names, "");  // behind a last separator
   if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
     return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();

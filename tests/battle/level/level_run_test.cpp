@@ -319,7 +319,7 @@ TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   LevelRun run([] {
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
-        "6 2-1 Moor|Reef 2|3 100 OldRoad|Ruins\n");
+        "6 2-1 Moor|Reef 2|3 100 OldRoad||||||||Ruins|\n");
   });
   CMapMgr& map = run.Map();
   map.CurMapIndex = 5;
