@@ -98,7 +98,7 @@ std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) con
 std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const {
   const Vector2Int center = GetRoomXY(pos), last{RoomWidth() - 1, RoomHeight() - 1};
   GoldsCenter = InMap(center);
-  for (;; ++radius) {
+  for (radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());; ++radius) {  // rows hold any number
     const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
     auto cells = FreeCells(center - Vector2Int{radius, radius}, {std::min(end.x, last.x), std::min(end.y, last.y)});
     if (!cells.empty() || radius > std::max(RoomWidth(), RoomHeight())) return cells;

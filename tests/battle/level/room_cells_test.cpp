@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <climits>
+
 #include "battle/level/room_instance.h"
 #include "battle/world/random_mgr.h"
 
@@ -74,6 +76,8 @@ TEST(RoomCells, AreSearchedInTheSameOrderEverywhere) {
   EXPECT_THAT(room->GetNearEmptyList(place, center, 1), ElementsAre(corner + Vector2Int{2, 2}));
   EXPECT_EQ(center, (corner + Vector2Int{3, 3}));
   EXPECT_THAT(room->GetNearEmptyList(place, center, 2), SizeIs(9));
+  EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MIN), SizeIs(1));
+  EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MAX), SizeIs(room->GetNearEmptyList(place, center, 9).size()));
   // Around a taken place it looks farther and farther away.
   const Room corners({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
   EXPECT_THAT(corners->GetNearEmptyList(At(5, 5), center, 2),
