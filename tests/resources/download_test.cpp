@@ -201,6 +201,7 @@ TEST_F(DownloadTest, ADiskThatFillsUpMeanwhileIsNotTriedAgain) {
     void notifyDownloadError(int, int, const std::string& des) override { heard.push_back(des); }
     void notifyWebAuth(const std::string& des) override { heard.push_back(des); }
     void notifyMemoryFull(int, int, const std::string& des, int64_t) override { heard.push_back(des); }
+    void notifyFlagmentEnd() override {}
     void notifyOtherFile() override {}
   } hears;
   web.Put("/file", {{.bytes = file}});
@@ -232,11 +233,24 @@ TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
   HttpDownloadService::ProxyList = {web.Url("/proxy").substr(7)};
   const std::string host = web.Url("").substr(7);
   web.Put("/proxy/" + host + "/file", {{.bytes = file}});
+  const auto again = [&](bool forceChangeProxy) {
+    service->restartDownloadService(forceChangeProxy);
+    while (ends.empty()) Wait();
+    return std::exchange(ends, {}).front();
+  };
   EXPECT_EQ(Download(), badRequest);
-  service->restartDownloadService(true);
-  while (ends.empty()) Wait();
-  EXPECT_THAT(ends, ElementsAre("done"));
+  EXPECT_EQ(again(true), "done");
   EXPECT_TRUE(Target() == file);
+
+  // By itself with the third failure in a row.
+  order.max_thread_count = 1;
+  order.totalSize = int(file.size());
+  web.Put("/file", {{.status = 404}});
+  EXPECT_EQ(Download(), badRequest);
+  EXPECT_EQ(again(false), badRequest);
+  web.Put("/file", {{.bytes = file}, {.status = 404}});
+  for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(again(false), badRequest);
+  EXPECT_EQ(again(false), "done");
   HttpDownloadService::ProxyList.clear();
 }
 

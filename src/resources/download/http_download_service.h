@@ -59,6 +59,7 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void notifyDownloadError(int downloadedCount, int totalSize, const std::string& des) override;
   void notifyWebAuth(const std::string& des) override;
   void notifyMemoryFull(int downloadedCount, int totalSize, const std::string& des, int64_t usable) override;
+  void notifyFlagmentEnd() override { _retryTimes = 0; }
   void notifyOtherFile() override { isOtherFile = true; }
   void Tell(std::function<void(const DownloadListener&)> news, bool isLast = false);
   void OnProgress(Timer&, const TKEventArgs&);
@@ -68,8 +69,8 @@ class HttpDownloadService : public Object, private ExceptionListener {
   DownloadListener listener;
   Weak<HttpDownloadService> self;  // for the thread
   Weak<Timer> progressTimer;
-  int run = 0;  // counts on with each end, so that late news are known
-  int _retryTimes = 0;
+  int run = 0;                       // counts on with each end, so that late news are known
+  std::atomic<int> _retryTimes = 0;  // in a row, from the same address
   std::size_t _proxyIndex = 0;
 
   // Of one start; made before its thread.

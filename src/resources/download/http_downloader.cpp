@@ -183,6 +183,7 @@ void DownloadTask::run() const {
     flagmentManager.releaseFlagment(*flagment);
     if (done) {
       failures = 0;
+      if (!flagmentManager.Exit) exceptionListener.notifyFlagmentEnd();
     } else if (++failures == mostFailures) {
       exceptionListener.notifyDownloadError(0, 0, "网络多次异常，请重试！");
     } else {
