@@ -6,6 +6,7 @@
 #include "battle/entity/facing.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/teammate_revive.h"
+#include "battle/level/drop_chances.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
@@ -197,9 +198,9 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   CBattleData& run = BattleData();
   if (!item->bAdd) return run.RemoveItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
   switch (item->nItemID) {
-    case 1: return run.PickGold(item->nItemCount, true);
-    case 3: return run.PickMp(item->nItemCount, true);
-    case 5: return run.PickExp(item->nItemCount, true);
+    case NoItem::Gold: return run.PickGold(item->nItemCount, true);
+    case NoItem::Mana: return run.PickMp(item->nItemCount, true);
+    case NoItem::Experience: return run.PickExp(item->nItemCount, true);
     default: return run.AddItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
   }
 }

@@ -9,8 +9,6 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-static constexpr int energy = 3, experience = 5;  // no items, but written as such
-
 bool IsLoot(const TItem& item, int64_t uid) { return item.iWarehouseSort != 0 && uid == 0; }
 
 Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear,
@@ -26,8 +24,8 @@ Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, i
     case PropType::eCurrency: return make(EGameObjFoodType::eGold, nCount);
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (nId == energy) return make(EGameObjFoodType::eMg, nCount);
-      if (nId == experience) return make(EGameObjFoodType::eExp, nCount);
+      if (nId == NoItem::Mana) return make(EGameObjFoodType::eMg, nCount);
+      if (nId == NoItem::Experience) return make(EGameObjFoodType::eExp, nCount);
       return make(EGameObjFoodType::eItem, item());
     case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, item());
     case PropType::eSkill: {
@@ -68,7 +66,7 @@ bool Exists(const Entry& entry) {
     case PropType::eCurrency: return true;
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (entry.id == energy || entry.id == experience) return true;
+      if (entry.id == NoItem::Mana || entry.id == NoItem::Experience) return true;
       [[fallthrough]];
     case PropType::eWeapon: return bool(tables.DT_Item.GetItemByID(entry.id));
     case PropType::eSkill: return bool(tables.DT_Skill_Skill.GetItemByID(entry.id));

@@ -16,6 +16,9 @@ enum class EGameObjFoodType {  // the config id of the pickup
   eBox = 7001
 };
 enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
+namespace NoItem {  // written as items, but they lie in no bag
+enum { Gold = 1, Mana = 3, Experience = 5 };
+}
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
 // What a run picks up for the warehouse. A tool that was in a bag before has a number of its own, and goes back there.

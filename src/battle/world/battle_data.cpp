@@ -22,8 +22,6 @@
 
 namespace {
 
-enum { Gold = 1, Mana = 3, Experience = 5 };  // items that are none
-
 bool Travels(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
 
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
@@ -42,14 +40,14 @@ int CBattleData::GetNpcFavoLevelById(int npcID) const {
 }
 
 void CBattleData::PickGold(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(Gold, num, 0, true, 100, 0) : AddGold(num);
+  Travels(bFrameData) ? AddItemFrame(NoItem::Gold, num, 0, true, 100, 0) : AddGold(num);
 }
 void CBattleData::PickExp(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(Experience, num, 0, true, 100, 0)
+  Travels(bFrameData) ? AddItemFrame(NoItem::Experience, num, 0, true, 100, 0)
                       : void(player.DataEntity->ExcuteAttributes("Exp", num));
 }
 void CBattleData::PickMp(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
+  Travels(bFrameData) ? AddItemFrame(NoItem::Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
 }
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool bFrameData) {
