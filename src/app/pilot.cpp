@@ -26,15 +26,14 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "platform/text.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
 
-constexpr int changeWeapon = 3;  // the skill of that button
+// What each button is for.
+constexpr int useThing = SkillBtns::Interaction, castSkill = SkillBtns::ActiveSkill, changeWeapon = SkillBtns::Weapon;
 
-void Push(PlayerInput& input, TSVector direction) {
-  const TSVector2 flat = TSVector2{direction.x, direction.z}.Normalized();
-  input.inputDir = flat;
-}
+void Push(PlayerInput& input, TSVector direction) { input.inputDir = TSVector2{direction.x, direction.z}.Normalized(); }
 
 bool Touch(int startA, int sizeA, int startB, int sizeB) { return startA < startB + sizeB && startB < startA + sizeA; }
 
@@ -213,7 +212,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     input.skillId = changeWeapon;
     lastHit = frames;
   } else if (frames % 90 == 0) {
-    input.skillId = 2;
+    input.skillId = castSkill;
   } else if (frames % 30 == 0) {
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
@@ -227,7 +226,7 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   const int beat = draws ? frames % 24 : frames % 8;
   if (draws && beat >= 20) return;  // a bow is let go, all else is held
   input.isInputFire = beat == 0;
-  input.touchState = 3;
+  input.touchState = int(InputUIEventType::PressDown);
 }
 
 // Not for an ad, which nobody shows, nor a weapon that it had once, nor what it cannot pay.
@@ -246,7 +245,7 @@ bool Pilot::Press(Player& hero, PlayerInput& input) {
     if (!item || !Wants(hero, *item)) return false;
     tried.insert(item->ID);
   }
-  input.skillId = 1;
+  input.skillId = useThing;
   return true;
 }
 
@@ -320,7 +319,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   if (hero.OptTarget.Get() != thing) {
     GoTo(hero, at, *thing, input);
   } else if (frames % 15 == 0) {  // a stroke takes its time
-    input.skillId = 1;
+    input.skillId = useThing;
     const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
     const int press = ++presses[thing->ID];
     if (press == 1) tell(Format("{0} {1}", tree ? "fells" : "tries", NameOf(thing->IDType)));
@@ -359,7 +358,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end, seen)) WalkThroughDoor(hero, at, *next, input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
-      if (frames % 15 == 0) input.skillId = 1;  // something lies on it: he takes that first
+      if (frames % 15 == 0) input.skillId = useThing;  // something lies on it: he takes that first
     } else {
       GoTo(hero, at, *portal, input);
     }

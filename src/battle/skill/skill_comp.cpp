@@ -55,12 +55,13 @@ void SkillComp::AddSkillCD(FP time) {
 }
 
 void SkillComp::TriggerSkill(int idx) {
+  enum { Context, Active, Weapon, Synthesis, TransforWeapon };  // the buttons, without the one that attacks
   Player& player = GetPlayer();
   switch (idx) {
-    case 0: return OnContextButton(player);
-    case 2: return player.WeaponComp->ChangeWeapon();
-    case 3: return player.WeaponComp->OnSythesisWeapon();
-    case 4: return player.WeaponComp->ChangeTransforWeaponNext();
+    case Context: return OnContextButton(player);
+    case Weapon: return player.WeaponComp->ChangeWeapon();
+    case Synthesis: return player.WeaponComp->OnSythesisWeapon();
+    case TransforWeapon: return player.WeaponComp->ChangeTransforWeaponNext();
     default: break;
   }
   player.ResumeVisible();
