@@ -61,7 +61,7 @@ class SamplePlayer {
     task->iTaskId = 2;
     task->bTaskState = E_TASK_STATE_PROGRESS;
     task->vecDesire = {Make<TSimpleDesire>()};
-    task->vecDesire[0]->iCommonId = 1004;
+    task->vecDesire[0]->iCommonId = E_TASK_TARGET_RESCUE;
     task->vecDesire[0]->sJumpTo = Format("{0};{1}", fair, int(ERoomType::eMonster));
     constexpr int axe = 30301, pickaxe = 30302;
     const std::vector<PropData> bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe},

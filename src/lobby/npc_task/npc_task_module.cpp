@@ -105,12 +105,11 @@ void NPCTask_Module::OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& ans
 }
 
 void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
-  constexpr int people = 15, favour = 16;
   if (!news->astChangeTypeList.Present()) return Diagnostic::Error("[NPCTask_Module] ParseChangeNtf  error!");
   ModuleData& data = GetModuleData();
   for (const auto& change : news->astChangeTypeList) {
-    if (change && change->usType == people) SendReqQueryTaskInfo();
-    if (!change || change->usType != favour) continue;
+    if (change && change->usType == NotifyType_Npc) SendReqQueryTaskInfo();
+    if (!change || change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
       if (!person) continue;
       const bool isNew = person->iCurCnt == 1;

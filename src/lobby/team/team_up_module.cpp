@@ -143,8 +143,8 @@ void TeamUp_Module::OpenMyRoom() {
 
 // --- who is in it
 
+enum { Joined = 1, Left, Changed };  // as the server tells it
 void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
-  enum { Joined = 1, Left, Changed };
   auto& members = myRoomInfo->vecMemInfo;
   const auto known = std::ranges::find(members, member->lMemGid, [](const auto& one) { return one->lMemGid; });
   if (change == Joined || change == Left) ShowMember(*member, change == Joined);
@@ -177,7 +177,7 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
   const auto& members = myRoomInfo->vecMemInfo;
   const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
   if (gone == members.end()) return;
-  ChangeMemOfMyRoom(2, Ref(*gone));
+  ChangeMemOfMyRoom(Left, Ref(*gone));
   CUIFrame::SendNotification(News::Notify_TeamMemChange);
 }
 

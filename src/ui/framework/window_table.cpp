@@ -48,8 +48,11 @@ bool GamePanelList::GetWindowPop(std::string_view className) {
 }
 
 bool GamePanelList::IsPauseUI(PanelType id) {
-  static constexpr int ids[] = {10, 12, 13, 16, 22, 56, 110, 111, 112};
-  return std::ranges::find(ids, int(id)) != std::end(ids);
+  using enum PanelType;
+  static constexpr PanelType ids[] = {WindowID_ChooseSkill, WindowID_GameTurnTable,   WindowID_EventFire,
+                                      WindowID_EventNpc,    WindowID_Pause,           WindowID_BossDialog,
+                                      WindowID_EventTask,   WindowID_EventTaskFinish, WindowID_EventBody};
+  return std::ranges::find(ids, id) != std::end(ids);
 }
 
 bool GamePanelList::NeedCache(PanelType id) {
