@@ -1,6 +1,6 @@
 #include "app/lobby/real_name.h"
 
-#include "proto/account.h"
+#include "lobby/real_name/real_name_module.h"
 
 using enum E_MSG_ID;
 
@@ -26,7 +26,7 @@ void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
 
 void EndPlayTime(LobbyServer& server) {
   const auto notice = Make<TMsgNotifyAnti>();
-  notice->iType = 2;      // not a minute longer
+  notice->iType = RealName_Module::MayNot;
   notice->iTips = 10003;  // a row of Global
   server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
 }

@@ -45,16 +45,15 @@ void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
 bool RealName_Module::IsLimit(const TMsgNotifyAnti& notice) { return notice.iTips >= 10002 && notice.iTips <= 10006; }
 
 void RealName_Module::Accept() {
-  constexpr int mayGoOn = 1, mayNot = 2;
   const Ref<TMsgNotifyAnti> notice = GetModuleData().NotifyMsgAnti;
   const bool timeLeft = GetModuleData().noticeEnd > Time::Real();
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   if (!notice) return;
   if (IsLimit(*notice)) {
-    if (notice->iType == mayNot) Login_Module::GetModule().LogOut();
+    if (notice->iType == MayNot) Login_Module::GetModule().LogOut();
     return;
   }
-  sIsConstraint = notice->iType != mayGoOn || !timeLeft;
+  sIsConstraint = notice->iType != MayGoOn || !timeLeft;
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
 }
 

@@ -16,6 +16,7 @@ class RealName_Module : public Module<RealName_Module> {
   bool IsVerified() const;                  // who plays now, in this run
   static inline bool sIsConstraint = true;  // the check cannot be left without passing it
 
+  enum { MayGoOn = 1, MayNot };                       // what a notice says of him: its iType
   static bool IsLimit(const TMsgNotifyAnti& notice);  // for the young, and not for who has not been checked
   void Accept();  // the notice: who may not play any longer is sent out, or has to pass the check
 

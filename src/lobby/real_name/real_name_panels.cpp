@@ -34,12 +34,13 @@ class RealName_VerifyTipsPanel : public CPanelBase {
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
     txtContent->text = row ? std::string(row->sParam1) : "";
     const bool limit = RealName_Module::IsLimit(*notice);
-    if (notice->iType == 1) {
+    const bool mayGoOn = notice->iType == RealName_Module::MayGoOn, mayNot = notice->iType == RealName_Module::MayNot;
+    if (mayGoOn) {
       text_cancel->text = limit ? "继续游戏" : "继续体验";
       btn_cancel->interactable = true;
     }
-    if (notice->iType == 2) btn_cancel->interactable = false;
-    if (notice->iType == 1 || notice->iType == 2) {
+    if (mayNot) btn_cancel->interactable = false;
+    if (mayGoOn || mayNot) {
       text_ok->text = limit ? "确定" : "前往认证";
       btn_ok->interactable = true;
     }
