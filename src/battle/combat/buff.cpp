@@ -26,6 +26,8 @@
 namespace {
 
 constexpr int attackWithoutSource = 200;
+constexpr int frost = 1008;                   // stuns by itself, again and again
+constexpr int countedHeals[] = {9507, 9426};  // by an achievement
 
 std::string_view Inner(std::string_view text) {  // without its brackets
   while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
@@ -49,7 +51,7 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP>
   _ArgCfgs = std::move(args);
   _isForever = row->iTime == 0;
   const bool ownHero = source ? source->IsSelf : owner.IsSelf;
-  if ((BuffID == 9507 || BuffID == 9426) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
+  if (std::ranges::count(countedHeals, BuffID) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
   }
   TimeReset(true);
@@ -63,12 +65,12 @@ void CBuffEffect::BeginEffects() {
   if (_BuffCfg->iBuffType == 1) {
     if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
     bool stuns = true;
-    if (BuffID == 1008) {
+    if (BuffID == frost) {
       mNextIceRemoveTime = Now() + 1;
     } else if ((stuns = _EntSelf->DataEntity->GetCanDizzy(0))) {
       HoldStun();
     }
-    if (!stuns || BuffID == 1008 || _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0) {
+    if (!stuns || BuffID == frost || _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0) {
       if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
     }
     ApplyFirstEffects();
