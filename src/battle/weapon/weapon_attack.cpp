@@ -186,7 +186,8 @@ bool CWeaponComp::CheckAttackHand() const {
 bool CWeaponComp::AttackNoneWeapon() {
   if (!CheckAttackHand()) return false;
   EntSelf->ResumeVisible();
-  return AttackSword(HandWeaponData().Get(), EntSelf->AttackTarget());
+  const bool ignoreCD = EntSelf->AttackTarget() != nullptr;
+  return AttackSword(HandWeaponData().Get(), ignoreCD);
 }
 
 void CWeaponComp::AttackNoMP(WeaponData& weapon) {
