@@ -50,7 +50,7 @@ void CMapMgr::OnMonsterDead(const std::string&, int, const EventArgs&) {
 // --- building a map
 
 std::string CMapMgr::FileOf(std::string_view map, int stage) {
-  return Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", stage, map);
+  return Format("Map/Cfg/eChapter/Main{0}/{1}", stage, map);
 }
 
 bool CMapMgr::CreateMap() {

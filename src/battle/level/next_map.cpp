@@ -106,11 +106,11 @@ void CMapMgr::OnGotoNextRoom() {
 }
 
 void CMapMgr::OnRunWon() {
-  LMEvent_OnGameOver event{.bWin = true};
+  LMEvent_OnGameOver event;
   if (Player* const host = WorldMgr::Get()->EntHost()) {
     event = host->BuildGameOverEvent(true);
-    event.bWin = true;
     event.Items = host->BattleData().GainedItems(true);
   }
+  event.bWin = true;
   X2MBridge::Post(std::move(event));
 }

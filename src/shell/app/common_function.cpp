@@ -50,7 +50,7 @@ int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber) {
   const DateTime::Parts now = DateTime::Now().Split();
   const int days =
       (now.year - Number(id, 6, 4)) * 365 + (now.month - Number(id, 10, 2)) * 30 + now.day - Number(id, 12, 2);
-  return days > 6570 ? 1 : days > 5840 ? 2 : days < 2921 ? 5 : 4;
+  return days > 18 * 365 ? 1 : days > 16 * 365 ? 2 : days > 8 * 365 ? 4 : 5;
 }
 
 bool CommonFunction::IsInputAccountValid(std::string_view account) {
