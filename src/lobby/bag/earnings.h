@@ -3,9 +3,8 @@
 //   Earnings_Module::GetModule().Earn({adTickets.ItemId}, [](const Ref<Earning>& earning) {
 //     ProtoController::Ask(E_MSG_ID_WATCH_AD, request, &shop, &Shop_Module::OnTickets, earning);
 //   });
-//   void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<Earning>& earning)
-//   {
-//     Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+// Whoever hears the answer passes it on:
+//   Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
 #pragma once
 
 #include <functional>
