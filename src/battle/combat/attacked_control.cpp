@@ -79,7 +79,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (record.sourcetype == EAttackSource::eBuff) {
     const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);
-    if (buff && row && row->iOverType == 2) buff->DecreaseLevel();
+    if (buff && row && row->iOverType == BuffOverType::HasLevels) buff->DecreaseLevel();
   }
   self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
   for (const auto& debuff : record.debuffs)

@@ -62,7 +62,7 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP>
 // --- the start
 
 void CBuffEffect::BeginEffects() {
-  if (_BuffCfg->iBuffType == 1) {
+  if (_BuffCfg->iBuffType == stunBuff) {
     if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
     bool stuns = true;
     if (BuffID == frost) {
@@ -277,7 +277,7 @@ void CBuffEffect::OnTick() {
 // --- levels
 
 void CBuffEffect::IncreaseLevel() {
-  if (_BuffCfg->iOverType != 2) return;
+  if (_BuffCfg->iOverType != BuffOverType::HasLevels) return;
   _Level += levels.mIncLev;
   const int limit = levels.mMaxLev + (_EntTarg ? int(_EntTarg->DataEntity->attribute->BuffLevExtraLimit.Value()) : 0);
   if (_Level >= limit) {
@@ -298,7 +298,8 @@ void CBuffEffect::DecreaseLevel() {
   const Ref<CBuffEffect> keep(this);
   _Level -= levels.mDecLev;
   RefreshDynamicAttrs();
-  if (_BuffCfg->iOverType == 2 && _Level <= 0 && _BuffCfg->iBuffNewType != int(BuffNewType::CannotRemove)) {
+  if (_BuffCfg->iOverType == BuffOverType::HasLevels && _Level <= 0 &&
+      _BuffCfg->iBuffNewType != int(BuffNewType::CannotRemove)) {
     _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buff,
                      GameBattleTransle::BuffStruct{Ref<Entity>(_EntSelf), BuffID, {}});
   } else {
@@ -329,7 +330,7 @@ void CBuffEffect::RemoveVisuals() {
 Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
   const auto ids = CellNumbers(_BuffCfg->sFxId, '|');
   if (index >= ids.size() || ids[index] == 0) return nullptr;
-  if (_BuffCfg->iOverType == 1) {  // only the newest of its kind shows
+  if (_BuffCfg->iOverType == BuffOverType::EachForItself) {  // only the newest of its kind shows
     for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
   }
   if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ids[index])) {

@@ -53,7 +53,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
   }
   Ref<CBuffEffect> known(Keyed(buffId));
   switch (row->iOverType) {
-    case 0:  // one, which starts again
+    case BuffOverType::StartsAgain:
       if (known) {
         known->TimeReset(false);
         known->Renew(source, buffId, args);
@@ -62,12 +62,12 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
         _BuffDic.emplace_back(buffId, fresh);
       }
       break;
-    case 1: {  // each for itself
+    case BuffOverType::EachForItself: {
       const auto fresh = FetchBuff(source, buffId, args, row);
       _OverList.push_back(fresh);
       break;
     }
-    case 2: {  // one with levels
+    case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
       if (levels.NextBuffID > 0 && Keyed(levels.NextBuffID)) return;
       if (known) {

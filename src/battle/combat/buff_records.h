@@ -7,6 +7,10 @@
 
 #include "battle/combat/hit.h"
 
+struct BuffOverType {  // what comes of a second one with the same id
+  enum { StartsAgain, EachForItself, HasLevels };
+};
+constexpr int stunBuff = 1;  // an iBuffType
 enum class BuffNewType { Positive = 1, Negative = 2, CannotRemove = 3 };
 enum class BuffTargetType { Self = 1, Target = 2, Range = 3 };
 

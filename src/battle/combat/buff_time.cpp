@@ -6,7 +6,7 @@
 #include "config/tables/skills.h"
 
 void CBuffEffect::TimeReset(bool force) {
-  if (!force && _BuffCfg->iOverType != 0 && _BuffCfg->iBuffType == 1) return;
+  if (!force && _BuffCfg->iOverType != BuffOverType::StartsAgain && _BuffCfg->iBuffType == stunBuff) return;
   FP ratio = 1;
   if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
     ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
