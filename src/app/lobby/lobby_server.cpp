@@ -151,9 +151,8 @@ static int BoxesFor(const LobbyAccount& account, int item, int count) {
 
 int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd) {
   const auto isWeapon = [](int item) {
-    constexpr int weapon = 3;
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
-    return row && row->iItemType == weapon;
+    return row && row->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT;
   };
   std::map<int, int> sums;
   for (const Item& item : items) sums[item.id] += item.count;

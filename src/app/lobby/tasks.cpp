@@ -29,7 +29,7 @@ Ref<TUserTaskInfo> TaskOf(int id) {
   for (const TTaskAward& award : DataTableMgr::Instance().GetAllTaskAward()) {
     if (award.iTaskId != id) continue;
     const auto item = Make<TItemInfo>();
-    item->iItemType = 2;
+    item->iItemType = E_SERVER_ITEM_TYPE_BASE_ITEM;
     item->iItemId = award.iItemId;
     item->iItemCount = award.iItemNum;
     task->vecAwardInfo.push_back(item);

@@ -21,7 +21,7 @@ int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 Ref<TItemInfo> Items(int id, int count) {
   const auto item = Make<TItemInfo>();
   item->iItemId = id;
-  item->iItemType = 2;
+  item->iItemType = E_SERVER_ITEM_TYPE_BASE_ITEM;
   item->iItemCount = count;
   return item;
 }

@@ -17,6 +17,7 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
+#include "proto/enums.h"
 #include "shell/events/battle.h"
 #include "shell/events/notify_strings.h"
 #include "shell/events/reports.h"
@@ -204,8 +205,7 @@ void OfferedPickup::OfferAd(Player& player) {
 // --- items and weapons
 
 static constexpr const char* synthesisChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
-static constexpr int weaponItem = 3;  // iItemType
-static constexpr int potion = 7;      // iItemSortType
+static constexpr int potion = 7;  // iItemSortType
 
 void CGameObjFoodEntity4001::ApplyData() {
   dropData = Ref(data.Entity<DropItemData>());
@@ -300,7 +300,8 @@ bool CGameObjFoodEntity4001::IsGuided() const {
 }
 
 void CGameObjFoodEntity4001::OnOffered(Player& player) {
-  if (Item_Data->iItemType == weaponItem && dropData->DropFrom != EDropItemFrom::eSale && player.WeaponComp) {
+  if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
+      player.WeaponComp) {
     auto& offered = player.WeaponComp->OfferedFormula;
     offered = player.WeaponComp->GetWeaponComPoseFormulas(dropData->ItemId);
     if (offered && player.IsSelf)
@@ -314,7 +315,7 @@ void CGameObjFoodEntity4001::OnOffered(Player& player) {
 
 void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
   if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
-  if (Item_Data->iItemType == weaponItem && player.IsSelf)
+  if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && player.IsSelf)
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
 }
 

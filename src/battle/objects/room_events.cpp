@@ -117,7 +117,7 @@ bool GivesAttributes(int event) { return event == Well || event == Love; }
 
 }  // namespace
 
-int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(10703, 10706); }
+int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(Booths, Weapons + 1); }
 
 int CRoomObjGoodEntity10704::DrawEvent() const {
   const int roll = RandomMgr::Get().Range(0, 100);

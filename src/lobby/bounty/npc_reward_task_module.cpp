@@ -77,10 +77,10 @@ const NpcRewardTaskInfo* M::Find(int task) {
 }
 
 bool M::CheckOpen() {
-  constexpr int traveller = 2003;
+  constexpr int boardKeeper = 2003;
   const auto& people = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
   const auto knows = [](const auto& person) {
-    return person->iNpcID == traveller && person->iLvl > 0 && !person->bVanish;
+    return person->iNpcID == boardKeeper && person->iLvl > 0 && !person->bVanish;
   };
   return std::ranges::any_of(people, knows);
 }

@@ -6,6 +6,7 @@
 #include "config/tables/weapons.h"
 #include "core/framework/game_common_funs.h"
 #include "platform/text.h"
+#include "proto/enums.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -67,7 +68,6 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
-  constexpr int weapon = 3;  // iItemType
   const auto& tables = CDTMgr::Instance();
   const auto offer = sale > 0 ? tables.DT_SaleItem.GetDataById(sale) : nullptr;
   const auto item = offer ? tables.DT_Item.GetItemByID(offer->iItemId) : nullptr;
@@ -75,7 +75,7 @@ bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
     Fill("已售完", "", None);
     return false;
   }
-  if (item->iItemType == weapon && WeaponTips) {
+  if (item->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && WeaponTips) {
     Show(false);
     WeaponTips->GetNode().SetActive(true);
     WeaponTips->Init(offer->iItemId, *objShow, offer->iSaleMoney, isFreeForAd);
