@@ -176,7 +176,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
     int n = CurData->GetBulletNum(true);
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const Frame frame = CurrentFrame();
-    const FP start = GetStartAngle(n);
+    const FP start = GetStartAngle(n);  // as wide as its last volley without a target, so one line before any
     for (int j = 0; j < n; ++j) {
       const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
         if (IsGone(target.Get())) return;
