@@ -15,6 +15,7 @@
 #include "shell/app/game_boot.h"
 
 static constexpr int64_t second = 1'000'000'000;
+static constexpr int longestAttempt = 6, longestSilence = 90;  // s, to connect and once it is connected
 
 // --- the state
 
@@ -128,7 +129,7 @@ void QVNetwork::SendData(std::string frame) {
 }
 
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
-  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(90));
+  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(longestSilence));
   if (connection) connection->SetReceiveTimeOut(recv_time_out);
 }
 
@@ -184,7 +185,8 @@ void QVNetwork::Update() {
     return one->HasEnded();
   });
   if (requestOpenConnect && netFSM && netFSM->Loaded()) OpenConnection();
-  if (connection && !Error && !connection->IsConnected() && Clock::Get().Monotonic() - connectStart >= 6 * second) {
+  if (connection && !Error && !connection->IsConnected() &&
+      Clock::Get().Monotonic() - connectStart >= longestAttempt * second) {
     CloseConnection();  // it could still come up, and nobody would hear it
     OnError("Connected timeOut");
   }
@@ -217,7 +219,8 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     unreachable = !IsNetworkReachable();
   }
-  const bool silent = unanswered > 30 || now - connection->decoder.LastMsgTime() > 90 * second;
+  constexpr double longestAnswer = 30;  // s
+  const bool silent = unanswered > longestAnswer || now - connection->decoder.LastMsgTime() > longestSilence * second;
   if (!unreachable && !silent) return;
   Close();
   OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // one loss, however it shows
