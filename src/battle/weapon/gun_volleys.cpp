@@ -152,20 +152,20 @@ void HeroWeaponRemote::CreateBulletOne(const Frame& frame, FP startAngle, int in
   CreateBullet(frame, Heading(angle), showEff, FirstHitEffect(), index, 0, std::move(onCreate));
 }
 
-void HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
-                             int customBulletID, const OnCreate& onCreate) {
-  const auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
-                                                           .player = *player,
-                                                           .rot = rot,
-                                                           .from = frame,
-                                                           .showEffect = showEff,
-                                                           .hitEffectID = hitEffectID,
-                                                           .index = index,
-                                                           .bulletID = customBulletID,
-                                                           .bullets = &BulletList});
-  if (!bullet) return;
-  CheckRecordBullet(*bullet);
-  if (onCreate) onCreate(*bullet);
+Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID,
+                                              int index, int customBulletID, const OnCreate& onCreate) {
+  auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                     .player = *player,
+                                                     .rot = rot,
+                                                     .from = frame,
+                                                     .showEffect = showEff,
+                                                     .hitEffectID = hitEffectID,
+                                                     .index = index,
+                                                     .bulletID = customBulletID,
+                                                     .bullets = &BulletList});
+  if (bullet) CheckRecordBullet(*bullet);
+  if (bullet && onCreate) onCreate(*bullet);
+  return bullet;
 }
 
 void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
@@ -183,16 +183,7 @@ void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showE
 Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index,
                                                      int customBulletID) {
   if (player->IsContinusAttackState) return nullptr;
-  auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
-                                                     .player = *player,
-                                                     .rot = rot,
-                                                     .showEffect = showEff,
-                                                     .hitEffectID = hitEffectID,
-                                                     .index = index,
-                                                     .bulletID = customBulletID,
-                                                     .bullets = &BulletList});
-  if (bullet) CheckRecordBullet(*bullet);
-  return bullet;
+  return Shoot(CurrentFrame(), rot, showEff, hitEffectID, index, customBulletID, {});
 }
 
 void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {

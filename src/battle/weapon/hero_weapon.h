@@ -88,8 +88,8 @@ class HeroWeaponRemote : public HeroWeapon {
   std::vector<TSVector> BulletTargetPosList;
 
  private:
-  void Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
-             const OnCreate& onCreate);
+  Ref<BulletBaseEntity> Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
+                              int customBulletID, const OnCreate& onCreate);
   void AttackMagic();
   void AttackCumulate();
   void AttackListedBullets();

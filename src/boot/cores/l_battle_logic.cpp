@@ -256,10 +256,11 @@ static FrameSyncMgr& FrameClock() {
 }
 
 bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
+  constexpr int gone = 5;  // a status, and more
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
-      if (!status || status->Status < 5) break;
+      if (!status || status->Status < gone) break;
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;
