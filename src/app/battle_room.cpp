@@ -10,6 +10,7 @@
 #include "proto/battle_items.h"
 #include "proto/enums.h"
 #include "proto/weapon.h"
+#include "shell/events/player_input.h"
 
 using enum E_MSG_ID;
 
@@ -158,7 +159,8 @@ static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayer
   if (!from || !to) return;
   to->isInputFire |= from->isInputFire;
   if (to->skillId == 0) to->skillId = from->skillId;
-  if (from->touchState == 3) to->touchState = 3;
+  constexpr int pressedDown = int(InputUIEventType::PressDown);
+  if (from->touchState == pressedDown) to->touchState = pressedDown;
 }
 
 // It counts when it comes: its number says how long his own battle has been standing, and nothing about the others'.

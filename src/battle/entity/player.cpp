@@ -159,7 +159,7 @@ void Player::SetSkillBtnState(SkillBtnState nState) {
 
 // --- input
 
-bool Player::IsTriggerFire() const { return Input.isInputFire || Input.isLongPress || Input.touchState == 3; }
+bool Player::IsTriggerFire() const { return Input.isInputFire || Input.isLongPress || Input.IsPressedDown(); }
 
 MoveDirType Player::GetMoveDir() {
   if (!Input.IsMove()) return MoveDirType::None;

@@ -13,7 +13,7 @@ void InputMgr::UpdateInput(const PlayerInput& input) {
   FrameInput.isInputFire |= input.isInputFire;
   FrameInput.isLongPress |= input.isLongPress;
   if (input.skillId > 0) FrameInput.skillId = input.skillId;
-  if (input.touchState == 3) FrameInput.touchState = 3;
+  if (input.IsPressedDown()) FrameInput.touchState = input.touchState;
   FrameInput.mousePos = input.mousePos;
   FrameInput.inputDir = input.inputDir;
 }

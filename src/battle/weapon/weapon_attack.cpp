@@ -180,7 +180,7 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
 
 bool CWeaponComp::CheckAttackHand() const {
   const PlayerInput& input = GetPlayer()->Input;
-  return input.isInputFire && input.touchState == 3;
+  return input.isInputFire && input.IsPressedDown();
 }
 
 bool CWeaponComp::AttackNoneWeapon() {

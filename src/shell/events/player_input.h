@@ -8,16 +8,20 @@
 class Serializer;
 class Deserializer;
 
+// What a finger does on a button.
+enum class InputUIEventType { None, Click, Scroll, PressDown, PressUp, LongPress, BeginDrag, Drag, EndDrag };
+
 struct PlayerInput {
   TSVector2 mousePos;
   TSVector2 inputDir;        // each part in [-1, 1]; x is the world's x, y its z
   bool isInputFire = false;  // pressed in this frame
   int skillId = 0;           // the button pressed, 0 for none
   bool isLongPress = false;
-  int touchState = 0;  // of the fire button: 3 pressed down, 5 long press
+  int touchState = 0;  // of the fire button, an InputUIEventType
 
   bool operator==(const PlayerInput&) const = default;
   void Reset() { *this = {}; }
+  bool IsPressedDown() const { return touchState == int(InputUIEventType::PressDown); }
   bool IsMove() const { return inputDir != TSVector2{}; }
   void Serialize(Serializer& writer) const;  // as a command of the development battle server
   void Deserialize(Deserializer& reader);

@@ -2,9 +2,8 @@
 #pragma once
 
 #include "platform/handler.h"
+#include "shell/events/player_input.h"
 #include "ui/widgets/button_vok.h"
-
-enum class InputUIEventType { None, Click, Scroll, PressDown, PressUp, LongPress, BeginDrag, Drag, EndDrag };
 
 // Tells of a press and its end, and of a long one in every frame that it lasts.
 class LongPressListener : public Component {
