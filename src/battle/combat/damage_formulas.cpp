@@ -155,87 +155,99 @@ bool CEntityData::GetMiss(const Entity* source) const {
 // another.
 const int CAttributeBase::lostByDetour = -3000;
 
+// Whether a hit is a critical one, by how much that makes it worse, and what follows for its bullet.
+static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
+  Entity* const source = record.source.Get();
+  const CEntityData& attacker = *source->DataEntity;
+  const CAttributeBase& his = *attacker.attribute;
+  BulletBaseEntity* const bullet = BulletOf(record);
+  const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
+  const bool goesBySnapshot = record.sourcetype == EAttackSource::eBullet && snapshot;
+  if (Draw() < (goesBySnapshot ? snapshot->CritSuperRate : his.CritSuperRate.Value())) {
+    record.type = EAttackType::Crit;
+    return v * his.CritSuperValue.Value();
+  }
+  FP chance = goesBySnapshot ? snapshot->CritRate : his.CritRatePercent.Value();
+  if (const auto& weak = attacker.TargLowHpData; weak.Enable)
+    chance += (1 - victim.GetHPPercent()) / weak.TargetHpPer * weak.CritAddPer;
+  chance -= victim.attribute->CritDefRate.Value();
+  const bool hasOneToPass = bullet && bullet->CritThrough && !bullet->ThroughEntity;
+  if (Draw() < chance) {
+    record.type = EAttackType::Crit;
+    v *= his.CritValue.Value();
+    if (!bullet || !snapshot) return v;
+    if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
+    if (hasOneToPass) bullet->OnThroughEntity(*victim.EntSelf, true);
+    if (snapshot->IsElem && !attacker.EnableElemCrit) return v;
+    return v * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
+  }
+  if (hasOneToPass && !bullet->IsLaserSegment()) {
+    record.bulletdata->endsBullet = true;  // only what crits flies on
+    bullet->CallReachWall(false, true, true);
+  }
+  return v;
+}
+
+// What a bullet's hit gains or loses by each wall and each enemy that it has left behind.
+static FP GainedByDetours(const BulletBaseEntity& bullet, const CAttributeBase& his) {
+  const CBulletDataMgr& data = bullet.DataMgr();
+  const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, his.BulletEjectCeofPercent.Value()},
+                                        {data._ReboundWallCnt, his.BulletReboundCeofPercent.Value()},
+                                        {data._EntThroughCnt, his.BulletThroughCeofPercent.Value()}};
+  FP gained = 0;
+  for (const auto& [count, percent] : changes) {
+    if (count < 1) continue;
+    FP factor = 1 + percent;
+    for (int i = 1; i < count; ++i) factor *= Abs(1 + percent);
+    gained += factor - 1;
+  }
+  return gained;
+}
+
 FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   if (!source) return v * record.attackRatio;
-  CEntityData& s = *source->DataEntity;
-  const CAttributeBase& a = *s.attribute;
+  const CAttributeBase& his = *source->DataEntity->attribute;
+  const bool isHero = source->TypeEntity == ETypeEntity::Hero;
+  if (isHero) {
+    v -= FP(his.ReliqueAttackValue.Value());
+    v *= 1 + his.ReliqueAttackValuePercent.Value();
+    v *= 1 + his.EquipAttackValuePercent.Value();
+  }
+  v *= 1 + his.Attack_Value.Value();
+  if (isHero) v -= FP(his.EquipAttackValue.Value());
   BulletBaseEntity* const bullet = BulletOf(record);
-  const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
-  FP m = 1;
-  const auto add = [&](Pair pair, FP k) {
-    v -= FP((a.*pair.value).Value()) * k;
-    m += (a.*pair.percent).Value();
+  v = WithCrit(*this, record, v);
+  v -= FP(source->DataEntity->GetHpMaxValue()) * his.HpMax_ToAttackAddPercent.Value();
+
+  FP ratio = 1;
+  const FP modify = his.AttackModify.Value();
+  const auto add = [&](Pair pair) {
+    v -= FP((his.*pair.value).Value()) * modify;
+    ratio += (his.*pair.percent).Value();
   };
-
-  const bool hero = source->TypeEntity == ETypeEntity::Hero;
-  if (hero) {
-    v -= FP(a.ReliqueAttackValue.Value());
-    v *= 1 + a.ReliqueAttackValuePercent.Value();
-    v *= 1 + a.EquipAttackValuePercent.Value();
+  const auto victim = Character(*this);
+  add(PAIR(HitToGround));
+  if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));
+  if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));
+  if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
+  if (bullet && bullet->AffectByHero) ratio += GainedByDetours(*bullet, his);
+  if (victim) {
+    add(PairFor(toQuality, victim->iQuality));
+    add(PairFor(toBoi, victim->iBoiType));
   }
-  v *= 1 + a.Attack_Value.Value();
-  if (hero) v -= FP(a.EquipAttackValue.Value());
-
-  const bool armed = record.sourcetype == EAttackSource::eBullet && snapshot;
-  if (Draw() < (armed ? snapshot->CritSuperRate : a.CritSuperRate.Value())) {
-    record.type = EAttackType::Crit;
-    v *= a.CritSuperValue.Value();
-  } else {
-    FP chance = armed ? snapshot->CritRate : a.CritRatePercent.Value();
-    if (s.TargLowHpData.Enable)
-      chance += (1 - GetHPPercent()) / s.TargLowHpData.TargetHpPer * s.TargLowHpData.CritAddPer;
-    chance -= attribute->CritDefRate.Value();
-    if (Draw() < chance) {
-      record.type = EAttackType::Crit;
-      v *= a.CritValue.Value();
-      if (bullet && snapshot) {
-        if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
-        if (bullet->CritThrough && !bullet->ThroughEntity) bullet->OnThroughEntity(*EntSelf, true);
-        if (!snapshot->IsElem || s.EnableElemCrit) v *= snapshot->CritFac + (s.EnableElemCrit ? s.ExtraRate : FP(0));
-      }
-    } else if (bullet && bullet->CritThrough && !bullet->ThroughEntity && !bullet->IsLaserSegment()) {
-      record.bulletdata->endsBullet = true;  // only what crits flies on
-      bullet->CallReachWall(false, true, true);
-    }
-  }
-  v -= FP(s.GetHpMaxValue()) * a.HpMax_ToAttackAddPercent.Value();
-
-  const FP k = a.AttackModify.Value();
-  add(PAIR(HitToGround), k);
-  if (const auto victim = Character(*this)) {
-    if (victim->iAttackrangetype == 1) add(PAIR(HitToNear), k);
-    if (victim->iAttackrangetype == 2) add(PAIR(HitToFar), k);
-  }
-  if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss), k);
-  if (bullet && bullet->AffectByHero) {
-    const CBulletDataMgr& data = bullet->DataMgr();
-    const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, a.BulletEjectCeofPercent.Value()},
-                                          {data._ReboundWallCnt, a.BulletReboundCeofPercent.Value()},
-                                          {data._EntThroughCnt, a.BulletThroughCeofPercent.Value()}};
-    for (const auto& [count, percent] : changes) {
-      if (count < 1) continue;
-      FP factor = 1 + percent;
-      for (int i = 1; i < count; ++i) factor *= Abs(1 + percent);
-      m += factor - 1;
-    }
-  }
-  if (const auto victim = Character(*this)) {
-    add(PairFor(toQuality, victim->iQuality), k);
-    add(PairFor(toBoi, victim->iBoiType), k);
-  }
-  add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust), k);
-  v -= FP(a.Physic_Attack_Add.Value()) * k;
-  m += a.Physic_Attack_AddPercent.Value() * k;
+  add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust));
+  v -= FP(his.Physic_Attack_Add.Value()) * modify;
+  ratio += his.Physic_Attack_AddPercent.Value() * modify;
   if (bullet && bullet->WeaponCfg) {
-    v = ExcuteElement(s, *bullet, v, record);
+    v = ExcuteElement(*source->DataEntity, *bullet, v, record);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
       const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
       v = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), v).Ceil();
       record.debuffs.push_back({Ref(source), debuff, bullet->GetBuffArgs()});
     }
   }
-  return v * record.attackRatio * m;
+  return v * record.attackRatio * ratio;
 }
 
 FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
