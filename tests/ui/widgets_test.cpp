@@ -275,6 +275,17 @@ TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
   EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 0);
 }
 
+TEST_F(WidgetsTest, TheFirstWindowKeepsOffTheNotchToo) {
+  struct Listener : SpecialScreenAdapter {
+    void ProcessSpecialScreen(SpecialScreenType, SafeArea area) override { left = area.left; }
+    int left = 0;
+  };
+  SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 5, 5);
+  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Unknow);
+  EXPECT_EQ(Node::Create("first", &screen).Add<Listener>().left, 5);
+  SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 0, 0);
+}
+
 TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
   Node& button = Node::Create("button", &screen);
   int pressed = 0, hidden = 0;

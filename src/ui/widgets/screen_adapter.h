@@ -22,7 +22,10 @@ class SpecialScreenAdapter : public Component {
   static SpecialScreenType GetScreenTypeOf(std::string_view deviceModel);
   static SafeArea GetScreenSafeArea();
   static void SetScreenType(SpecialScreenType type);  // all in the scene follow
-  void AdaptScreen() { ProcessSpecialScreen(GetScreenType(), GetScreenSafeArea()); }
+  void AdaptScreen() {
+    const SpecialScreenType type = GetScreenType();  // first: the area is that of the type found
+    ProcessSpecialScreen(type, GetScreenSafeArea());
+  }
 
  protected:
   virtual void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) = 0;
