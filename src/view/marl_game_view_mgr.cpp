@@ -96,7 +96,8 @@ Node* MarlGameViewMgr::UIRoot_Common() {
 }
 
 const ShownEntities& MarlGameViewMgr::Entities() {
-  if (std::exchange(entitiesFrame, Time::FrameCount()) != entitiesFrame || !entities) {
+  const auto before = std::exchange(entitiesFrame, Time::FrameCount());
+  if (before != entitiesFrame || !entities) {
     entities = ShownEntities::newest.Get();
     if (!entities) entities = Make<ShownEntities>();
   }
