@@ -677,7 +677,7 @@ TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   input.Enable = false;
   input.SetJoyDir({0, 0.5_fp});
   hand.Put(buttons[SkillBtns::Attack].GetNode());
-  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 5}));
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 3}));
   hand.Lift();
   Input::axes.clear();
 }

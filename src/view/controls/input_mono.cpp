@@ -22,7 +22,8 @@ void InputMono::Update() {
     input.isInputFire = pressed == SkillBtns::Attack;
     input.skillId = std::max(pressed, 0);
     input.isLongPress = buttons->IsLongPress();
-    input.touchState = buttons->GetTouchState();
+    // He strikes with bare hands by it, also when the finger lies there for long by now, or has gone.
+    input.touchState = input.isInputFire ? int(InputUIEventType::PressDown) : buttons->GetTouchState();
   }
   if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
