@@ -166,6 +166,12 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
     const bool charges = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
     if (weapon && charges) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
   }
+  // Only a plain gun goes on with another one's shots. A held trigger begins anew with all else.
+  const bool shoots = weapon && weapon->WpType == WeaponType::Gun && !weapon->IsLaserWeapon();
+  if (machine.IsShooting() && (!shoots || weapon->IsCumulateWeapon())) {
+    machine.ForceState("Idle");
+    return;
+  }
   const bool shown =
       std::ranges::find(states, current) != states.end() && current != "AttackEnd" && current != "Hitted";
   if (shown) machine.ForceState(current);  // with its new clip

@@ -603,6 +603,26 @@ TEST_F(WeaponsTest, ALaserBeginsWithAPressThatIsLongAtOnce) {
   EXPECT_FALSE(beam->CurBullet);
 }
 
+// A finger that stays presses only once.
+TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
+  for (const int next : {axe, laser, bow}) {
+    const auto enemy = Target({0, 0, 1.5_fp});
+    Arms().DestroyAllWeapon();
+    Pick(next);
+    Pick(rifle);
+    for (int frame = 0; frame < 60; ++frame) {
+      run.stick = {frame / 4 % 2 ? -1 : 1, 0};
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = frame == 0, .isLongPress = true});
+      run.Step(1, frame == 10 ? 3 : 0);
+      if (frame == 40) Heal(*enemy);  // the last bullets of the first have come
+    }
+    EXPECT_EQ(Arms().GetMainWeaponID(), next);
+    EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), next == bow);
+    EXPECT_EQ(Lost(*enemy) > 0, next != bow) << next;
+    enemy->SetIsDeleate(true);
+  }
+}
+
 TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   const auto enemy = Target({0, 0, 3});
   Pick(laser);
