@@ -1,6 +1,7 @@
 // From map to map until the run is won: which one comes next, in which theme, and how the heroes get there.
 #include <algorithm>
 
+#include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/weapon/weapon_comp.h"
@@ -56,6 +57,7 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, {}, {}, vanishing);
     if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
+    if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");  // he goes on once he is there
   }
   // Whoever leaves the game meanwhile must not keep the others here.
   TimerSystem::Get()->AddDelayToTrrgger(

@@ -643,14 +643,26 @@ TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
+// A mate may press its button while he fires.
 TEST_F(WeaponsTest, RestWhileTheirHeroesVanishThroughThePortal) {
-  Pick(laser);
-  HoldTrigger(20);
-  const FP energy = Hero().DataEntity->CurrentMP;
-  run.Map().GotoNextMap(false);
-  HoldTrigger(8);
-  EXPECT_FALSE(Hero().IsContinusAttackState);
-  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
+  const auto hold = [this](int frames, bool begins) {
+    for (; frames > 0; --frames) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = std::exchange(begins, false), .isLongPress = true});
+      run.Step();
+    }
+  };
+  for (const int weapon : {laser, rifle}) {
+    Pick(weapon);
+    hold(20, true);
+    const FP energy = Hero().DataEntity->CurrentMP;
+    run.Map().GotoNextMap(false);
+    hold(8, false);
+    EXPECT_FALSE(Hero().IsContinusAttackState);
+    EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
+    hold(80, false);  // and go on when they are there
+    EXPECT_LT(Hero().DataEntity->CurrentMP, energy);
+  }
 }
 
 TEST_F(WeaponsTest, MonstersDashWhileTheyWindUpUntilTheyAreStunned) {
