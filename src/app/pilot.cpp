@@ -223,10 +223,11 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
 void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
   const bool draws = inHand && inHand->IsCumulateWeapon();
-  const int beat = draws ? frames % 24 : frames % 8;
-  if (draws && beat >= 20) return;  // a bow is let go, all else is held
+  const int held = draws ? 20 : 40, beat = frames % (held + 4);
+  if (beat >= held) return;  // a bow is let go, and who strikes with bare hands has to press again
   input.isInputFire = beat == 0;
-  input.touchState = int(InputUIEventType::PressDown);
+  input.isLongPress = true;  // from the first frame on, as the button tells
+  input.touchState = int(beat == 0 ? InputUIEventType::PressDown : InputUIEventType::LongPress);
 }
 
 // Not for an ad, which nobody shows, nor a weapon that it had once, nor what it cannot pay.
