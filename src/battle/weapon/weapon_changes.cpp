@@ -137,7 +137,8 @@ void CWeaponComp::PutAway(WeaponNormal& weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");  // the charge is its own
   EntSelf->IsInCumulateState = false;  // nor does one go on that was still to be drawn
-  ShootFuncList.clear();               // and no shot leaves it that still waited
+  EntSelf->LastCumulatedTime = 0;      // and the last one counts for no other weapon
+  ShootFuncList.clear();               // no shot leaves it that still waited
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
   RemoveColliderAI(weapon);

@@ -623,6 +623,18 @@ TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
   }
 }
 
+TEST_F(WeaponsTest, ThatWereChargedHoldNobodyWhoShootsWithTheNext) {
+  Pick(rifle);
+  Pick(ray);
+  HoldTrigger(20);
+  run.Step(5);
+  Arms().ChangeWeapon();
+  HoldTrigger(5);
+  run.stick = {1, 0};
+  HoldTrigger(20);
+  EXPECT_GT(Hero().Position().DistanceTo(middle), 2);
+}
+
 TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   const auto enemy = Target({0, 0, 3});
   Pick(laser);
