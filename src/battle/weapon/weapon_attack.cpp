@@ -233,7 +233,6 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     if (!machine.IsPreparing() && !machine.IsShooting() && !machine.IsCumulating()) ForceAnim("Prepare");
     return false;
   }
-  if (weapon.IsLaserWeapon()) weapon.IsLongPress = true;
   if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) EnterLaserAttack(weapon);
   const std::string moving = GetPlayer()->GetMoveAttackStateName();
   ForceAnim(machine.CurStateName() == "Run" ? moving.c_str() : "AttackPrev");
@@ -281,7 +280,7 @@ void CWeaponComp::ExitLaserAttack(WeaponData* weapon) {
 void CWeaponComp::OnLongPress(WeaponData* weapon, bool isPressing) {
   if (!weapon) return;
   if (weapon->IsLaserWeapon() && weapon->IsCumulateWeapon()) {
-    if (!weapon->IsLongPress && isPressing && CheckMP(weapon)) EnterLaserAttack(*weapon);
+    if (isPressing && !EntSelf->IsContinusAttackState && CheckMP(weapon)) EnterLaserAttack(*weapon);
     if (weapon->IsLongPress && !isPressing) ExitLaserAttack(weapon);
   }
   weapon->IsLongPress = isPressing;

@@ -603,6 +603,28 @@ TEST_F(WeaponsTest, ALaserBeginsWithAPressThatIsLongAtOnce) {
   EXPECT_FALSE(beam->CurBullet);
 }
 
+// The heroes stand still while their boss enters, and the finger may stay where it is.
+TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
+  for (const int weapon : {laser, ray}) {
+    const Ref beam(&Pick(weapon));
+    HoldTrigger(5);
+    EXPECT_TRUE(beam->CurBullet);
+    run.World().Pause(Pauses::Entrance, nullptr);
+    Hero().AnimComp->ForceState("Idle");
+    const auto hold = [this] {
+      for (int frame = 0; frame < 10; ++frame) {
+        GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true});
+        run.Step();
+      }
+    };
+    hold();
+    EXPECT_FALSE(beam->CurBullet);
+    run.World().Pause(Pauses::Entrance, nullptr, false);
+    hold();
+    EXPECT_TRUE(beam->CurBullet) << weapon;
+  }
+}
+
 // A finger that stays presses only once.
 TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
   for (const int next : {axe, laser, bow}) {
