@@ -19,6 +19,7 @@ void Bullet11002201::OnInitialize() {
 
 void Bullet11002201::FrameTick() {
   BulletBaseEntity::FrameTick();
+  constexpr uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
@@ -26,6 +27,8 @@ void Bullet11002201::FrameTick() {
     if (!std::exchange(startPush, true)) offset = player->Position() - Position();
     const TSVector place = Position() + offset;
     const bool holds = room->IsPosInRoom(place, 2, 2, 2, 2) && room->IsMapPosNothing(room->GetRoomXY(place));
-    if (holds && room->IsFree(place)) player->SetPosition(place);  // inside of something he would be stuck
+    // Inside of anything else he would be stuck.
+    const auto others = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);
+    if (holds && others.empty()) player->SetPosition(place);
   }
 }

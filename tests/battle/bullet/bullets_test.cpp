@@ -644,6 +644,14 @@ TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
   wall->SetPosition(middle + TSVector{2, 0, 0});  // which would leave him in the rock
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+
+  wall->DisposeAll();
+  Hero().SetPosition(middle);
+  const auto onHim = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));  // he stands in its own thickness
+  run.Step(2);
+  onHim->SetPosition(middle + TSVector{0, 0, 1});
+  run.Step();
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
 
 TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
