@@ -394,6 +394,7 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>
   auto& changes = GetModuleData().changes;
   std::erase(changes, change);
   if (answer->iRet != 0) {
+    change->untold = change->item.Numebr;  // what was told came of another one
     if (change->kind == Change::PicksUp) LieThereAgain(change->item);
     return ProtoErrorTip::ShowTips(answer->iRet);
   }

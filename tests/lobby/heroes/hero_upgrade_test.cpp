@@ -198,16 +198,23 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedThoughTheNewsOfItsPriceComeLast) {
   server.Change(account, {{wheat, 5}});
   BackPack_Module::GetModule().SendPropAllDataReq();
   Pass(1);
+  int paid = 0;  // and not told yet
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqGetItem& request) {
     const auto reply = Make<TMsgRspGetItem>();
     reply->iItemID = request.iItemID;
     reply->iItemCount = request.iItemCount;
+    if (paid != 0) {
+      server.Change(account, {{wheat, paid}});
+      reply->iRet = E_SVR_RET_FAILED;
+    }
     client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
-    server.Change(account, {{wheat, request.iItemCount}});
+    paid = request.iItemCount;
   });
-  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
-  Pass(1);
-  EXPECT_TRUE(classes.RiseIfPaid());
+  for (const bool pays : {true, false}) {  // the news of the first price come while the second one is asked for
+    ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+    Pass(1);
+    EXPECT_EQ(classes.RiseIfPaid(), pays);
+  }
 }
 
 TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
