@@ -112,7 +112,6 @@ void OnAdd(LobbyClient& client, const TMsgReqAddNpc& request) {
 // --- gifts
 
 void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore) {
-  constexpr int favour = 16;
   const auto change = Make<TNotifyNpcFavorChanage>();
   change->iNpcID = person.iNpcID;
   change->iBefoLvl = levelBefore;
@@ -125,7 +124,7 @@ void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore
   item->iCurCnt = person.iLvl;
   item->vecExtData.assign(bytes.begin(), bytes.end());
   const auto kind = Make<TChangeTypeInfo>();
-  kind->usType = favour;
+  kind->usType = NotifyTYPE_Npc_Lvl;
   kind->astChangeItemlist = {item};
   TMsgChangeNotify news;
   news.astChangeTypeList = {kind};

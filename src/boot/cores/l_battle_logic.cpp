@@ -256,7 +256,7 @@ static FrameSyncMgr& FrameClock() {
 }
 
 bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
-  constexpr int gone = 5;  // a status, and more
+  constexpr int gone = 5;  // and all above it
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());

@@ -147,7 +147,7 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
-  constexpr int gone = 5;  // and more
+  constexpr int gone = 5;  // and all above it
   if (match && match->stage == TeamMatch::Stage::Plays) return PassOn<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= gone) {
     const auto notice = Make<TNotifyPVPKickOff>();
