@@ -87,10 +87,11 @@ void FrameSyncMgr::CallUpdate() {
 }
 
 void FrameSyncMgr::UpdateInput() {
-  PlayerInput& input = GameMgr::Get()->GetMgr<InputMgr>()->FrameInput;
-  if (pilot) pilot(input);
+  InputMgr& inputs = *GameMgr::Get()->GetMgr<InputMgr>();
+  inputs.HoldOn();
+  if (pilot) pilot(inputs.FrameInput);
   dataMgr.SendInput(mClientFrameID);
-  input.Reset();
+  inputs.FrameInput.Reset();
 }
 
 void FrameSyncMgr::FrameTick() {

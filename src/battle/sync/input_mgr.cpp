@@ -16,6 +16,13 @@ void InputMgr::UpdateInput(const PlayerInput& input) {
   if (input.IsPressedDown()) FrameInput.touchState = input.touchState;
   FrameInput.mousePos = input.mousePos;
   FrameInput.inputDir = input.inputDir;
+  held = {.mousePos = input.mousePos, .inputDir = input.inputDir, .isLongPress = input.isLongPress};
+  isSampled = true;
+}
+
+// There is one with each picture, and a slow one lasts for several frames.
+void InputMgr::HoldOn() {
+  if (!std::exchange(isSampled, false)) FrameInput = held;
 }
 
 Ref<TPlayerInputAction> InputMgr::GetInput() const {

@@ -12,8 +12,13 @@ class InputMgr : public IMgr {
  public:
   PlayerInput FrameInput;                      // of the frame that is being gathered
   void UpdateInput(const PlayerInput& input);  // a tap between two frames is not lost
+  void HoldOn();                               // the frame ends: without a sample he goes on as in the last one
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
   static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
   static void Execute(const InputCmd& cmd, PlayerInput& entity);  // a Failure when it is damaged
+
+ private:
+  PlayerInput held;  // by his fingers, in the last sample
+  bool isSampled = false;
 };

@@ -197,6 +197,20 @@ TEST_F(FrameClock, ABattleAloneWaitsWhileNothingIsDrawn) {
   FrameSyncMgr::EndPictures();
 }
 
+// Else he would stop at each, and shoot the arrow that he still draws.
+TEST_F(FrameClock, AFingerHoldsOnThroughASlowPicture) {
+  run.Step(60);
+  Player& hero = run.Hero();
+  const FP start = hero.Position().x;
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+      {.inputDir = {1, 0}, .isInputFire = true, .skillId = 1, .isLongPress = true, .touchState = 3});
+  EXPECT_EQ(After(330), 5);
+  EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // pressed once
+  EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);
+  run.Step();  // he lets go
+  EXPECT_EQ(hero.Input, PlayerInput());
+}
+
 // The server has no input of his for the frame, and the next one comes back.
 TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
   run.Step();
