@@ -227,7 +227,7 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   if (beat >= held) return;  // a bow is let go, and who strikes with bare hands has to press again
   input.isInputFire = beat == 0;
   input.isLongPress = true;  // from the first frame on, as the button tells
-  input.touchState = int(beat == 0 ? InputUIEventType::PressDown : InputUIEventType::LongPress);
+  if (input.isInputFire) input.touchState = int(InputUIEventType::PressDown);  // frames tell of no other
 }
 
 // Not for an ad, which nobody shows, nor a weapon that it had once, nor what it cannot pay.
