@@ -9,7 +9,8 @@ namespace {
 // Someone alive stops only steps toward him: whoever lands on a hero does not hold him.
 bool LetsPass(const CustomTSRaycastHit& hit, TSVector pos, TSVector dir) {
   const Entity* const other = hit.gameObject->EntityAs<Entity>();
-  return other && (other->Position() - pos).Dot(dir) <= 0;
+  constexpr FP across = 0.001_fp;  // the stick is no finer
+  return other && (other->Position() - pos).Dot(dir) <= across;
 }
 
 TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical, bool slipping) {
@@ -37,8 +38,7 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   }
   if (slipping && blocker) {
     if (auto* const entity = dynamic_cast<Entity*>(&ent)) entity->DispatchEvent(EntityEvent::MoveIsBlocked, 0);
-    const TSVector toward = blocker->point - pos;
-    const TSVector slide = toward - blocker->normal * toward.Dot(blocker->normal);  // along the surface
+    const TSVector slide = dir - blocker->normal * dir.Dot(blocker->normal);  // along the surface
     return Cast(ent, pos, slide.Normalized() * length, mask, moveVertical, false);
   }
   if (!moveVertical) final.y = 0;

@@ -54,6 +54,19 @@ class LivingEntity : public testing::Test {
   LevelRun run;
 };
 
+TEST_F(LivingEntity, DoesNotHoldTheHeroOnWhomItAppears) {
+  const auto boss = Add(conjurer);
+  boss->BehaviorTree = nullptr;
+  for (const TSVector2 across : {TSVector2{-0.001_fp, 1}, TSVector2{-1, 1}}) {
+    run.stick = {};
+    run.Hero().SetPosition(boss->Position() + TSVector{0.6_fp, 0, 0});
+    run.Step();
+    run.stick = across;
+    run.Step(10);
+    EXPECT_GT(run.Hero().Position().DistanceTo(boss->Position()), 1);
+  }
+}
+
 TEST_F(LivingEntity, LosesWhatAHitTakes) {
   const auto monster = Add();
   Hit(*monster, 20, 0, true);  // counts only in a fight
