@@ -71,7 +71,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7215 kills=62 gold=746 hash=27b7573df0b28712");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7190 kills=63 gold=776 hash=275d54c15619c435");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -331,7 +331,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=11 frames=10000 kills=93 gold=901 hash=e9be7bd360de94c4")
+              "result=stopped maps=11 frames=10000 kills=94 gold=931 hash=9c95f6fa2efaba8b")
         << int(threads);
   }
 }
