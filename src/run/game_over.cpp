@@ -47,7 +47,7 @@ void GameOver_Panel::OnInitialize() {
 void GameOver_Panel::OnOpen() {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   CSoundMgr::Instance().MPauseMusic();
-  if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true);
+  if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true, this);
   GameMgr::SetPauseGame(true, this);
   isCollected = false;
   lumoCount = 0;
@@ -79,7 +79,7 @@ void GameOver_Panel::OnClose() {
   UIModelMgr* const figures = UIModelMgr::Instance();
   if (!figures) return;
   figures->HideAllModels();
-  figures->SetCameraActive(false);
+  figures->SetCameraActive(false, this);
 }
 
 void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {

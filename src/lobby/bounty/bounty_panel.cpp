@@ -108,6 +108,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   }
   void OnClose() override {
     for (std::size_t i = 0; i < m_targetType_Models.size(); ++i) m_targetType_Models[i].Reset();
+    if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(false, this);
   }
   void OnFill() override;
   void RefreshTaskDetail(const NpcRewardTaskInfo& task);
@@ -160,7 +161,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
     m_targetType_Texts[i].GetNode().SetActive(one);
     if (one) m_targetType_Texts[i].text = ProgressOf(*one);
   }
-  UIModelMgr::Instance()->SetCameraActive(shows(TaskTargetShowType::Model));
+  UIModelMgr::Instance()->SetCameraActive(shows(TaskTargetShowType::Model), this);
   const bool isInTheMiddle = targets.size() == 1 && !shows(TaskTargetShowType::Text);
   m_offsetTarget->SetAnchoredPosition({isInTheMiddle ? 0.f : -70.f, 22});
 

@@ -66,7 +66,7 @@ void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {
 // --- the hero's window
 
 void RoleEditing_Panel::OnOpen() {
-  if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true);
+  if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true, this);
   disableClickBG->SetEnabled(false);
   for (const auto* const effect : {&attributeEffect, &levelupEffect, &starEffect, &maxLvlupEffect}) PutAway(**effect);
   HeroPanel::OnOpen();
@@ -81,7 +81,7 @@ void RoleEditing_Panel::OnClose() {
   modelCtrl->Reset();
   if (UIModelMgr* const models = UIModelMgr::Instance()) {
     models->HideAllModels();
-    models->SetCameraActive(false);
+    models->SetCameraActive(false, this);
   }
 }
 

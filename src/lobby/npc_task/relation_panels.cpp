@@ -31,9 +31,7 @@ class Relation_Panel : public CPanelBase {
     BakcBtn->onClick = [id = id] { App_Panel::Instance().CloseWindow(id); };
   }
   void OnClose() override {
-    const App_Panel& windows = App_Panel::Instance();  // those that show figures, too, may stand behind it
-    ShowFigures(windows.IsWindowOpened(PanelType::WindowID_RoleEditing) ||
-                windows.IsWindowOpened(PanelType::WindowID_NpcRewardTaskPanel));
+    ShowFigures(false);
     modelCtrl->Reset();
   }
   void Meet(Records<TChangeItem>& waiting);  // the next of them
@@ -42,8 +40,8 @@ class Relation_Panel : public CPanelBase {
     modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), false, 0, std::move(loaded));
     modelCtrl->Show(true);
   }
-  static void ShowFigures(bool on) {
-    if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(on);
+  void ShowFigures(bool on) const {
+    if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(on, this);
   }
 
   static constexpr float sideways = -35;  // degrees

@@ -65,6 +65,14 @@ void UIModelMgr::HideAllModels() {
 
 void UIModelMgr::DestroyAllModels() { GameCommonFuns::DestroyChildren(modelParent.Get()); }
 
+void UIModelMgr::SetCameraActive(bool active, const void* window) {
+  if (active)
+    showing.insert(window);
+  else
+    showing.erase(window);
+  camera->SetEnabled(!showing.empty());
+}
+
 // --- MaskFiltersUI
 
 bool MaskFiltersUI::CatchesPointer(Vector2) { return !Input::pointerGoesDown; }

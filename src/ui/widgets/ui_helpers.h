@@ -1,6 +1,8 @@
 // Small things that windows put on their objects.
 #pragma once
 
+#include <set>
+
 #include "platform/engine/camera.h"
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
@@ -29,13 +31,14 @@ class UIModelMgr : public Component {
   void SetModelParent(Node* model);
   void HideAllModels();
   void DestroyAllModels();
-  void SetCameraActive(bool active) { camera->SetEnabled(active); }
+  void SetCameraActive(bool active, const void* window);  // it stays on while another one needs it
 
  private:
   void Awake() override;
   static inline Weak<UIModelMgr> _instance;
   Child<Node> modelParent{this, "modelParent"};
   Child<Camera> camera{this, "camera"};
+  std::set<const void*> showing;  // the windows with figures
 };
 
 // Catches the pointer all over the screen, but for the beginning of a press: that is told, also of one on what lies in
