@@ -89,6 +89,15 @@ class LobbyTest : public testing::Test {
   ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Pass(double seconds) { player.Pass(seconds); }
+  // What he asks for is done, but the connection ends before he hears of it. Then he is in the game again.
+  void LoseAnswerTo(const std::function<void()>& press) {
+    server.losesAnswers = true;
+    press();
+    Pass(0.5);
+    server.losesAnswers = false;
+    server.Drop();
+    Pass(3);
+  }
 
   struct AllFeatures : LobbyServer {
     AllFeatures() { ListAnswers(*this); }

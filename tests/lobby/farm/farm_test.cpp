@@ -143,12 +143,7 @@ TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
 TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
   server.Change(account, {{coins, 1000}});
   Use(4);
-  server.losesAnswers = true;
-  hand.Press("确定");
-  Pass(0.5);
-  server.losesAnswers = false;
-  server.Drop();
-  Pass(3);
+  LoseAnswerTo([&] { hand.Press("确定"); });
   EXPECT_EQ(Look(4), "canunlock");
   Use(4);
   EXPECT_THAT(hand.Read(), Not(Contains("扩建这块土地需要消耗")));

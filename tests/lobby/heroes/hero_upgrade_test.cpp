@@ -72,12 +72,7 @@ TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
   hand.Press("升级");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "750"}));
-  server.losesAnswers = true;
-  hand.Press("升星");
-  Pass(0.5);
-  server.losesAnswers = false;
-  server.Drop();
-  Pass(3);
+  LoseAnswerTo([&] { hand.Press("升星"); });
   RoleEditing_Module::GetModule().AskAnew();  // as after each login
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"开局更强", "800"}));

@@ -427,12 +427,7 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
   Use(merchant);
   const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
   EXPECT_EQ(goods(), 3u);
-  server.losesAnswers = true;
-  hand.PressButton();
-  Pass(0.5);
-  server.losesAnswers = false;
-  server.Drop();
-  Pass(3);
+  LoseAnswerTo([&] { hand.PressButton(); });
   EXPECT_EQ(goods(), 0u);
   Use(merchant);
   EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("确定刷新？")));

@@ -169,12 +169,7 @@ TEST_F(WorkshopTest, WhoseAnswerWasLostBuysNoWeaponByUnlockingItAgain) {
   Own(coins, 500);
   Raise(smithy);
   const int had = account.Owns(coins);
-  server.losesAnswers = true;
-  Order(smithy, "游侠手枪", "解锁");
-  Pass(0.5);
-  server.losesAnswers = false;
-  server.Drop();
-  Pass(3);
+  LoseAnswerTo([&] { Order(smithy, "游侠手枪", "解锁"); });
   hand.Press("解锁");
   Pass(0.5);
   EXPECT_EQ(account.Owns(coins), had);
