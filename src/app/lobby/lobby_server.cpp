@@ -1,6 +1,7 @@
 #include "app/lobby/lobby_server.h"
 
 #include <arpa/inet.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -367,6 +368,8 @@ void LobbyServer::Drop() {
 
 void LobbyServer::Poll() {
   for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++accepted) {
+    const int yes = 1;  // or the second answer in a picture waits 40 ms for the receipt of the first
+    setsockopt(next, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     clients.push_back(Make<LobbyClient>(*this, next));
     if (hangsUp) clients.back()->Close();
   }
