@@ -3,6 +3,17 @@
 #include "platform/failure.h"
 #include "shell/events/event_arg.h"
 
+// All events together: two keys of one number do not build here.
+#include "shell/events/battle.h"
+#include "shell/events/effects.h"
+#include "shell/events/hud.h"
+#include "shell/events/network.h"
+#include "shell/events/reports.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/events/views.h"
+#include "shell/events/windows.h"
+
 void BaseEvent::ThrowOtherEvent(const std::type_info& wanted) const {
   throw Failure(ClassName(typeid(*this)) + " is no " + ClassName(wanted));
 }

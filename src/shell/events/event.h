@@ -5,13 +5,14 @@
 #include "platform/object.h"
 
 // The keys, EventId::..., stand with their events, so that a new one touches only who works with its subject. New ones
-// begin at 181. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name: the bridge that an event is
+// begin at 186. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name: the bridge that an event is
 // posted to decides where it goes.
 enum class eFakeEventIdDefs {};
 
-template <eFakeEventIdDefs key>
+template <const eFakeEventIdDefs& key>
 struct EventKey {
   static constexpr eFakeEventIdDefs Key = key;
+  friend void IsTaken(std::integral_constant<eFakeEventIdDefs, key>) {}  // a second key of this number does not build
 };
 
 class BaseEvent : public Object {
