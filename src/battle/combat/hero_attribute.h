@@ -1,4 +1,5 @@
-// What a hero brings into a run: his attributes, bonuses that hold for the whole of it, and the cards of his levels.
+// Attributes with bonuses that hold for a whole run, and with the cards of a hero's levels. Nothing here makes one:
+// what a hero brings into a run stands in entity/hero_strength.cpp.
 #pragma once
 
 #include <string>

@@ -24,7 +24,7 @@ class AIEntity : public Entity {
 
   void SetRoomIndex();
   void DisposeAI();
-  void UpdateAttackManager(int idWeapon, bool needRotate, bool isSpecial);
+  void UpdateAttackManager(int idWeapon, bool needRotate, bool);
 
   void CallAwake() override;
   void CallDestroy() override;

@@ -224,7 +224,7 @@ class Entity : public BaseEntity, public IAttackable {
   void SetHatred(TSVector targetPos, int effID) { OnSetHatred(targetPos, effID); }
   void CancelHatred() { OnCancelHatred(); }
   void SetHatredEffectScale(FP scale);
-  void SetFlashShow(bool bShow, TSVector destPos, std::function<void()> finishCb, FP waitTime);
+  void SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, FP waitTime);
 
   // --- a thrown weapon is in no hand until its last bullet is back (bullet/boomerang.cpp)
 

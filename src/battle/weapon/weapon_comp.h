@@ -40,7 +40,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   WeaponShown Shown(const WeaponNormal* weapon) const;
 
   // --- changes (weapon_changes.cpp)
-  WeaponNormal* OnPickWeapon(int id, int num, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);
+  WeaponNormal* OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);
   void DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon);
   void DestroyAllWeapon();
   void ChangeWeapon();  // to the next slot

@@ -124,7 +124,7 @@ class WeaponData : public Object {
   int GetBulletInterval() const;  // ms
   int GetFireOffset() const;      // hundredths
   int GetReviveHpVal() const;
-  int GetMPCost(bool isInCumulateState) const;  // weapon_attack.cpp
+  int GetMPCost(bool) const;  // weapon_attack.cpp
   int GetShowMpCost() const;
   int GetXuliCostMp() const;
 

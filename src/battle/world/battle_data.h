@@ -59,7 +59,7 @@ class CBattleData {
   void AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid);
   void AddSKillFrame(int nID, bool bAdd);
   void AddBuffFrame(int nID, bool bAdd);
-  void AddAttrFrame(const std::string& sAttr, bool bAdd);
+  void AddAttrFrame(const std::string& sAttr, bool);
   void AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int posY, int posZ);
   Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
   Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }

@@ -152,7 +152,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::vector<Ref<BaseEntity>> BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
                                           bool bTween, bool isBossDrop);
   std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
-                                         bool bTween, bool itemCanOperate);
+                                         bool bTween, bool);
   void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
                   std::function<void()> onZoomFinishAct = {});
   void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});

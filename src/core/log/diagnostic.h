@@ -38,7 +38,7 @@ class LogQueue {
 class Diagnostic {
  public:
   using TextCallback = std::function<void(const std::string&)>;
-  static void Init(TextCallback logCB, TextCallback warnCB, TextCallback errorCB);
+  static void Init(TextCallback, TextCallback, TextCallback errorCB);
   static void SetLogPath(std::string sPath);  // ends with a separator
 
   template <class... Args>
