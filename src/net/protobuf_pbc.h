@@ -1,5 +1,6 @@
 // Messages in protocol buffers without a record of their own, such as older servers send: only the numbers of their
-// fields are known.
+// fields are known. Nothing here calls it, since the servers of today send none: it is for who connects to an older
+// one.
 #pragma once
 
 #include <string>

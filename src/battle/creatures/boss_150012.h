@@ -1,4 +1,4 @@
-// What boss 150012 will do: he has no mind yet.
+// What boss 150012 will do. He has no mind yet, so nothing here makes these: they are for whoever writes his tree.
 #pragma once
 
 #include <vector>

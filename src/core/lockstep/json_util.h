@@ -1,6 +1,6 @@
 // Objects as JSON texts and back. A class takes part when it lists its fields, as the battle's messages do: fieldNames
 // holds their names, separated by commas, and Visit calls back with all of them. Texts are made for logs: what would
-// let others log in is left out.
+// let others log in is left out. Nothing here calls it: it is for who looks for the frame in which two devices part.
 #pragma once
 
 #include "platform/failure.h"

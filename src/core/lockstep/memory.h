@@ -1,4 +1,5 @@
-// Memory blocks and objects that are used again. One thread each.
+// Memory blocks and objects that are used again. One thread each. Nothing here calls it: it is for codecs and other
+// libraries of a device that work on raw memory.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,5 @@
-// Routines and timers on the lock-step time. Whoever owns the runner pumps it.
+// Routines and timers on the lock-step time. Whoever owns the runner pumps it. Nothing here does: it is for work of the
+// logic core that waits in seconds and has no part in a battle, whose rules count frames.
 #pragma once
 
 #include <functional>

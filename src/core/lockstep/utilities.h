@@ -1,4 +1,5 @@
-// The small rest of the lock-step toolbox.
+// The small rest of the lock-step toolbox. Nothing here calls it: it is for who adds a record to the saved battle or
+// measures a frame.
 #pragma once
 
 #include <functional>

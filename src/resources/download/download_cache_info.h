@@ -1,5 +1,5 @@
 // Where downloads of one kind are kept: a place that the player may choose, and that stays between two runs. Main
-// thread.
+// thread. Nothing here calls it: it is for the setting that will ask him.
 #pragma once
 
 #include <string>

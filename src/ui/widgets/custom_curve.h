@@ -1,4 +1,4 @@
-// For designers: writes a curve as a cell of the game's data has it.
+// For designers: writes a curve as a cell of the game's data has it. Nothing in the game makes one.
 #pragma once
 
 #include "platform/engine/curve.h"
