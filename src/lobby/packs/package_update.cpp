@@ -12,10 +12,10 @@
 #include "lobby/packs/binary_patch.h"
 #include "lobby/update/update_controller.h"
 #include "platform/failure.h"
+#include "platform/formats/digest.h"
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "proto/enums.h"
-#include "resources/download/check_sum.h"
 #include "resources/download/http_download_service.h"
 #include "ui/framework/app_panel.h"
 

@@ -18,7 +18,6 @@
 #include "platform/formats/digest.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
-#include "resources/download/check_sum.h"
 #include "resources/download/http_download_service.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"

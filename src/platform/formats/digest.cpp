@@ -4,9 +4,12 @@
 #include <openssl/hmac.h>
 #include <zlib.h>
 
+#include <charconv>
+#include <cstdio>
 #include <memory>
 
 #include "platform/failure.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -32,6 +35,20 @@ std::string Aes(std::string_view bytes, std::string_view key, std::string_view i
 }  // namespace
 
 uint32_t Crc32(std::string_view bytes, uint32_t before) { return uint32_t(crc32_z(before, Data(bytes), bytes.size())); }
+
+uint32_t ParseCRC(const std::string& text) {
+  const std::string_view digits = Trim(text);
+  uint32_t crc = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), crc, 16);
+  if (error != std::errc() || end != digits.data() + digits.size()) throw Failure("no check sum: " + text);
+  return crc;
+}
+
+std::string Digits(uint32_t crc) {
+  char text[9];
+  std::snprintf(text, sizeof text, "%08X", crc);
+  return text;
+}
 
 std::string Md5(std::string_view bytes) {
   std::string digest(16, '\0');

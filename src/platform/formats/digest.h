@@ -7,6 +7,8 @@
 #include <string_view>
 
 uint32_t Crc32(std::string_view bytes, uint32_t before = 0);  // goes on from what came before
+uint32_t ParseCRC(const std::string& text);  // as servers write it, in hexadecimal digits; a Failure for anything else
+std::string Digits(uint32_t crc);            // 8 of them
 
 std::string Md5(std::string_view bytes);  // 16 bytes
 std::string HmacSha1(std::string_view bytes, std::string_view key);

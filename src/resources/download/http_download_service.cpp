@@ -11,7 +11,6 @@
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
 #include "platform/text.h"
-#include "resources/download/check_sum.h"
 #include "shell/app/game_boot.h"
 
 namespace fs = std::filesystem;

@@ -16,7 +16,6 @@
 #include "resources/bundles/ab_manager.h"
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/bundles/qv_enc_util.h"
-#include "resources/download/check_sum.h"
 #include "support/lobby_test.h"
 #include "support/wait_for.h"
 
