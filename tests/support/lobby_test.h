@@ -88,6 +88,9 @@ class LobbyTest : public testing::Test {
   }
   ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
+  void Frames(int count = 5) {  // so many are enough for an answer
+    for (; count > 0; --count) Frame();
+  }
   void Pass(double seconds) { player.Pass(seconds); }
   // What he asks for is done, but the connection ends before he hears of it. Then he is in the game again.
   void LoseAnswerTo(const std::function<void()>& press) {

@@ -25,9 +25,6 @@ struct AchievementTest : LobbyTest {
     museum.SendQueryMuseumReq();
     Frames();
   }
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   void Achieve(EN_ACHI_TYPE type, int value) {
     Achievement_Module::SendAchiValuereq(type, value);
     Frames();

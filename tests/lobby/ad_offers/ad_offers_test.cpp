@@ -25,9 +25,6 @@ struct AdsTest : LobbyTest {
     player.EnterTown();
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading) || !WorldMgr::Get()->EntHost()) Frame();
   }
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   void Offer(ShowTypeEnum kind, int id = 0, int count = 0) {
     const auto tell = [this](int core) {
       return [this, core](OptStatusEnum answer) { answers.push_back(core + int(answer)); };

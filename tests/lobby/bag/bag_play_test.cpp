@@ -46,9 +46,6 @@ struct BagPlay : LobbyTest {
     made->shWear = int16_t(wear);
     made->lUniqID = uid;
   }
-  void Frames(int count = 5) {
-    for (; count > 0; --count) Frame();
-  }
   void Open() {
     bag.SendPropAllDataReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);

@@ -47,9 +47,6 @@ struct PasturePlay : LobbyTest {
     FrameSyncMgr::pilot = nullptr;
     CMapMgr::onlyMap.reset();
   }
-  void Frames(int count) {
-    for (; count > 0; --count) Frame();
-  }
   template <class Test>
   bool Until(Test test) {
     for (int left = 3000; left > 0 && !test(); --left) Frame();

@@ -35,9 +35,6 @@ struct BountyTest : LobbyTest {
     Frames();
   }
   ~BountyTest() override { FrameSyncMgr::pilot = nullptr; }
-  void Frames(int count = 5) {
-    for (; count > 0; --count) Frame();
-  }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
     Frames();

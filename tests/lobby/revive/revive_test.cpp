@@ -24,9 +24,6 @@ struct ReviveTest : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
     Frames();
   }
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   LobbyAccount& account = server.Account(77);
 };
 

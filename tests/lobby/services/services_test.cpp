@@ -27,9 +27,6 @@ struct ServicesTest : LobbyTest {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
     Frames();
   }
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   bool Show(const std::string& name) {
     return RIZeRezeded::ShowAd(
         [this, name](AdPlayState state) { heard.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },

@@ -18,9 +18,6 @@ namespace {
 
 struct SignInTest : LobbyTest {
   SignInTest() { player.clock.Advance(86400LL * 1'000'000'000); }  // today's is his already
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   void Ask() {
     days.ReqGetSevenDaySignInInfo();
     Frames();

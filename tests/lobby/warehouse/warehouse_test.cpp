@@ -22,9 +22,6 @@ namespace {
 enum { coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
 
 struct WareHouseTest : LobbyTest {
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
-  }
   void Open(PanelType window) {
     WareHouse_Module::GetModule().SendStoreQueryReq();
     Frames();
