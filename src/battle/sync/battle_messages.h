@@ -81,9 +81,10 @@ class BaseMsg : public Object, public ISerializable {
 template <class T>
 using MsgList = std::optional<std::vector<Ref<T>>>;
 
-template <class T>
-requires std::is_arithmetic_v<T>
-void ReadField(Deserializer& reader, T& field) { field = reader.Read<T>(); }
+template <Arithmetic T>
+void ReadField(Deserializer& reader, T& field) {
+  field = reader.Read<T>();
+}
 inline void ReadField(Deserializer& reader, std::string& field) { field = reader.ReadString(); }
 inline void ReadField(Deserializer& reader, ByteArray& field) { field = reader.ReadBytes(); }
 inline void ReadField(Deserializer& reader, std::vector<int32_t>& field) { field = reader.ReadArray<int32_t>(); }

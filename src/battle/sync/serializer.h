@@ -34,6 +34,9 @@ class ISerializable {
 
 using ByteArray = std::optional<std::vector<uint8_t>>;
 
+template <class T>
+concept Arithmetic = std::is_arithmetic_v<T>;
+
 class Serializer {
  public:
   static constexpr int InitialSize = 64;
@@ -41,8 +44,7 @@ class Serializer {
   static Serializer FromBytes(std::string bytes, bool append);  // otherwise it writes over them
   static Serializer FromString(std::string_view value);
 
-  template <class T>
-  requires std::is_arithmetic_v<T>
+  template <Arithmetic T>
   void Write(T value) {
     char bytes[sizeof(T)];
     const uint64_t bits = Bits(value);
@@ -104,17 +106,17 @@ class Deserializer {
   void SetSource(std::string_view source, int offset, int end);  // the end is a place, not a length
   void SetSource(const Serializer& dataWriter) { SetSource(dataWriter.Data(), 0, dataWriter.Length()); }
 
-  template <class T>
-  requires std::is_arithmetic_v<T> T Peek()
-  const { return ValueOf<T>(At(0, sizeof(T))); }
-  template <class T>
-  requires std::is_arithmetic_v<T> T Read() {
+  template <Arithmetic T>
+  T Peek() const {
+    return ValueOf<T>(At(0, sizeof(T)));
+  }
+  template <Arithmetic T>
+  T Read() {
     const T value = Peek<T>();
     _position += int(sizeof(T));
     return value;
   }
-  template <class T>
-  requires std::is_arithmetic_v<T>
+  template <Arithmetic T>
   bool TryRead(T& value) {  // 0 when there is too little
     const bool enough = AvailableBytes() >= int(sizeof(T));
     value = enough ? Read<T>() : T();

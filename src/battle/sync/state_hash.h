@@ -41,9 +41,10 @@ struct WorldState {
 };
 
 struct HashCodeExtension {
-  template <class T>
-  requires std::integral<T>
-  static int GetHash(T val) { return int(uint32_t(val)); }
+  template <std::integral T>
+  static int GetHash(T val) {
+    return int(uint32_t(val));
+  }
   static int GetHash(FP val) { return PrimerLUT::GetPrimer(val); }
   static int GetHash(TSVector2 val);
   static int GetHash(TSVector val);

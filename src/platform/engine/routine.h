@@ -30,11 +30,10 @@ Wait NextFrame();
 Wait EndOfFrame();
 Wait Seconds(double seconds);  // of scaled time
 Wait Until(std::function<bool()> condition);
-// g++ 12 frees twice what a nameless one inside a co_await owns.
 template <class Closure>
-requires(!std::is_trivially_copyable_v<Closure> && !std::is_same_v<Closure, std::function<bool()>>) Wait
-    Until(const Closure&& condition)
-= delete;
+concept OwnsSomething = !std::is_trivially_copyable_v<Closure> && !std::is_same_v<Closure, std::function<bool()>>;
+template <OwnsSomething Closure>
+Wait Until(const Closure&& condition) = delete;  // g++ 12 frees twice what a nameless one inside a co_await owns
 Wait Ended(Ref<RunningRoutine> other);
 
 class Routine {

@@ -7,6 +7,11 @@
 #include "platform/failure.h"
 #include "shell/events/notify_strings.h"
 
+template <class T>
+concept NewsNumber = std::is_enum_v<T>;
+template <class T>
+concept NewsRecord = std::is_class_v<T> && !std::convertible_to<T, EventArg>;
+
 // Whatever news bring along: an event's argument, an enum, a plain record or a list.
 //   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});
 //   news.Body.As<std::vector<int>>()  // reading it as another kind than it is throws
@@ -21,18 +26,19 @@ class NewsBody : public EventArg {
   using EventArg::EventArg;
   NewsBody() = default;
   NewsBody(EventArg argument) : EventArg(std::move(argument)) {}
-  template <class T>
-  requires std::is_enum_v<T> NewsBody(T number) : EventArg(int(number)) {}
-  template <class T>
-  requires(std::is_class_v<T> && !std::convertible_to<T, EventArg>) NewsBody(T content)
-      : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
+  template <NewsNumber T>
+  NewsBody(T number) : EventArg(int(number)) {}
+  template <NewsRecord T>
+  NewsBody(T content) : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
 
-  template <class T>
-  requires std::is_enum_v<T> T As()
-  const { return T(EventArg::As<int>()); }
-  template <class T>
-  requires std::convertible_to<T, EventArg>
-  const T& As() const { return EventArg::As<T>(); }
+  template <NewsNumber T>
+  T As() const {
+    return T(EventArg::As<int>());
+  }
+  template <std::convertible_to<EventArg> T>
+  const T& As() const {
+    return EventArg::As<T>();
+  }
   template <class T>
   const T& As() const {
     const Value<T>* const found = Entity<Value<T>>();

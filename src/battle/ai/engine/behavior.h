@@ -285,8 +285,11 @@ inline BehaviorNode Repeat(int count, BehaviorNode child) { return Make<AIBehavi
 inline BehaviorNode Condi(std::function<bool()> condi) { return Make<AIBehavior_condi>(std::move(condi)); }
 BehaviorNode Callback(std::function<void()> action);
 template <class Action>
-requires std::same_as < std::invoke_result_t<Action&>,
-bool > BehaviorNode Callback(Action action) {  // which may answer no
+concept MayAnswerNo = requires(Action action) {
+  requires std::is_same_v<decltype(action()), bool>;
+};
+template <MayAnswerNo Action>
+BehaviorNode Callback(Action action) {
   return Make<AIBehavior_callback>(std::move(action));
 }
 inline BehaviorNode Pause(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
