@@ -37,8 +37,7 @@ void BulletHurtShape::OnInitialize() {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID());
   if (!fx) return Diagnostic::Error("bullet {0} has no effect {1}", IDType, FxID());
   const EffectShapeData shape(*fx);
-  constexpr int sector = 3;
-  const bool isSector = shape.shapeType == sector;
+  const bool isSector = shape.shapeType == ShapeType::SECTOR;
   const TSVector turn = transform->Forward() * shape.height + transform->Right() * shape.width;
   mEffectEntity = WorldMgr::Get()->CreateEffect(
       {.pos = Position(),

@@ -74,12 +74,10 @@ Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist)
   return target;
 }
 
-bool OnHeroesSide(const Entity& e) { return e.TypeEntity == ETypeEntity::Hero || e.TypeEntity == ETypeEntity::Assist; }
-
 }  // namespace
 
 Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle) {
-  if (OnHeroesSide(entSelf)) {
+  if (entSelf.IsOnHeroesSide()) {
     return FindMonsterInRange(World(), entSelf, 0, dist, availableForMonster || ignoreObstacle);
   }
   return entSelf.IsMonster() && availableForMonster ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
@@ -87,7 +85,7 @@ Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist, bool available
 
 Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {
   if (entSelf.IsMonster()) return FindMonsterInRange(World(), entSelf, minDist, dist, true);
-  return OnHeroesSide(entSelf) ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
+  return entSelf.IsOnHeroesSide() ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
 }
 
 Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {

@@ -39,6 +39,7 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<::FoodBuffComp> FoodBuffComp;
 
   // --- combat
+  bool IsOnHeroesSide() const { return TypeEntity == ETypeEntity::Hero || TypeEntity == ETypeEntity::Assist; }
   Ref<CEntityData> DataEntity;  // from the moment it wakes
   Row<TCharacter_Char> Data_table;
   int RowWeapon() const;  // 0: its row has none

@@ -25,8 +25,6 @@
 
 namespace {
 
-enum ShapeType { Circle = 1, Box = 2, Sector = 3, Capsule = 5 };  // of the skill editor
-
 // Missing numbers are 0; one alone counts as none.
 std::array<int, 4> Numbers(std::string_view cell) {
   std::array<int, 4> numbers{};
@@ -45,9 +43,9 @@ TSVector Thousandths(const std::array<int, 4>& numbers) {
 EffectShapeData::EffectShapeData(const TFx_fx& cfg)
     : offsetPos(Thousandths(Numbers(cfg.sOffset))),
       center(Thousandths(Numbers(cfg.sCenter))),
-      shapeType(cfg.iHurtShapeType) {
+      shapeType(ShapeType(cfg.iHurtShapeType)) {
   const auto shape = Numbers(cfg.sHurtShapeParam);
-  if (shapeType == Sector) {
+  if (shapeType == ShapeType::SECTOR) {
     radius = FP(shape[0]) / 1000, angle = shape[1];  // degrees
     width = FP(shape[2]) / 1000, height = FP(shape[3]) / 1000;
   } else {
@@ -59,7 +57,7 @@ EffectShapeData::EffectShapeData(const TFx_fx& cfg)
 // --- the life of an area
 
 void EffectEntity::OnBindPhysics(int id) {
-  if (ShapeType == Capsule) {
+  if (ShapeType == ::ShapeType::Capsule) {
     OnCreatePhxCapsule(id, size.z, size.y, false, center);
   } else {
     OnCreatePhxBox(id, size, center, false);
@@ -199,10 +197,6 @@ bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
 
 namespace {
 
-bool OnHeroesSide(const Entity& caller) {
-  return caller.TypeEntity == ETypeEntity::Hero || caller.TypeEntity == ETypeEntity::Assist;
-}
-
 // Adds the living ones of a list that are, or are not, on the caller's side and lie in the shape.
 struct Search {
   EffectEntity& area;
@@ -228,7 +222,7 @@ std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
 }  // namespace
 
 void EffectEntity::FindBoxes(FP reach) {
-  const CRoomInstance* const room = OnHeroesSide(*Caller) ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
+  const CRoomInstance* const room = Caller->IsOnHeroesSide() ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
   if (room) ExTargetEntList = room->BoxesWithin(reach, Position());
 }
 
@@ -249,10 +243,10 @@ void EffectEntityCircle::CheckTargets() {
   Search search{*this, TargetEntList};
   const auto monsters = MonstersOf(CMapMgr::Get()->GetCurRoomInstance());
   const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false);
-  if ((TargetMask & Enemies) && OnHeroesSide(*Caller)) search.AddTraps();
-  if (TargetMask & Friends) OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true);
-  if ((TargetMask & Friends) && !OnHeroesSide(*Caller)) search.AddTraps();
+  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.Add(monsters, false) : search.Add(players, false);
+  if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
+  if (TargetMask & Friends) Caller->IsOnHeroesSide() ? search.Add(players, true, false) : search.Add(monsters, true);
+  if ((TargetMask & Friends) && !Caller->IsOnHeroesSide()) search.AddTraps();
   FindBoxes(radius);
 }
 
@@ -290,7 +284,7 @@ void EffectEntitySector::CheckTargets() {
   ExtraHurtTargetList.clear();
   if (!Caller) return;
   const CMapMgr& map = *CMapMgr::Get();
-  if ((ExtraHurtMask & Enemies) && OnHeroesSide(*Caller)) {  // who is also buffed below is hurt besides
+  if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {  // who is also buffed below is hurt besides
     Search{*this, ExtraHurtTargetList}.Add(MonstersOf(map.GetCurRoomInstance()), false, false);
     Search{*this, TargetEntList}.AddTraps();
   }
@@ -301,11 +295,11 @@ void EffectEntitySector::CheckTargets() {
   Search search{*this, TargetEntList};
   const auto monsters = MonstersOf(map.GetRoomInstByPos(Position()));
   const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false, false);
-  if ((TargetMask & Enemies) && OnHeroesSide(*Caller)) search.AddTraps();
+  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.Add(monsters, false) : search.Add(players, false, false);
+  if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
   if (TargetMask & Friends) {
-    OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true, false);
-    if (!OnHeroesSide(*Caller)) search.AddTraps();
+    Caller->IsOnHeroesSide() ? search.Add(players, true, false) : search.Add(monsters, true, false);
+    if (!Caller->IsOnHeroesSide()) search.AddTraps();
   }
   FindBoxes(Radius);
 }

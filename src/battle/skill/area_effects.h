@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "battle/entity/base_entity.h"
+#include "battle/world/area_shape.h"
 
 class CRoomObjGoodEntity10300;
 struct TFx_fx;
@@ -19,7 +20,7 @@ struct EffectShapeData {
   explicit EffectShapeData(const TFx_fx& cfg);
   TSVector offsetPos, center;
   FP width, height, radius, angle;
-  int shapeType = 0;
+  ShapeType shapeType{};
 };
 
 class EffectEntity : public BaseEntity {
@@ -31,7 +32,8 @@ class EffectEntity : public BaseEntity {
   bool FollowTarget = false;
   TSVector FollowOffset;  // along the caller's right, up and forward
   bool AutoRelease = false, AutoDeleteLogic = false;
-  int HittedFxID = 0, FxID = 0, ShapeType = 0;
+  int HittedFxID = 0, FxID = 0;
+  ::ShapeType ShapeType{};
   std::shared_ptr<IntervalCheckData> IntervalData;
   std::shared_ptr<std::vector<int>> Buffs;  // when there are any it gives these and does not hurt
   int TargetMask = 0, ExtraHurtMask = 0;

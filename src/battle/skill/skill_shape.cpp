@@ -4,13 +4,13 @@
 #include "core/log/diagnostic.h"
 
 std::optional<SkillShape> SkillShape::CreateSkillShape(const QVSkillEditor::SkillShapeNew& record) {
-  using enum QVSkillEditor::SkillShapeNew::ShapeType;
-  if (record.shapeType <= NONE || record.shapeType >= Capsule) return std::nullopt;
-  return SkillShape{int(record.shapeType), record.Width, record.Height, record.Radius, record.Angle};
+  if (record.shapeType <= ShapeType::NONE || record.shapeType >= ShapeType::Capsule) return std::nullopt;
+  return SkillShape{record.shapeType, record.Width, record.Height, record.Radius, record.Angle};
 }
 
 bool SkillShape::Intersect(TSVector point, TSVector center) const {
-  if (shapeType != 1 && shapeType != 3) throw Failure("The method or operation is not implemented.");
+  if (shapeType != ShapeType::CIRCLE && shapeType != ShapeType::SECTOR)
+    throw Failure("The method or operation is not implemented.");
   return point.DistanceTo(center) <= Radius;
 }
 

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "battle/world/area_shape.h"
 #include "platform/fixed.h"
 
 namespace QVSkillEditor {
@@ -10,7 +11,7 @@ struct SkillShapeNew;
 }
 
 struct SkillShape {
-  int shapeType = 0;  // 1 circle, 2 box, 3 sector, 4 triangle, 5 capsule
+  ShapeType shapeType{};
   FP Width, Height, Radius, Angle;
 
   static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none for capsules

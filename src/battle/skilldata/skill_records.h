@@ -3,6 +3,7 @@
 #pragma once
 
 #include "battle/skilldata/record.h"
+#include "battle/world/area_shape.h"
 
 namespace QVSkillEditor {
 
@@ -48,8 +49,7 @@ struct SkillAction : RecordOf<SkillAction> {
 };
 
 struct SkillShapeNew : RecordOf<SkillShapeNew> {
-  enum class ShapeType : int32_t { NONE, CIRCLE, BOX, SECTOR, TRIANGLE, Capsule };
-  ShapeType shapeType{};
+  ::ShapeType shapeType{};
   FP Radius, Width, Height, Angle;
   void Fields(FieldVisitor& visitor) override;
 };

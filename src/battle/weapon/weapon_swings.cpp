@@ -114,7 +114,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   hit->Scale = scale;
   hit->TargetMask = EffectEntity::Enemies;
   QVSkillEditor::SkillShapeNew area;
-  area.shapeType = QVSkillEditor::SkillShapeNew::ShapeType(fxBean->iHurtShapeType);
+  area.shapeType = ShapeType(fxBean->iHurtShapeType);
   area.Width = size.width * scale;
   area.Height = size.height * scale;
   area.Radius = size.radius * scale;

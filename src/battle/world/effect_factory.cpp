@@ -57,8 +57,8 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
 }
 
 Ref<EffectEntity> WorldMgr::CreateEffect(const EffectArgs& args) {
-  if (args.shapeType == 1) return CreateEffect<EffectEntityCircle>(args);
-  if (args.shapeType == 3) return CreateEffect<EffectEntitySector>(args);
+  if (args.shapeType == ShapeType::CIRCLE) return CreateEffect<EffectEntityCircle>(args);
+  if (args.shapeType == ShapeType::SECTOR) return CreateEffect<EffectEntitySector>(args);
   return CreateEffect<EffectEntity>(args);
 }
 

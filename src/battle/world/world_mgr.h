@@ -16,6 +16,7 @@
 #include "battle/forward.h"
 #include "battle/sync/state_hash.h"
 #include "battle/weapon/weapon_bullets.h"
+#include "battle/world/area_shape.h"
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
@@ -41,7 +42,7 @@ struct EffectArgs {
   bool followTarget = false;
   bool autoRelease = false;
   int hittedFxID = 0;
-  int shapeType = 2;  // of SkillShapeNew: 1 circle, 2 box, 3 sector, 5 capsule
+  ShapeType shapeType = ShapeType::BOX;
   std::shared_ptr<IntervalCheckData> intervalData;
   std::shared_ptr<std::vector<int>> buffs;  // none is not the same as an empty list: then the effect does not hurt
   int targetMask = 0;

@@ -434,7 +434,7 @@ struct EndingsTest : BulletsTest {
                          scaledBomb, 1030119,    1090101,   1090301,    15000601, 15000602, 15000605}) {
       Fire(id, 90);
     }
-    for (const int shape : {1, 2, 3, 5}) {
+    for (const auto shape : {ShapeType::CIRCLE, ShapeType::BOX, ShapeType::SECTOR, ShapeType::Capsule}) {
       run.World().CreateEffect(
           {.pos = middle, .size = TSVector::one, .caller = &Hero(), .shapeType = shape, .targetMask = 1});
     }

@@ -97,21 +97,21 @@ TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
 TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
   const auto box = Put(crate);
   const auto enemy = Target({0, 0, -3});
-  const auto blast = [&](Entity& caller, int shape, FP reach) {
-    const TSVector size = shape == 3 ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
+  const auto blast = [&](Entity& caller, ShapeType shape, FP reach) {
+    const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
     run.World().CreateEffect(
         {.pos = middle, .size = size, .caller = &caller, .AutoDeletLogic = 100, .shapeType = shape, .targetMask = 1});
     return box->blood;
   };
-  for (const int shape : {1, 3}) {
-    SCOPED_TRACE(shape);
+  for (const auto shape : {ShapeType::CIRCLE, ShapeType::SECTOR}) {
+    SCOPED_TRACE(int(shape));
     box->blood = 5;
     EXPECT_EQ(blast(*enemy, shape, 4), 5);
     EXPECT_EQ(blast(Hero(), shape, 3), 5);
     EXPECT_EQ(blast(Hero(), shape, 3.1_fp), 2);
   }
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), SizeIs(1));
-  blast(Hero(), 1, 4);
+  blast(Hero(), ShapeType::CIRCLE, 4);
   run.Step(5);
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
@@ -285,8 +285,12 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   Fire(shot);
   run.Step(10);
   EXPECT_EQ(trap->HPValue(), 1);  // each hit takes one, however hard it is
-  run.World().CreateEffect(
-      {.pos = middle, .size = {0, 0, 4}, .caller = &Hero(), .AutoDeletLogic = 100, .shapeType = 1, .targetMask = 1});
+  run.World().CreateEffect({.pos = middle,
+                            .size = {0, 0, 4},
+                            .caller = &Hero(),
+                            .AutoDeletLogic = 100,
+                            .shapeType = ShapeType::CIRCLE,
+                            .targetMask = 1});
   run.Step(3);
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);

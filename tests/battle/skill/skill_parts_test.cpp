@@ -150,29 +150,33 @@ TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
 }
 
 TEST(SkillShapes, RoundOnesReachAsFarAsTheirRadius) {
+  using enum ShapeType;
   const struct {
-    int shapeType;
+    ShapeType shapeType;
     TSVector point;
     bool inside;
-  } cases[] = {{1, {4, 0, 1}, true}, {1, {4, 0, 1.1_fp}, false}, {3, {1, 3, 1}, true}, {3, {1, 3, 2}, false}};
+  } cases[] = {{CIRCLE, {4, 0, 1}, true},
+               {CIRCLE, {4, 0, 1.1_fp}, false},
+               {SECTOR, {1, 3, 1}, true},
+               {SECTOR, {1, 3, 2}, false}};
   for (const auto& c : cases) {
     const SkillShape shape{.shapeType = c.shapeType, .Radius = 3, .Angle = 30};
-    EXPECT_EQ(shape.Intersect(c.point, {1, 0, 1}), c.inside) << c.shapeType << " " << c.point.x.ToFloat();
+    EXPECT_EQ(shape.Intersect(c.point, {1, 0, 1}), c.inside) << int(c.shapeType) << " " << c.point.x.ToFloat();
   }
-  EXPECT_THROW((SkillShape{.shapeType = 2, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);
+  EXPECT_THROW((SkillShape{.shapeType = BOX, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);
 
   const TSVector turned = SkillShape::RotateRound({0, 0, 5}, TSVector::up, 90);
   EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);
 }
 
 TEST(SkillShapes, ComeFromTheirRecords) {
-  using enum QVSkillEditor::SkillShapeNew::ShapeType;
+  using enum ShapeType;
   QVSkillEditor::SkillShapeNew record;
   record.Radius = 2, record.Width = 3, record.Height = 4, record.Angle = 5;
   for (const auto type : {CIRCLE, BOX, SECTOR, TRIANGLE}) {
     record.shapeType = type;
     const SkillShape shape = SkillShape::CreateSkillShape(record).value();
-    EXPECT_EQ(shape.shapeType, int(type));
+    EXPECT_EQ(shape.shapeType, type);
     EXPECT_EQ(std::tuple(shape.Radius, shape.Width, shape.Height, shape.Angle), std::tuple(FP(2), FP(3), FP(4), FP(5)));
   }
   for (const auto type : {NONE, Capsule}) {
@@ -185,7 +189,7 @@ TEST(SkillShapes, ComeFromTheirRecords) {
 
 TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
   const TSVector middle = Hero().Position() + TSVector{0, 0, -5};
-  const auto survives = [&](Entity& shooter, TSVector place, int shapeType, TSVector size) {
+  const auto survives = [&](Entity& shooter, TSVector place, ShapeType shapeType, TSVector size) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
         {.EntSelf = &shooter, .BulletID = 10110401, .pos = middle + place, .faceTarget = false});
     const auto area = run.World().CreateEffect(
@@ -195,18 +199,18 @@ TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
     bullet->DisposeAll();
     return alive;
   };
-  constexpr int circle = 1, sector = 3;
+  using enum ShapeType;
   const TSVector ahead{0, 0, 1.5_fp}, behind{0, 0, -1.5_fp};
-  EXPECT_FALSE(survives(Dummy(), ahead, circle, {0, 0, 2}));
-  EXPECT_TRUE(survives(Dummy(), ahead, circle, {0, 0, 1}));
-  EXPECT_TRUE(survives(Hero(), ahead, circle, {0, 0, 2}));
-  EXPECT_FALSE(survives(Dummy(), behind, sector, {2, 90, 0}));  // seen from the bullet
-  EXPECT_TRUE(survives(Dummy(), ahead, sector, {2, 90, 0}));
+  EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, {0, 0, 2}));
+  EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, {0, 0, 1}));
+  EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, {0, 0, 2}));
+  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, {2, 90, 0}));  // seen from the bullet
+  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, {2, 90, 0}));
 }
 
 TEST_F(SkillPartsTest, AreasGiveTheirBuffsInPlaceOfAHurt) {
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
-  const auto lay = [&](int shapeType, TSVector size, int extraHurtMask) {
+  const auto lay = [&](ShapeType shapeType, TSVector size, int extraHurtMask) {
     run.World().CreateEffect({.pos = Dummy().Position() - TSVector{0, 0, 1},
                               .size = size,
                               .caller = &Hero(),
@@ -219,10 +223,10 @@ TEST_F(SkillPartsTest, AreasGiveTheirBuffsInPlaceOfAHurt) {
     Dummy().RemoveBuff(5003);
     return std::pair(hurt, buffed);
   };
-  constexpr int circle = 1, sector = 3;
-  EXPECT_EQ(lay(circle, {0, 0, 2}, 0), std::pair(false, true));
-  EXPECT_EQ(lay(sector, {2, 90, 0}, 0), std::pair(false, true));
-  EXPECT_EQ(lay(sector, {2, 90, 0}, EffectEntity::Enemies), std::pair(true, true));
+  using enum ShapeType;
+  EXPECT_EQ(lay(CIRCLE, {0, 0, 2}, 0), std::pair(false, true));
+  EXPECT_EQ(lay(SECTOR, {2, 90, 0}, 0), std::pair(false, true));
+  EXPECT_EQ(lay(SECTOR, {2, 90, 0}, EffectEntity::Enemies), std::pair(true, true));
 }
 
 TEST_F(SkillPartsTest, SomeAreasHurtMoreWhoStandsBeforeTheirCaller) {
@@ -236,7 +240,7 @@ TEST_F(SkillPartsTest, SomeAreasHurtMoreWhoStandsBeforeTheirCaller) {
                               .size = {0, 0, 3},
                               .caller = &Hero(),
                               .AutoDeletLogic = 100,
-                              .shapeType = 1,
+                              .shapeType = ShapeType::CIRCLE,
                               .targetMask = EffectEntity::Enemies,
                               .fxID = 1});
     return 1'000'000 - Dummy().HPValue();

@@ -194,13 +194,14 @@ TEST_F(SkillsTest, AreasHurtWhoIsInTheirShape) {
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
   const auto often = std::make_shared<IntervalCheckData>(IntervalCheckData{true, 0.5_fp});
   const auto circle = [&](FP radius) {
-    return EffectArgs{.pos = middle, .size = {0, 0, radius}, .shapeType = 1, .targetMask = EffectEntity::Enemies};
+    return EffectArgs{
+        .pos = middle, .size = {0, 0, radius}, .shapeType = ShapeType::CIRCLE, .targetMask = EffectEntity::Enemies};
   };
   EffectArgs again = circle(3), late = circle(3), sector = circle(0), friends = circle(3);
   again.intervalData = often;
   late.firstHurtDelay = 300;
   friends.targetMask = EffectEntity::Friends;
-  sector.shapeType = 3;
+  sector.shapeType = ShapeType::SECTOR;
   sector.size = {3, 90, 0};
   EffectArgs behind = sector;
   behind.rot = Rotation::Euler(0, 180, 0);
