@@ -1,0 +1,28 @@
+// The sample run, as fast as it can be computed.
+#include <benchmark/benchmark.h>
+
+#include "app/run.h"
+#include "battle/sync/frame_time.h"
+#include "support/config.h"
+
+namespace {
+
+// Target: 200 times as fast as a player sees it, on one core.
+void SampleRun(benchmark::State& state) {
+  const RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode(state.range(0)), .fast = true};
+  int frames = 0;
+  for (auto _ : state) {
+    const RunResult run = PlayRun(options, [](const std::string&) {});
+    if (run.result == "stopped") return state.SkipWithError("the run does not end");
+    frames += run.frames;
+  }
+  state.counters["secondsPlayed"] = {frames * LogicFrameDelta / 1000., benchmark::Counter::kIsRate};
+}
+BENCHMARK(SampleRun)
+    ->ArgName("threads")
+    ->Arg(int(eDemoThreadMode::LMN))
+    ->Arg(int(eDemoThreadMode::L_M_N))
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
