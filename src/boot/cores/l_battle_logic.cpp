@@ -27,19 +27,33 @@
 
 std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
   using L = LBattleLogic;
-  static constexpr Row rows[] = {On<&L::OnExitLobby>(),          On<&L::OnGameMgrAwake>(),
-                                 On<&L::OnInputUpdate>(),        On<&L::OnEntityOnBind>(),
-                                 On<&L::OnAnimatorOnBind>(),     On<&L::OnGameQuit>(),
-                                 On<&L::OnAddSkill>(),           On<&L::OnAddBuff>(),
-                                 On<&L::OnChangeAttribute>(),    On<&L::OnCreateEntity>(),
-                                 On<&L::OnUserTaskInfoUpdate>(), On<&L::OnPropShopCreate>(),
-                                 On<&L::OnDispatchTour>(),       On<&L::OnFirstTaskGuide>(),
-                                 On<&L::OnRewardItem>(),         On<&L::OnChangeRoleInfo>(),
-                                 On<&L::OnRecvUdpSyncData>(),    On<&L::OnPropPick>(),
-                                 On<&L::OnPropDiscard>(),        On<&L::OnAddFoodBuff>(),
-                                 On<&L::OnPropCreate>(),         On<&L::OnAloneRevive>(),
-                                 On<&L::OnEntityBirth>(),        On<&L::OnEcoMonsterFeed>(),
-                                 On<&L::OnEcoMonsterDocile>(),   On<&L::OnAdPopOptStatus>()};
+  static constexpr Row rows[] = {On<&L::OnExitLobby>(),
+                                 On<&L::OnGameMgrAwake>(),
+                                 On<&L::OnInputUpdate>(),
+                                 On<&L::OnEntityOnBind>(),
+                                 On<&L::OnAnimatorOnBind>(),
+                                 On<&L::OnGameQuit>(),
+                                 On<&L::OnAddSkill>(),
+                                 On<&L::OnAddBuff>(),
+                                 On<&L::OnChangeAttribute>(),
+                                 On<&L::OnCreateEntity>(),
+                                 On<&L::OnUserTaskInfoUpdate>(),
+                                 On<&L::OnPropShopCreate>(),
+                                 On<&L::OnDispatchTour>(),
+                                 On<&L::OnFirstTaskGuide>(),
+                                 On<&L::OnRewardItem>(),
+                                 On<&L::OnChangeRoleInfo>(),
+                                 On<&L::OnRecvUdpSyncData>(),
+                                 On<&L::OnPropPick>(),
+                                 On<&L::OnPropDiscard>(),
+                                 On<&L::OnAddFoodBuff>(),
+                                 On<&L::OnPropCreate>(),
+                                 On<&L::OnAloneRevive>(),
+                                 On<&L::OnEntityBirth>(),
+                                 On<&L::OnEcoMonsterFeed>(),
+                                 On<&L::OnEcoMonsterDocile>(),
+                                 On<&L::OnAdPopOptStatus>(),
+                                 On<&L::Callback>()};
   return rows;
 }
 
@@ -58,7 +72,7 @@ static void EndWorld() {
   if (const auto game = GameMgr::Get()) game->CallDestroy();
 }
 
-bool LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
+void LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
   EndWorld();
   GameMgr::SetPauseGame(false);
   const auto game = GameMgr::Instance();
@@ -66,13 +80,11 @@ bool LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
   game->SetConfigMgr(evt.CfgMgr);
   game->CallAwake();
   game->CallStart();
-  return false;
 }
 
-bool LBattleLogic::OnExitLobby(const MLEvent_ExitLobby&) {
+void LBattleLogic::OnExitLobby(const MLEvent_ExitLobby&) {
   EndWorld();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
-  return false;
 }
 
 bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
@@ -83,11 +95,10 @@ bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
 
 // --- input and views
 
-bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
+void LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
   const auto game = GameMgr::Get();
-  if (!game || !game->NeedUpdate()) return false;
+  if (!game || !game->NeedUpdate()) return;
   if (auto* input = game->GetMgr<InputMgr>()) input->UpdateInput(evt.Input);
-  return false;
 }
 
 void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
@@ -103,47 +114,42 @@ void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
 }
 
 // By the time a view answers, its entity may have ended, and the world with it.
-bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
-  if (!evt.Entity) return false;
+void LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
+  if (!evt.Entity) return;
   if (evt.Entity->IsDisposed()) {  // what ended before it had a view could not give it back
     X2MBridge::Post(
         LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
-    return false;
+    return;
   }
   TakeView(*evt.Entity, evt.View);
-  return false;
 }
 
-bool LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
+void LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
   Entity& entity = dynamic_cast<Entity&>(*evt.Entity);
   if (!entity.IsDisposed()) entity.AnimComp->AniView = evt.View;
-  return false;
 }
 
 // --- what windows and effects give to the hero
 
-bool LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
+void LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddSKillFrame(evt.skillID, true);
   else
     Host().AddPassiveSkill(evt.skillID);
-  return false;
 }
 
-bool LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
+void LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddBuffFrame(evt.buffID, true);
   else
     World().SendBuff(&Host(), &Host(), evt.buffID);
-  return false;
 }
 
-bool LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
+void LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddAttrFrame(evt.strAttr, true);
   else
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
-  return false;
 }
 
 // A team's reward is one player's own: it travels with his input, and what is drawn for it counts nowhere else.
@@ -168,11 +174,10 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
   }
 }
 
-bool LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
-  if (BattleRun::Get().team) return GiveInTeam(evt.dropStr), false;
+void LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
+  if (BattleRun::Get().team) return GiveInTeam(evt.dropStr);
   const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
   World().BattleDrop(evt.pos, goods, 1, true, false);
-  return false;
 }
 
 // Rewards of a task fall at the hero's feet.
@@ -228,6 +233,11 @@ bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
 
 bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
   if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
+  return true;
+}
+
+bool LBattleLogic::Callback(const LMEvent_Callback& evt) {
+  if (const auto callback = std::exchange(evt.callback, {})) callback();
   return true;
 }
 

@@ -18,20 +18,20 @@ class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
 
  private:
   // --- the life of a world
-  bool OnGameMgrAwake(const MLEvent_GameMgrAwake& evt);
-  bool OnExitLobby(const MLEvent_ExitLobby& evt);
+  void OnGameMgrAwake(const MLEvent_GameMgrAwake& evt);
+  void OnExitLobby(const MLEvent_ExitLobby& evt);
   bool OnGameQuit(const MLEvent_Game_Quit& evt);
 
   // --- input and views
-  bool OnInputUpdate(const MLEvent_InputUpdate& evt);
-  bool OnEntityOnBind(const MLEvent_EntityOnBind& evt);
-  bool OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt);
+  void OnInputUpdate(const MLEvent_InputUpdate& evt);
+  void OnEntityOnBind(const MLEvent_EntityOnBind& evt);
+  void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt);
 
   // --- what windows and effects give to the hero
-  bool OnAddSkill(const MLEvent_AddSkill& evt);
-  bool OnAddBuff(const MLEvent_AddBuff& evt);
-  bool OnChangeAttribute(const MLEvent_ChangeAttribute& evt);
-  bool OnRewardItem(const MLEvent_RewardItem& evt);
+  void OnAddSkill(const MLEvent_AddSkill& evt);
+  void OnAddBuff(const MLEvent_AddBuff& evt);
+  void OnChangeAttribute(const MLEvent_ChangeAttribute& evt);
+  void OnRewardItem(const MLEvent_RewardItem& evt);
   bool OnPropPick(const MLEvent_PropPick& evt);
   bool OnPropDiscard(const MLEvent_PropDiscard& evt);
   bool OnPropCreate(const MLEvent_PropCreate& evt);
@@ -40,10 +40,11 @@ class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
   bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt);
   bool OnEntityBirth(const MLEvent_EntityBirth& evt);
   bool OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt);
+  bool Callback(const LMEvent_Callback& evt);
 
   // --- the town (l_battle_town.cpp)
   bool OnCreateEntity(const MLEvent_CreateEntity& evt);
-  bool OnUserTaskInfoUpdate(const struct MLEvent_UserTaskInfoUpdate& evt);
+  void OnUserTaskInfoUpdate(const struct MLEvent_UserTaskInfoUpdate& evt);
   bool OnPropShopCreate(const struct MLEvent_PropShopCreate& evt);
   bool OnDispatchTour(const struct LMEvent_TumeimeiDispatchTour& evt);
   bool OnFirstTaskGuide(const struct MLEvent_M2L_FirstTaskGuide& evt);

@@ -44,14 +44,13 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
 }
 
 // Who takes it when it is done may not be here yet.
-bool LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
-  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return false;
+void LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
+  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
   if (row && row->iNpcSubmitID != 0 && !GetNpc(row->iNpcSubmitID)) {
     X2MBridge::Post(
         LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_CreateSubmitNPC, .body = evt.TaskInfo});
   }
-  return false;
 }
 
 bool LBattleLogic::OnPropShopCreate(const MLEvent_PropShopCreate& evt) {

@@ -49,18 +49,16 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
   return true;
 }
 
-bool MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
+void MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
   if (auto* launcher = dynamic_cast<LobbyLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
-  return false;
 }
 
-bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
+void MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
   if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
   CUIFrame::SendNotification(N::BattleUI::BATTLE_GAME_QUIT_BATTLE);
-  return false;
 }
 
-bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
+void MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
   const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
   const int map = gameClockState.curMapIndex;
@@ -83,7 +81,6 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
   report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);
-  return false;
 }
 
 bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {

@@ -21,7 +21,6 @@ std::span<const MUISys::Row> MUISys::Handlers() {
   return rows;
 }
 
-bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
+void MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
   if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);
-  return false;
 }

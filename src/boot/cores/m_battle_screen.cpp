@@ -72,36 +72,29 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
 
 // --- the buttons, and what the hero has at hand
 
-static bool Tell(const char* name, NewsBody body) {
-  CUIFrame::SendNotification(name, std::move(body));
-  return false;
-}
+static void Tell(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
 
-bool MBattleLogic::OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
-  return Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
+void MBattleLogic::OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
+  Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
 }
-bool MBattleLogic::OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
-  return evt.weaponData.IsMainWeapon && Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
+void MBattleLogic::OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
+  if (evt.weaponData.IsMainWeapon) Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
 }
-bool MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
-  return Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
+void MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
+  Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
-bool MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
+void MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
   MarlGameViewMgr::Get().ContextUse = evt.state;  // for a window that opens later
-  return Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
+  Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
-bool MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
-  return Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
+void MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
+  Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
 }
-bool MBattleLogic::OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
-  return Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
+void MBattleLogic::OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
+  Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
 }
-bool MBattleLogic::OnSkillCDStart(const LMEvent_SkillCDStart& evt) {
-  return Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt);
-}
-bool MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) {
-  return Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time);
-}
+void MBattleLogic::OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
+void MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
 // The event names the level after the one that he has reached.
 bool MBattleLogic::OnLevelUp(const LMEvent_ShowChoose& evt) {
@@ -128,59 +121,50 @@ bool MBattleLogic::OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
   return !hero;
 }
 
-bool MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
+void MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnAddBuff(evt.buffID, evt.Level);
-  return false;
 }
 
-bool MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
+void MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnRemoveBuff(evt.buffID);
-  return false;
 }
 
-bool MBattleLogic::OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
+void MBattleLogic::OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
   if (auto* const hero = HeroOf(evt.playerView)) hero->ShowGoldFloatText(evt.changeValue.Floor());
-  return false;
 }
 
-bool MBattleLogic::OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
+void MBattleLogic::OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
   if (evt.View && evt.View->Alive()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
-  return false;
 }
 
-bool MBattleLogic::OnHpValueChange(const LMEvent_HpValueChange& evt) {
+void MBattleLogic::OnHpValueChange(const LMEvent_HpValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetHpValue(evt.HpValue, evt.HpValueMax);
-  return false;
 }
 
-bool MBattleLogic::OnMPValueChange(const LMEvent_MPValueChange& evt) {
+void MBattleLogic::OnMPValueChange(const LMEvent_MPValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetMPValue(evt.MPValue, evt.MPMaxValue, evt.MPChangeValue);
-  return false;
 }
 
-bool MBattleLogic::OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
+void MBattleLogic::OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue, evt.ShieldMaxValue);
-  return false;
 }
 
-bool MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
+void MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
   auto* const bar = BarOf(evt.View);
-  if (!bar) return false;
+  if (!bar) return;
   const float eachTime = evt.EachTime.ToFloat();
   if (evt.IsEnter)
     bar->Charge->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
   else
     bar->Charge->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
-  return false;
 }
 
-bool MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
+void MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Charge->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
-  return false;
 }
 
 // The gauge follows the next charge.
-bool MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) { return false; }
+void MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) {}
 
 bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
   PlayerView* const hero = HeroOf(evt.View);
@@ -200,15 +184,9 @@ bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRe
 
 // --- the camera, sounds, windows and tips
 
-bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
-  FloatTipsManager::Show(evt.errTip);
-  return false;
-}
+void MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) { FloatTipsManager::Show(evt.errTip); }
 
-bool MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) {
-  MarlGameViewMgr::Get().RecallEffects();
-  return false;
-}
+void MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().RecallEffects(); }
 
 static void Focus(const Ref<BaseEntity>& target, FP speed) {
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
@@ -216,21 +194,16 @@ static void Focus(const Ref<BaseEntity>& target, FP speed) {
   views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
 }
 
-bool MBattleLogic::OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) {
-  Focus(evt.Target, evt.SpeedFactor);
-  return false;
-}
+void MBattleLogic::OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { Focus(evt.Target, evt.SpeedFactor); }
 
-bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
+void MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
   Focus(evt.Target, evt.FocusSpeedFactor);
   MarlGameViewMgr::Get().BeginZoom(evt.ZoomVal.ToFloat(), evt.ZoomDuration.ToFloat(), evt.TimeScale.ToFloat(),
                                    evt.OnZoomFinishAct);
-  return false;
 }
 
-bool MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
+void MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
   MarlGameViewMgr::Get().FinishZoom(evt.TimeScale.ToFloat());
-  return false;
 }
 
 bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
@@ -255,15 +228,13 @@ static bool IsOwnHero(int entity) {
 }
 
 // His view shows it.
-bool MBattleLogic::OnPlayerDead(const LMEvent_PlayerDead& evt) {
+void MBattleLogic::OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.bDead && IsOwnHero(evt.entityID)) {
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
   }
-  return false;
 }
-bool MBattleLogic::OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
+void MBattleLogic::OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.bEnd && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
-  return false;
 }
 
 bool MBattleLogic::OnStopSound(const LMEvent_L2M_StopSound& evt) {
@@ -297,10 +268,9 @@ bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   return true;
 }
 
-bool MBattleLogic::OnIntensify(const LMEvent_OnIntenify&) {
+void MBattleLogic::OnIntensify(const LMEvent_OnIntenify&) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_IntensifyPower);
   CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);
-  return false;
 }
 
 bool MBattleLogic::OnFloatTip(const LMEvent_FloatTip& evt) {

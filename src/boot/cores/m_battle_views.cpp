@@ -79,13 +79,12 @@ static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
 
 // --- entities get their views and lose them
 
-bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
+void MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
   if (evt.Entity) Views().BindView(evt.Entity);
-  return false;
 }
 
 // The animator's own reference to its view is the logic's; the scene knows it, too.
-bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
+void MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
   const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
     const auto* const figure = dynamic_cast<const EntityView*>(view);
@@ -93,49 +92,36 @@ bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
   }
   const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
   if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
-  return false;
 }
 
 // By now a pooled view may show somebody else.
-bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
+void MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
   BaseEntityView* const view = evt.BaseEntView.Get();
   if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
   Views().UnBindViewByID(evt.EntityID);
-  return false;
 }
 
 // Its view goes when it has faded.
-bool MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
+void MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
   if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
-  return false;
 }
 
-bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
+void MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
   Views().BindEffView(evt.Entity, evt.EffPath, ToScene(evt.EffScale), evt.CallerID);
-  return false;
 }
 
-bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
-  Views().UnbindEffView(evt.Entity->ID);
-  return false;
-}
+void MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) { Views().UnbindEffView(evt.Entity->ID); }
 
 // --- rooms
 
-bool MBattleLogic::OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) {
-  Views().ThemeID = evt.themeID;
-  return false;
-}
+void MBattleLogic::OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) { Views().ThemeID = evt.themeID; }
 
 bool MBattleLogic::OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
   Views().CreateFloorTile(evt.nID, ToScene(evt.Pos));
   return true;
 }
 
-bool MBattleLogic::OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) {
-  Views().RemoveFloorTiles();
-  return false;
-}
+void MBattleLogic::OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
 
 bool MBattleLogic::OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
   auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().ViewOf(evt.Ent->ID)) : nullptr;
@@ -154,28 +140,25 @@ static Kind* AliveAs(const Ref<BaseEntityView>& view) {
   return dynamic_cast<Kind*>(AliveOne(view));
 }
 
-bool MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
+void MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
-  return false;
 }
 
-bool MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
+void MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
   auto* const view = AliveOne(evt.View);
-  if (!view) return false;
+  if (!view) return;
   Node& node = view->GetNode();
   node.SetWorld({ToScene(evt.position), ToScene(evt.rotation), node.World().scale});
   node.local.scale = ToScene(evt.localScale);
-  return false;
 }
 
-bool MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
+void MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
   auto* const view = AliveOne(evt.View);
-  if (!view) return false;
+  if (!view) return;
   if (evt.useVector)
     view->SetScale(ToScene(evt.ScaleVec));
   else
     view->SetScale(evt.Scale.ToFloat());
-  return false;
 }
 
 bool MBattleLogic::OnSyncPos(const LMEvent_SyncPos& evt) {
@@ -183,41 +166,35 @@ bool MBattleLogic::OnSyncPos(const LMEvent_SyncPos& evt) {
   return true;
 }
 
-bool MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
+void MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
   auto* const follower = AliveOne(evt.ViewFollow);
   if (auto* const host = AliveOne(evt.ViewRoot))
     host->OnAddFollowEntity(follower);
   else if (follower)
     follower->OnAttachToEntity(nullptr);
-  return false;
 }
 
-bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
+void MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
   if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
-  return false;
 }
 
 // --- beams, bullets and shields
 
-bool MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
+void MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
   if (auto* const view = AliveAs<BulletSubLaserView>(evt.View))
     view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
-  return false;
 }
 
-bool MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
+void MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
   if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
-  return false;
 }
 
-bool MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
+void MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
   if (auto* const view = AliveAs<BulletBaseView>(evt.View)) view->OnHitDelay();
-  return false;
 }
 
-bool MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
+void MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
   if (auto* const view = AliveAs<EffectViewTrailRenderer>(evt.View)) view->ResetTrailRenderer();
-  return false;
 }
 
 bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
@@ -227,31 +204,24 @@ bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
 
 // --- bodies and weapons
 
-bool MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
+void MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
   if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
   if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
-  return false;
 }
 
-bool MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
+void MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
   const auto* const view = AliveOne(evt.view);
   if (view && view->Mask) view->Mask->AddElement(evt.elemType);
-  return false;
 }
 
-bool MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
+void MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
   Views().BodyChangeShader(evt.ShaderType, evt.entityID);
-  return false;
 }
 
-bool MBattleLogic::OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
+void MBattleLogic::OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
   Views().StartEffectShine(evt.ID, evt.Interval.ToFloat());
-  return false;
 }
-bool MBattleLogic::OnEndEffectShine(const LMEvent_EndEffectShine& evt) {
-  Views().EndEffectShine(evt.ID);
-  return false;
-}
+void MBattleLogic::OnEndEffectShine(const LMEvent_EndEffectShine& evt) { Views().EndEffectShine(evt.ID); }
 
 bool MBattleLogic::OnStartInvisible(const LMEvent_StartInvisible& evt) {
   if (auto* const view = AliveOne(evt.View)) view->StartInvisible();
@@ -263,7 +233,7 @@ bool MBattleLogic::OnResumeVisible(const LMEvent_ResumeVisible& evt) {
   return true;
 }
 
-bool MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
+void MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
   auto* const view = AliveOne(evt.View);
   if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
     if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
@@ -271,40 +241,31 @@ bool MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
   } else if (evt.WeaponGroupType == WeaponGroupType::SecondaryWeapon && view) {
     view->ChangeSecondaryWeapon(evt.oldWeaponData, evt.weaponData);
   }
-  return false;
 }
 
-bool MBattleLogic::OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
+void MBattleLogic::OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
   if (auto* const view = AliveOne(evt.View)) view->ChangeWeaponScale(evt.Scale);
-  return false;
 }
 
 // --- effects
 
-bool MBattleLogic::PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
+void MBattleLogic::PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
   if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
-  return false;
 }
 
-bool MBattleLogic::DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
+void MBattleLogic::DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
   if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
-  return false;
 }
 
-bool MBattleLogic::OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
+void MBattleLogic::OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
   Views().EffPlay(evt.fxID, ToScene(evt.pos), ToScene(evt.rota), evt.scale.ToFloat());
-  return false;
 }
 
-bool MBattleLogic::OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
+void MBattleLogic::OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
   Views().EffPlayByPath(evt.path, ToScene(evt.pos), ToScene(evt.rota), evt.ExtraParam.ToFloat(), 0);
-  return false;
 }
 
-bool MBattleLogic::OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) {
-  Views().EntityPlayEff(evt);
-  return false;
-}
+void MBattleLogic::OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }
 
 bool MBattleLogic::EarlyWarning(const LMEvent_Warning& evt) {
   if (const auto* const view = AliveOne(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
@@ -330,16 +291,14 @@ static Color ColorOf(ConsoleColor color) {
   }
 }
 
-bool MBattleLogic::OnDrawRay(const LMEvent_DrawRay& evt) {
+void MBattleLogic::OnDrawRay(const LMEvent_DrawRay& evt) {
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.start + evt.dir), ColorOf(evt.color), evt.duration.ToFloat());
-  return false;
 }
 
-bool MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
+void MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
   const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
   Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.end), ColorOf(evt.color), evt.duration.ToFloat());
-  return false;
 }
 
 // --- clips
@@ -356,42 +315,35 @@ static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show
   if (feller) feller->ShowWeaponObj(show);
 }
 
-bool MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
+void MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOne(evt.View);
   if (view && IsCanPlayRun(evt.AniName, AliveOne(evt.EntView))) view->Play(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
-  return false;
 }
 
-bool MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
+void MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
   if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOne(evt.EntView), true);
-  return false;
 }
 
-bool MBattleLogic::OnAniSample(const LMEvent_AniSample& evt) {
+void MBattleLogic::OnAniSample(const LMEvent_AniSample& evt) {
   if (auto* const view = AliveOne(evt.View)) view->Sample(evt.Time);
-  return false;
 }
 
-bool MBattleLogic::OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
+void MBattleLogic::OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
-  return false;
 }
 
-bool MBattleLogic::OnSetClipTime(const LMEvent_SetClipTime& evt) {
+void MBattleLogic::OnSetClipTime(const LMEvent_SetClipTime& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
-  return false;
 }
 
 // --- what is ready before it is needed
 
-bool MBattleLogic::OnPreloadBullets(const LMEvent_PreloadBullets& evt) {
+void MBattleLogic::OnPreloadBullets(const LMEvent_PreloadBullets& evt) {
   Views().EffectCache().PreloadBullets(evt.BulletIDs);
-  return false;
 }
 
-bool MBattleLogic::OnUnUseBullets(const LMEvent_UnUseBullets& evt) {
+void MBattleLogic::OnUnUseBullets(const LMEvent_UnUseBullets& evt) {
   Views().EffectCache().UnUseBullets(evt.BulletIDs);
-  return false;
 }

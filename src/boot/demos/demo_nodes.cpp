@@ -21,19 +21,17 @@ void LNumAccSys::OnDetached(IGLogicNode& parent) {
   DetachListener(EventId::NumAccumForDemo2, this);
 }
 
-bool LNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
-  if (!X2MBridge::IsValid()) return false;
+void LNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
+  if (!X2MBridge::IsValid()) return;
   X2MBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = evt.mNumberToAccum + 1});
   Diagnostic::Log("LNumAccSys.OnNumAccum: LFrame {0}, from {1} to {2}", LMDataOcean::mLogicThreadFrameCounter.load(),
                   evt.mNumberToAccum, evt.mNumberToAccum + 1);
-  return false;
 }
 
-bool LNumAccSys::OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt) {
+void LNumAccSys::OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt) {
   const LMEvent_NumAccumForDemo2 next{.mNumberToAccum = evt.mNumberToAccum + 1};
   SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(next));
   X2MBridge::Post(next);
-  return false;
 }
 
 std::span<const MNumAccSys::Row> MNumAccSys::Handlers() {
@@ -41,18 +39,16 @@ std::span<const MNumAccSys::Row> MNumAccSys::Handlers() {
   return rows;
 }
 
-bool MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
-  if (!X2LBridge::IsValid()) return false;
+void MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
+  if (!X2LBridge::IsValid()) return;
   X2LBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = evt.mNumberToAccum + 1});
   Diagnostic::Log("MNumAccSys.OnNumAccum: MFrame {0}, from {1} to {2}", LMDataOcean::mMainThreadFrameCounter.load(),
                   evt.mNumberToAccum, evt.mNumberToAccum + 1);
-  return false;
 }
 
 // Puts the text that shows the number on the demonstration's canvas.
-bool MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
+void MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
   Node::Create("TextForDemo2", Node::Find("Demo2Canvas")).Add<DisplayUIForDemo2>();
-  return false;
 }
 
 std::span<const LFrameSyncSys::Row> LFrameSyncSys::Handlers() {
@@ -61,9 +57,8 @@ std::span<const LFrameSyncSys::Row> LFrameSyncSys::Handlers() {
 }
 
 // A frame that came before keeps its place.
-bool LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
+void LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
   mFakeFrameBuffer.emplace(evt.mServerFrame, evt);
-  return false;
 }
 
 void LFrameSyncSys::OnLogicNodeUpdate(FP inDeltaTime) {

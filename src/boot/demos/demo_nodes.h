@@ -26,8 +26,8 @@ class LNumAccSys : public BridgeListener<LNumAccSys, X2LBridge> {
  private:
   void OnAttached(IGLogicNode& parent) override;
   void OnDetached(IGLogicNode& parent) override;
-  bool OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
-  bool OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt);
+  void OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
+  void OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt);
 };
 
 class MNumAccSys : public BridgeListener<MNumAccSys, X2MBridge> {
@@ -35,8 +35,8 @@ class MNumAccSys : public BridgeListener<MNumAccSys, X2MBridge> {
   static std::span<const Row> Handlers();
 
  private:
-  bool OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
-  bool OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2& evt);
+  void OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
+  void OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2& evt);
 };
 
 // Steps through the frames of a server once a second, and faster while it is behind.
@@ -47,7 +47,7 @@ class LFrameSyncSys : public BridgeListener<LFrameSyncSys, X2LBridge> {
 
  private:
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  bool OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt);
+  void OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt);
 
   std::map<int, LMNEvent_ServerGoOneFrameForDemo3> mFakeFrameBuffer;
   FP mTimeAccumForOnSec;

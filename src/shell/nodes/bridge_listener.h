@@ -1,5 +1,5 @@
-// A node that works through a table of handlers for the events of one bridge. Each handler takes its event's payload
-// and answers whether the event is done with:
+// A node that works through a table of handlers for the events of one bridge. Each handler takes its event's payload.
+// One that answers true is done with the event; else who listens behind this node hears of it, too:
 //   static constexpr Row handlers[] = {On<&NBattleLogic::OnStopConnect>(), ...};
 #pragma once
 
@@ -45,5 +45,9 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
   template <auto method, class T>
   static constexpr Row RowFor(bool (Self::*)(const T&)) {
     return {T::Key, [](Self& self, BaseEvent& event) { return (self.*method)(event.As<T>()); }};
+  }
+  template <auto method, class T>
+  static constexpr Row RowFor(void (Self::*)(const T&)) {
+    return {T::Key, [](Self& self, BaseEvent& event) { return (self.*method)(event.As<T>()), false; }};
   }
 };
