@@ -29,8 +29,10 @@ class CurveGroup {
   void AddCurve(std::string name) { curves.push_back({std::move(name), {}}); }
   std::vector<Curve>& Curves() { return curves; }
 
-  std::vector<FP> SampleCurves(FP time) const;
   FP SampleFP(FP time) const { return At(0, time); }
+
+  // --- nothing here calls these
+  std::vector<FP> SampleCurves(FP time) const;
   TSVector2 SampleVector2(FP time) const { return {At(0, time), At(1, time)}; }
   TSVector SampleVector3(FP time) const { return {At(0, time), At(1, time), At(2, time)}; }
   Rotation SampleEulerAngle(FP time) const { return Rotation::Euler(At(0, time), At(1, time), At(2, time)); }

@@ -138,7 +138,6 @@ class Deserializer {
   std::string PeekString() const;
   std::string PeekString(int maxLength) const;
   bool TryReadString(std::optional<std::string>& value);
-  bool TryReadStringArray(std::optional<std::vector<std::string>>& value);
 
   ByteArray ReadBytes() { return ReadBytes(2); }
   ByteArray ReadBytes_255() { return ReadBytes(1); }
@@ -171,20 +170,23 @@ class Deserializer {
     return list;
   }
 
-  std::string GetBytes(int count);
   std::string GetRemainingBytes();
-  bool SkipLen(int64_t len);
   void Clear() { *this = {}; }
 
-  std::string_view RawData() const { return _data; }
-  int RawDataSize() const { return _dataSize; }
-  int UserDataOffset() const { return _offset; }
-  int UserDataSize() const { return _dataSize - _offset; }
   bool IsNull() const { return _data.data() == nullptr; }
   bool IsEnd() const { return _position == _dataSize; }
   int AvailableBytes() const { return _dataSize - _position; }
   int Position() const { return _position; }
   void SetPosition(int pos) { _position = pos; }
+
+  // --- nothing here calls these
+  bool TryReadStringArray(std::optional<std::vector<std::string>>& value);
+  std::string GetBytes(int count);
+  bool SkipLen(int64_t len);
+  std::string_view RawData() const { return _data; }
+  int RawDataSize() const { return _dataSize; }
+  int UserDataOffset() const { return _offset; }
+  int UserDataSize() const { return _dataSize - _offset; }
 
  private:
   template <class T>

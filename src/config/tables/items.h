@@ -37,10 +37,12 @@ struct CDT_Box_ChapterBox : ConfigTable<TBox_ChapterBox> {
   CDT_Box_ChapterBox() : ConfigTable("CDT_Box_ChapterBox GetItemByID Error ") {}
   void Reset() override;
   void InitMaxID();
+  Row<TBox_ChapterBox> GetNext(int id) const { return GetItemByID(id + 1); }
+
+  // --- nothing here calls these
   int GetOpenCount(int currentlayer, int openedcount);
   std::vector<ChapterReward> GetRewards(int id) const;
   std::vector<Row<TBox_ChapterBox>> GetCurrentList() const;
-  Row<TBox_ChapterBox> GetNext(int id) const { return GetItemByID(id + 1); }
   int GetNextLevel(int id) const {
     const auto row = GetItemByID(id);
     return row ? row->iChapter : INT_MAX;

@@ -61,6 +61,8 @@ struct CDT_Stage_Level_ChapterMgr : CDataTableBase {
   int64_t GetStageLevel_Defence(int stage, int level) const {
     return GetStageLevel(stage).Level(level).StandardDefence;
   }
+
+  // --- nothing here calls these
   int GetStageLevel_GoldAdd(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAdd; }
   int GetStageLevel_GoldAddFirst(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAddFirst; }
   int GetStageLevel_ExpAdd(int stage, int level) const { return GetStageLevel(stage).Level(level).ExpAdd; }
@@ -80,12 +82,14 @@ struct CDT_Stage_Level_ChapterMgr : CDataTableBase {
 struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
   CDT_Stage_Level_StageChapter() : ConfigTable("CDT_Stage_Level_StageChapter GetItemByID Error ") {}
   void Reset() override { maxChapter = 1; }
-  int GetMaxChapter() const { return maxChapter; }
-  int GetMaxChapter_Hero() const { return maxChapter; }
   int GetStageMaxLevel(int chapter) const;
-  int GetAllStageMaxLevel(int chapterId);  // of the chapters up to this one; the first answer is kept
   bool IsMaxLevel(int chapterId, int roomid) const { return roomid >= GetStageMaxLevel(chapterId); }
   Row<TStage_Level_stagechapter> GetBeanByChapter(int chapter) const { return GetItemByID(chapter + 100); }
+
+  // --- nothing here calls these
+  int GetMaxChapter() const { return maxChapter; }
+  int GetMaxChapter_Hero() const { return maxChapter; }
+  int GetAllStageMaxLevel(int chapterId);  // of the chapters up to this one; the first answer is kept
   int GetTiledID(int chapter) const { return GetBeanByChapter(chapter)->iTiledID; }
   bool IsRoundRoom(int chapter) const { return GetBeanByChapter(chapter)->iGameType == 1; }
   std::string GetChapterFullName(int stageid) const;

@@ -18,24 +18,25 @@ class FileUtil {
   static bool IsExistsFile(const std::string& path);
   static bool IsExistsDirectory(const std::string& path);
   static void CreateDirectory(const std::string& path);
-  static void DeleteDirectory(const std::string& path);
 
   // Numbers are little-endian, a text follows its length in groups of 7 bits. Null, -1 and none stand for a failure.
   static Stream FileOpen(const std::string& path, std::ios::openmode mode);
-  static std::ostream* CreateBinaryWriter(std::fstream* fStream);
   static void BwWrite(std::ostream& bw, int value);
   static void BwWrite(std::ostream& bw, std::string_view value);
-  static std::istream* CreateBinaryReader(std::fstream* fStream);
   static int BrReadInt32(std::istream& br);
   static std::optional<std::string> BrReadString(std::istream& br);
-  static void FileStreamClose(std::fstream* stream);
 
-  // These four fail when the file cannot be written or read.
+  // These three fail when the file cannot be written or read.
   static void FsWriteAllText(const std::string& path, std::string_view content);
-  static void FsWriteAllLine(const std::string& path, const Lines& content);
   static Lines FsReadAllLine(const std::string& path);
   static std::string FsReadAllText(const std::string& path);
 
+  // --- nothing here calls these
+  static void DeleteDirectory(const std::string& path);
+  static std::ostream* CreateBinaryWriter(std::fstream* fStream);
+  static std::istream* CreateBinaryReader(std::fstream* fStream);
+  static void FileStreamClose(std::fstream* stream);
+  static void FsWriteAllLine(const std::string& path, const Lines& content);  // fails when it cannot
   static void WriteAllBytes(const std::string& path, std::string_view data);  // a longer file keeps its end
   static Lines readStringsFromFile(const std::string& path);                  // none when it cannot be read
   static void copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes);
@@ -51,11 +52,9 @@ class FileUtils {
   static bool IsExistsDirectory(const std::string& path) { return FileUtil::IsExistsDirectory(path); }
   static void CreateDirectory(const std::string& path) { FileUtil::CreateDirectory(path); }
   static void DeletedDirectory(const std::string& foldPath);
-  static void DeleteFileOrDirectory(const std::string& path);
 
   static uint32_t getCRC(const std::string& path);                                                   // 0 for no file
   static int64_t TryGetCRC(const std::string& path, uint32_t& crc, int64_t offset, int64_t length);  // bytes read
-  static std::string getMD5(const std::string& path);
   static std::optional<std::string> getDataFromFile(const std::string& filePath);
   static bool SaveFile(const std::string& filePath, std::optional<std::string_view> bytes);  // none: deletes it
 
@@ -64,4 +63,8 @@ class FileUtils {
                              const std::string& password = "");
   static int64_t GetExtractedZipSize(const std::string& filePath, const std::string& password = "");
   static void removeFileList(const std::string& removeList_FileName, const std::string& destPath);
+
+  // --- nothing here calls these
+  static void DeleteFileOrDirectory(const std::string& path);
+  static std::string getMD5(const std::string& path);
 };

@@ -33,23 +33,26 @@ class CGameUpdater : public Component {
   // the frame's length, unscaled for who ignores pauses.
   static void AddToUpdater(const TimeHandler& handler, bool IgnoreTimeScale = false);
   static void RemoveFromUpdater(const TimeHandler& handler);
-  static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
-  static void RemoveLateUpdate(const Action& action);
-  // 50 times in a second of the game.
-  static void AddFixedUpdate(const Action& action) { GetUpdater().onFixedUpdate.Add(action); }
-  static void RemoveFixedUpdate(const Action& action);
   static void AddUpdateUI(const TimeHandler& handler, bool bFixed = false);
   static void RemoveUpdateUI(const TimeHandler& handler);
-  static void UpdaterDispose();
 
   // One for a node of its own, which calls who is in its own lists and ends with it.
   static CGameUpdater& GetObject(Node& node);
   SharedHandlers<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
   SharedHandlers<> onLateUpdate, onFixedUpdate;
 
-  static float TimeAlive();  // scaled, like DeltaTime
   static float DeltaTime();
   static float DeltaFixedTime();
+
+  // --- nothing here calls these
+  static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
+  static void RemoveLateUpdate(const Action& action);
+  static void AddFixedUpdate(const Action& action) {
+    GetUpdater().onFixedUpdate.Add(action);
+  }  // 50 times in a second of the game
+  static void RemoveFixedUpdate(const Action& action);
+  static void UpdaterDispose();
+  static float TimeAlive();  // scaled, like DeltaTime
   static float unscaleAliveTime();
 
  private:

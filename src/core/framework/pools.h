@@ -46,54 +46,6 @@ class Singleton : public Object {
   static inline SharedRef<T> s_instance;
 };
 
-// The same without an end.
-template <class T>
-struct CInstance {
-  static T& Instance() {
-    static T& instance = *new T;
-    return instance;
-  }
-};
-
-// Rows of a list window, made from one template and used again. T is made from a Template.
-template <class T, class Template>
-class ObjectPoolMgr {
- public:
-  using Callback = std::function<void(T&)>;
-  explicit ObjectPoolMgr(Template prefObj, Callback add = {}, Callback despawn = {})
-      : m_prefObj(std::move(prefObj)), addCallback(std::move(add)), despawnCallback(std::move(despawn)) {}
-
-  T& Spawn() {
-    if (m_objectQueue.empty()) return *all.emplace_back(std::make_unique<T>(m_prefObj));
-    T& oldest = *m_objectQueue.front();
-    m_objectQueue.pop_front();
-    return oldest;
-  }
-  void Despawn(T& object) {  // one that is free already stays so
-    if (std::ranges::find(m_objectQueue, &object) != m_objectQueue.end()) return;
-    m_objectQueue.push_back(&object);
-    if (despawnCallback) despawnCallback(object);
-  }
-  T& Add() {  // one that Clear takes back
-    T& object = Spawn();
-    m_objectList.push_back(&object);
-    if (addCallback) addCallback(object);
-    return object;
-  }
-  void Clear() {
-    for (T* const object : std::vector(m_objectList)) Despawn(*object);
-    m_objectList.clear();
-  }
-  const std::vector<T*>& GetObjectList() const { return m_objectList; }  // of what was added since the last Clear
-
- private:
-  Template m_prefObj;
-  Callback addCallback, despawnCallback;
-  std::vector<std::unique_ptr<T>> all;
-  std::deque<T*> m_objectQueue;
-  std::vector<T*> m_objectList;
-};
-
 // Hands out what was given back last. T is a Ref, or whatever else is cheap to copy.
 template <class T>
 class CommonPool {
@@ -149,22 +101,6 @@ class CommonPool {
   bool disposed = false;
 };
 
-template <class TA, class TB>
-struct Pair {
-  TA A{};
-  TB B{};
-  static inline int HashWidth = 64536;
-
-  bool operator==(const Pair&) const = default;
-  int GetHashCode() const {
-    return int(uint32_t(HashWidth) * uint32_t(std::hash<TB>()(B)) + uint32_t(std::hash<TA>()(A)));
-  }
-  std::string ToString() const { return Format("({0}, {1})", A, B); }
-};
-
-template <class T>
-using WeakReference = Weak<T>;
-
 // Disposed of when nobody counts on it any more.
 class IRefCounter {
  public:
@@ -196,3 +132,69 @@ class ReleaseList {
  private:
   std::vector<Ref<IRefCounter>> list;
 };
+
+// --- nothing here uses these
+
+// A Singleton without an end.
+template <class T>
+struct CInstance {
+  static T& Instance() {
+    static T& instance = *new T;
+    return instance;
+  }
+};
+
+// Rows of a list window, made from one template and used again. T is made from a Template.
+template <class T, class Template>
+class ObjectPoolMgr {
+ public:
+  using Callback = std::function<void(T&)>;
+  explicit ObjectPoolMgr(Template prefObj, Callback add = {}, Callback despawn = {})
+      : m_prefObj(std::move(prefObj)), addCallback(std::move(add)), despawnCallback(std::move(despawn)) {}
+
+  T& Spawn() {
+    if (m_objectQueue.empty()) return *all.emplace_back(std::make_unique<T>(m_prefObj));
+    T& oldest = *m_objectQueue.front();
+    m_objectQueue.pop_front();
+    return oldest;
+  }
+  void Despawn(T& object) {  // one that is free already stays so
+    if (std::ranges::find(m_objectQueue, &object) != m_objectQueue.end()) return;
+    m_objectQueue.push_back(&object);
+    if (despawnCallback) despawnCallback(object);
+  }
+  T& Add() {  // one that Clear takes back
+    T& object = Spawn();
+    m_objectList.push_back(&object);
+    if (addCallback) addCallback(object);
+    return object;
+  }
+  void Clear() {
+    for (T* const object : std::vector(m_objectList)) Despawn(*object);
+    m_objectList.clear();
+  }
+  const std::vector<T*>& GetObjectList() const { return m_objectList; }  // of what was added since the last Clear
+
+ private:
+  Template m_prefObj;
+  Callback addCallback, despawnCallback;
+  std::vector<std::unique_ptr<T>> all;
+  std::deque<T*> m_objectQueue;
+  std::vector<T*> m_objectList;
+};
+
+template <class TA, class TB>
+struct Pair {
+  TA A{};
+  TB B{};
+  static inline int HashWidth = 64536;
+
+  bool operator==(const Pair&) const = default;
+  int GetHashCode() const {
+    return int(uint32_t(HashWidth) * uint32_t(std::hash<TB>()(B)) + uint32_t(std::hash<TA>()(A)));
+  }
+  std::string ToString() const { return Format("({0}, {1})", A, B); }
+};
+
+template <class T>
+using WeakReference = Weak<T>;

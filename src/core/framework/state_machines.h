@@ -1,4 +1,4 @@
-// Three ways to be in one state at a time. Main thread.
+// Three ways to be in one state at a time. The connection uses the second one, nothing here the others. Main thread.
 #pragma once
 
 #include <any>

@@ -20,18 +20,19 @@ class Timer : public Component {
                            bool realTime = false);
 
   void StartTimer() { bTimerIsActive = bTimerIsRunning = true; }  // goes on after a pause
-  void PauseTimer() { bTimerIsRunning = false; }
-  void StopTimer() { bTimerIsActive = false; }  // it is gone after the next frame
+  void StopTimer() { bTimerIsActive = false; }                    // it is gone after the next frame
   void ResetTimer() { fCountDownTime = fTimeInterval, fDeltaTime = 0; }
-
-  bool IsTimerActive() const { return bTimerIsActive; }
-  bool IsTimerRunning() const { return bTimerIsRunning; }
-  double GetCurrentTime() const { return fCountDownTime; }
-  std::string GetCurrentTimeString() const;  // 05.00
 
   void AddEvent(const EventHandler& handler) { RemoveEvent(handler), EventRaise.Add(handler); }  // stands in it once
   void RemoveEvent(const EventHandler& handler) { EventRaise.Remove(handler); }
   HandlerList<Timer&, const TKEventArgs&> EventRaise;
+
+  // --- nothing here calls these
+  void PauseTimer() { bTimerIsRunning = false; }
+  bool IsTimerActive() const { return bTimerIsActive; }
+  bool IsTimerRunning() const { return bTimerIsRunning; }
+  double GetCurrentTime() const { return fCountDownTime; }
+  std::string GetCurrentTimeString() const;  // 05.00
 
  private:
   void Update() override;
@@ -42,7 +43,7 @@ class Timer : public Component {
   double fDeltaTime = 0, fLastTime = 0;          // since the last call; its moment in real time
 };
 
-// Its owner runs it once a frame, after the updates.
+// Its owner runs it once a frame, after the updates. Nothing here has one.
 class TaskQueue {
  public:
   static constexpr int PRIORITY_HIGHEST = 0, PRIORITY_NORMAL = 100, PRIORITY_LOW = 200;

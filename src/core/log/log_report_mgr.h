@@ -17,14 +17,16 @@ class LogReportMgr {
 
   void ReportCurNewestLogFileToServer(const std::string& uin, const std::string& openId,
                                       std::function<void(int version)> callback = {});  // when it has arrived
+  static std::string GenerateUploadName(const std::string& filePrefix, const std::string& uin,
+                                        const std::string& openId);
+
+  // --- nothing here calls these
   void ReportLogFileToServer(int iVersion, const std::string& uin, const std::string& openId,
                              std::function<void(int version)> callback);
   // The current file alone. The answer, or "error:" and what went wrong.
   void ReportCurrenttLogFileToServer(const std::string& url, const std::string& errorLabels,
                                      std::function<void(const std::string&)> callback);
   void ZipLogFolder(std::function<void(const std::string& path)> savedAction);
-  static std::string GenerateUploadName(const std::string& filePrefix, const std::string& uin,
-                                        const std::string& openId);
   static void CopyStream(std::istream& input, std::ostream& output);
 
  private:

@@ -1,5 +1,5 @@
-// Loads what bundles hold, up to 16 assets at a time, and keeps what was used last. Comes up with the client. Main
-// thread.
+// Loads what bundles hold, up to 16 assets at a time, and keeps what was used last. Comes up with the client, but
+// nothing here loads through it: it is for who wants his loads counted. Main thread.
 #pragma once
 
 #include <array>

@@ -16,13 +16,15 @@ class LanguageManager : public Singleton<LanguageManager> {
   LanguageManager();
   static LanguageManager& Instance() { return *GetInstance(); }
 
-  std::string CurrentLanguage;                     // as devices name it
-  std::string_view GetLanguageString() const;      // its code: "EN"
-  static std::string_view getLanguagePrefix();     // of its columns in the game's data: "sEN"
-  static std::span<const Language> languagedic();  // that the player can choose
-  void ChangeLanguage(std::string_view code);      // nothing for an unknown one
+  std::string CurrentLanguage;                 // as devices name it
+  std::string_view GetLanguageString() const;  // its code: "EN"
 
   std::string GetSkillName(int skillId) const;  // empty for an unknown one
   std::string GetSkillContent(int skillId) const;
+
+  // --- nothing here calls these: there is one language
+  static std::string_view getLanguagePrefix();     // of its columns in the game's data: "sEN"
+  static std::span<const Language> languagedic();  // that the player can choose
+  void ChangeLanguage(std::string_view code);      // nothing for an unknown one
   std::string GetSecond(int seconds) const;
 };
