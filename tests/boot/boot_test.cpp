@@ -596,12 +596,14 @@ TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
   const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});
   const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(
       LMEvent_OnAdPopOptStatusCallBack{.OnAdPopOptStatusCallBack = [&](OptStatusEnum) { ran += 10; }});
+  const auto doneInLogic = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ran += 100; }});
   for (int twice = 0; twice < 2; ++twice) {
     X2MBridge::Send(toMain);
     X2LBridge::Send(toLogic);
+    X2LBridge::Send(doneInLogic);
     Frame();
   }
-  EXPECT_EQ(ran, 11);
+  EXPECT_EQ(ran, 111);
 }
 
 TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
