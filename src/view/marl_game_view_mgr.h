@@ -147,7 +147,7 @@ class MarlGameViewMgr : public Object {
   };
   void Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table);
   void PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale, int callerID);
-  void OnUpdate(float frameTime);
+  void OnUpdate(float);
   void ReleaseText();
   template <class T>
   T* MakeText(const std::string& path);

@@ -24,7 +24,7 @@ struct CBuffEffDat {
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldLeftovers) {}
-  void Initialize(Entity& owner, Entity* source, int buffId, std::vector<FP> args, Row<TBuff_alone> row);
+  void Initialize(Entity& owner, Entity* source, int, std::vector<FP> args, Row<TBuff_alone> row);
   void TimeReset(bool force);
   void Renew(Entity* source, int buffId, const std::vector<FP>& args) { OnRenew(source, buffId, args); }
   void OnTick();

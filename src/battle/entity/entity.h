@@ -150,7 +150,7 @@ class Entity : public BaseEntity, public IAttackable {
   virtual void BeDrag(TSVector destPos, FP magneticFactor);
 
   // --- over-shield: healing beyond the maximum (combat/shield.cpp)
-  void OnOverHp(int64_t overNum);
+  void OnOverHp(int64_t);
   void AddOverShieldEffect(bool bAdd);
   Ref<EffectEntity> AddOverShieldEndEffect();
 
@@ -234,7 +234,7 @@ class Entity : public BaseEntity, public IAttackable {
 
  protected:
   void OnBindComps() override;
-  void BindPhysicsByCfg(int idType, int id, const CustomColliderData& data);
+  void BindPhysicsByCfg(int, int id, const CustomColliderData& data);
   virtual void OnBeHit(LogicGo* src, int num, TSVector hitPos);
   virtual CAttackedData OnHittedData(CAttackedData data, bool, FP) { return data; }
   virtual void OnHpChange(int64_t before, int64_t after, int64_t current);

@@ -69,7 +69,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
     return CheckInstallWeaponPartCond(CurData().Get(), partId);
   }
   WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
-  WeaponPartErr OnPickWeaponPart(int partId, int num);
+  WeaponPartErr OnPickWeaponPart(int partId, int);
   int GetRandomWeaponPart();
 
   // --- making one of several (weapon_synthesis.cpp)
@@ -103,7 +103,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- charge (weapon_charge.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
-  void OnCumulateTimeUpdate(FP cumulateTime);
+  void OnCumulateTimeUpdate(FP);
   // The bar of the charge. It fills with the attack speed, or by its own time, which ends with "CumulateFull".
   void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum);
   void SendChangeCostMpView(const WeaponNormal* weaponData);
@@ -163,7 +163,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void EnterLaserAttack(WeaponData& weapon);
   void ExitLaserAttack(WeaponData* weapon);
   void CreateBullet(WeaponData& weapon);
-  void OnCumulateFull(FP delta);
+  void OnCumulateFull(FP);
   void CreateXuliEffect(WeaponData& weapon);
   void DisposeXuliEffect(WeaponData& weapon);
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);

@@ -47,7 +47,7 @@ class Diagnostic {
   static void Warn(const Args&...) {}
   template <class... Args>
   static void Assert(bool, const Args&...) {}
-  static void Assert(bool condition, const char* assertString, bool pauseOnFail);
+  static void Assert(bool condition, const char* assertString, bool);
 
   // Never fails its caller: a format that the arguments do not fill is written as it stands.
   template <class... Args>

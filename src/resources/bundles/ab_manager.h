@@ -36,7 +36,7 @@ class ABManager : public Component {
   Ref<AssetBundleInfo> GetBundleInfo(const std::string& name) const;
   void RemoveBundleInfo(const Ref<AssetBundleInfo>& bundle);
   void RemoveBundle(const std::string& name);
-  void UnloadUnusedBundle(bool inBattle = false);  // what only those needed may stay until the next time
+  void UnloadUnusedBundle(bool = false);  // what only those needed may stay until the next time
   void CheckUnusedBundle() { UnloadUnusedBundle(); }
   void RemoveAll();  // what is being loaded starts anew
 
