@@ -14,6 +14,8 @@ class SvrEnvSetting {
   static void setSvrEnv(int env);  // writes that file
   static std::string getSvrAddress();
   static int getSvrPort();
+
+  // --- nothing here calls these
   static std::string getCacheIpPortFilePath();
   static bool isDevEnv() { return getSvrEnv() == DEV_ENV; }
   static bool isReleaseEnv() { return getSvrEnv() == RELEASE_ENV; }
@@ -36,15 +38,17 @@ class IpPollManager {
   void SetCurrConnectIpPort(const std::string& ip, int port);
   void SetIpPortConnectSuccess(const std::string& ip, int port);  // it comes first next time
   void SaveIpPortToCache(IpPort address);
-  IpPort GetCacheMatchIpPort() const;                                           // that was good within a day
-  const IpPort* CheckNetWorkTypeHasCacheIpPort(const std::string& type) const;  // or none
-  int SearchIpPortIndex(const IpPort& address) const;                           // in the list, or -1
+  int SearchIpPortIndex(const IpPort& address) const;  // in the list, or -1
   void reset() { curIpPortIndex = 0; }
 
   std::string HostUrl;
   int Port = 0;
   std::vector<IpPort> vecPollIpPortList, vecCachedIpPortList;
   IpPort connSucIpPort;  // the last one that connected
+
+  // --- nothing here calls these
+  IpPort GetCacheMatchIpPort() const;                                           // that was good within a day
+  const IpPort* CheckNetWorkTypeHasCacheIpPort(const std::string& type) const;  // or none
 
  private:
   void LoadCache();

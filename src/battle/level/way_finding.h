@@ -36,12 +36,14 @@ class CWayFinding {
 
   // The cells after the one at s, up to and including the one at e. Empty when both are one cell or there is no way.
   std::vector<Vector2Int> FindingPath(TSVector s, TSVector e);
-  CRoomNode GetRoomNodeByPos(TSVector s) const;
   const CRoomGrid& GetRoomGrid() const { return grid; }
 
+  bool IsWall(Vector2Int cell) const { return !grid.Contains(cell.x, cell.y) || grid.At(cell.x, cell.y).isWall; }
+
+  // --- nothing here calls these
+  CRoomNode GetRoomNodeByPos(TSVector s) const;
   void AddWall(Vector2Int cell, int radius) { SetWall(cell, radius, true); }
   void RemoveWall(Vector2Int cell, int radius) { SetWall(cell, radius, false); }
-  bool IsWall(Vector2Int cell) const { return !grid.Contains(cell.x, cell.y) || grid.At(cell.x, cell.y).isWall; }
   Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0) when there is none
 
  private:

@@ -24,8 +24,10 @@ struct CDT_GrowFund : CDataTableBase {
   std::map<int, int> Tab_MinLevel;
   Sheet<TActivity_GrowFund> GetAllItems() const { return DataTableMgr::Instance().GetAll_GrowFund(); }
   Row<TActivity_GrowFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_GrowFund>(id); }
-  Row<TActivity_GrowFund> GetItemByLevel(int level) const;
   std::vector<Row<TActivity_GrowFund>> GetAllItemsByTab(int tab) const;
+
+  // --- nothing here calls these
+  Row<TActivity_GrowFund> GetItemByLevel(int level) const;
   Row<TActivity_GrowFund> GetItemByIndex(int index) const;
   Row<TActivity_GrowFund> GetItemByIndex(int tab, int index) const;
   int GetTabByLevel(int level) const;
@@ -37,6 +39,8 @@ struct CDT_DailyFund : CDataTableBase {
   FundAwards fundAwardsDic;  // by day
   Sheet<TActivity_DailyFund> GetAllItems() const { return DataTableMgr::Instance().GetAllDailyFund(); }
   Row<TActivity_DailyFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_DailyFund>(id); }
+
+  // --- nothing here calls these
   Row<TActivity_DailyFund> GetItemByDay(int day) const;
   Row<TActivity_DailyFund> GetItemByIndex(int index) const;
   std::vector<int> GetAllAawrdList(int day) const;

@@ -20,6 +20,8 @@ struct CDT_Config_Config : ConfigTable<TConfig_config> {
   CDT_Config_Config() : ConfigTable("CDT_Config_Config GetItemByID Error ") {}
   template <class T>
   T GetValue(int id) const;  // int or float; 0 without a row, a Failure for a value that is no number
+
+  // --- nothing here calls these
   static int GetDemonMin();
   static int GetDemonPerHit();
   static float GetEquipDropMaxRate();
