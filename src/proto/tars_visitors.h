@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 #include "proto/tars.h"
 
@@ -13,7 +14,8 @@ enum class Wire { Int8, Int16, Int32, Int64, Float, Double, String1, String4, Ma
 // Gathers what it writes, so that the text grows seldom.
 class TarsWriter {
  public:
-  explicit TarsWriter(std::string& bytes) : bytes(bytes) {}
+  // Empty lists are all written, or all left out; none: as each of them knows.
+  explicit TarsWriter(std::string& bytes, std::optional<bool> emptyLists = {}) : bytes(bytes), emptyLists(emptyLists) {}
   TarsWriter(const TarsWriter&) = delete;
   ~TarsWriter() { Flush(); }
 
@@ -38,7 +40,7 @@ class TarsWriter {
   }
   template <class T>
   void Put(int tag, const List<T>& list) {
-    if (!list.Present()) return;
+    if (list.empty() && !emptyLists.value_or(list.Present())) return;
     Head(tag, Wire::List);
     Put(0, int64_t(list.size()));
     for (const T& element : list) PutElement(element);
@@ -79,6 +81,7 @@ class TarsWriter {
   void Piece(int tag, Wire type, uint64_t value, int size);
 
   std::string& bytes;
+  const std::optional<bool> emptyLists;
   char gathered[500];
   char* at = gathered;
 };

@@ -15,10 +15,12 @@
 #include "config/tables/town.h"
 #include "lobby/bag/backpack_module.h"
 #include "net/qv_network.h"
+#include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/account.h"
+#include "proto/tars_visitors.h"
 #include "proto/zone.h"
 
 // --- accounts
@@ -246,7 +248,7 @@ void LobbyClient::Enters(const Ref<LobbyAccount>& entered) {
 
 void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
   const bool damaged = server.damaged.erase(id) > 0;
-  Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : LobbyServer::Frame(id, reply));
+  Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : Frame(id, reply, E_MSG_TYPE_RESPONSE));
 }
 
 // The others are for what it could not know: what others have done meanwhile, what he typed, what he cannot pay.
@@ -287,7 +289,22 @@ void LobbyClient::AnswerCode(E_MSG_ID id, int code) {
   Answer(id, *reply);
 }
 
-void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) { Write(LobbyServer::Frame(id, news, E_MSG_TYPE_NOTIFY)); }
+void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) {
+  const std::string frame = Frame(id, news, E_MSG_TYPE_NOTIFY);
+  if (isHeard && server.manners.newsFollow && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
+    following += frame;
+  else
+    Write(frame);
+}
+
+std::string LobbyClient::Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type) const {
+  std::string body;
+  {
+    TarsWriter writer(body, server.manners.emptyLists);
+    record.Visit(writer);
+  }
+  return LobbyServer::Frame(id, body, type);
+}
 
 void LobbyClient::Write(std::string_view bytes) {
   if (closing || server.losesAnswers) return;
@@ -377,6 +394,7 @@ void LobbyServer::Poll() {
   for (const auto& client : std::vector(clients)) {
     try {
       client->Receive();
+      AnswerWhatIsDue(*client);
       while (const auto package = client->Next()) Hear(*client, package);
       if (client->hasLeft) client->Close();  // his last words count
     } catch (...) {
@@ -391,21 +409,44 @@ void LobbyServer::Poll() {
     gone.push_back(client);
     return true;
   });
-  for (const auto& client : gone) client->Leaves();
+  for (const auto& client : gone) {
+    AnswerWhatIsDue(*client);
+    client->Leaves();
+  }
 }
 
 void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
-  const auto id = E_MSG_ID(package->iMsgID);
   client.uin = package->uUin;
   if (silent) return;
+  const auto id = E_MSG_ID(package->iMsgID);
+  const bool isAtOnce = manners.takes == 0 && client.waiting.empty();
+  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);  // a hello waits for no feature
+  const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(haste);
+  int64_t& due = client.due[features[id]];
+  due = std::max(due, Clock::Get().Monotonic() + int64_t(takes * 1e9));
+  client.waiting.emplace(due, package);
+}
+
+// What he has asked for is done, also when he has gone.
+void LobbyServer::AnswerWhatIsDue(LobbyClient& client) {
+  auto& waiting = client.waiting;
+  while (!waiting.empty() && (client.closing || waiting.begin()->first <= Clock::Get().Monotonic()))
+    Answer(client, waiting.extract(waiting.begin()).mapped());
+}
+
+void LobbyServer::Answer(LobbyClient& client, const Ref<TCSPackage>& package) {
+  const auto id = E_MSG_ID(package->iMsgID);
   CheckSender(client, *package);
   if (forgotten.erase(id) > 0) return;
   if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
   const auto answer = answers.find(id);
   if (answer == answers.end()) return unanswered.push_back(package);
+  client.isHeard = true;
   try {
     answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
+  client.isHeard = false;
+  client.Write(std::exchange(client.following, {}));
 }
 
 void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& package) {
@@ -480,7 +521,7 @@ std::string LobbyServer::Framed(const std::string& envelope) {
 #undef FEATURE
 
 void ListAnswers(LobbyServer& server) {
-#define FEATURE(name) List##name(server);
+#define FEATURE(name) ++server.listed, List##name(server);
 #include "lobby/features.inc"
 #undef FEATURE
 }

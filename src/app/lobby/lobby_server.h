@@ -14,6 +14,8 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
+#include <random>
 #include <set>
 #include <string>
 #include <string_view>
@@ -77,6 +79,7 @@ class LobbyClient : public Object {
  private:
   friend LobbyServer;
   void AnswerCode(E_MSG_ID id, int code);
+  std::string Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type) const;
   void Write(std::string_view bytes);
   void Flush();
   void Receive();
@@ -88,7 +91,11 @@ class LobbyClient : public Object {
   int64_t uin = 0;  // that it named last
   Ref<LobbyAccount> account;
   std::string stream, unsent;
-  int64_t received = 0, sent = 0;  // bytes
+  int64_t received = 0, sent = 0;                   // bytes
+  std::multimap<int64_t, Ref<TCSPackage>> waiting;  // for their answers, by the time that they are due
+  std::map<int, int64_t> due;                       // of the last one of each feature
+  bool isHeard = false;                             // is being answered
+  std::string following;                            // its answer
 };
 
 class LobbyServer : public Notes {
@@ -138,6 +145,13 @@ class LobbyServer : public Notes {
   // have, a level or a count that no row allows, another player's name. The request is refused, too.
   std::vector<std::string> complaints;
 
+  // --- manners: other servers say the same in other ways, and no player may lose or double anything by it
+  struct Manners {
+    bool newsFollow = false;         // changes come behind the answer that they belong to, not before it
+    std::optional<bool> emptyLists;  // are sent, or left out; none: as each feature has it
+    double takes = 0;                // s, at most: each feature answers by itself, one request after the other
+  } manners;                         // = {.newsFollow = true, .emptyLists = false, .takes = 3}
+
   // --- bad days
   void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number
   void Damage(E_MSG_ID id) { damaged.insert(id); }            // the next reply
@@ -163,9 +177,11 @@ class LobbyServer : public Notes {
 
  private:
   friend LobbyClient;
+  friend void ListAnswers(LobbyServer& server);
   template <class Request>
   void Add(E_MSG_ID id, std::function<void(LobbyClient&, const Request&)> answer) {
     CheckRequest(id, typeid(Request));
+    features.emplace(id, listed);
     answers[id] = [answer = std::move(answer)](LobbyClient& client, std::string_view body) {
       const auto request = Make<Request>();
       request->ReadFrom(body);
@@ -174,6 +190,8 @@ class LobbyServer : public Notes {
   }
   static void CheckRequest(E_MSG_ID id, const std::type_info& type);
   void Hear(LobbyClient& client, const Ref<TCSPackage>& package);
+  void AnswerWhatIsDue(LobbyClient& client);
+  void Answer(LobbyClient& client, const Ref<TCSPackage>& package);
   void CheckSender(const LobbyClient& client, const TCSPackage& package);
   bool HasArrived() const;
 
@@ -181,6 +199,9 @@ class LobbyServer : public Notes {
   std::vector<Ref<LobbyClient>> clients;
   std::map<int64_t, Ref<LobbyAccount>> accounts;
   std::map<E_MSG_ID, std::function<void(LobbyClient&, std::string_view body)>> answers;
+  std::map<E_MSG_ID, int> features;  // that they belong to
+  int listed = 0;                    // of these
+  std::minstd_rand haste;
   std::vector<std::function<void(LobbyAccount&)>> comes, goes;
   std::vector<std::function<void()>> beside;
   std::map<E_MSG_ID, int> refused;

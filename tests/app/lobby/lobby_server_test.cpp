@@ -15,6 +15,7 @@
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
+using testing::Contains;
 using testing::ElementsAre;
 
 namespace {
@@ -27,7 +28,9 @@ struct Asker : Object {
     heard.push_back(answer ? std::to_string(answer->iMailId) : "none");
   }
   void OnChange(const Ref<TMsgChangeNotify>& change) {
-    for (const auto& kind : change->astChangeTypeList) {
+    const auto& kinds = change->astChangeTypeList;
+    if (kinds.empty()) heard.push_back(kinds.Present() ? "an empty list" : "no list");
+    for (const auto& kind : kinds) {
       for (const auto& item : kind->astChangeItemlist)
         heard.push_back(Format("{0}: {1} {2} {3}", kind->usType, item->iID, item->iChangeCnt, item->iCurCnt));
     }
@@ -120,6 +123,47 @@ TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("4"));
   TakeFailures();
+}
+
+// Another server says the same in other ways.
+TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
+  constexpr int coins = 2;
+  asker->Ask();
+  Hear();
+  server.On(E_MSG_ID_DEL_MAIL, [](LobbyClient& client, const TMsgReqDelMail& request) {
+    client.server.Change(client.Account(), {{coins, 1}});
+    OnAsked(client, request);
+  });
+  asker->Ask(), asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("2: 2 1 1", "2", "2: 2 1 2", "3"));
+  server.manners.newsFollow = true;
+  asker->Ask(), asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("4", "2: 2 1 3", "5", "2: 2 1 4"));
+
+  server.manners.takes = 20;
+  asker->Ask();
+  Pass(9);
+  EXPECT_THAT(Hear(), ElementsAre());
+  EXPECT_TRUE(ProtoController::IsWaiting());
+  Pass(12);
+  EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
+  asker->Ask();
+  Hear();
+  server.Drop();  // what he has asked for is done all the same
+  EXPECT_THAT(Hear(), Contains("none"));
+  EXPECT_EQ(server.Account(77).Owns(coins), 6);
+
+  const auto tell = [&](std::optional<bool> emptyLists) {
+    server.manners = {.emptyLists = emptyLists};
+    const auto news = Make<TMsgChangeNotify>();
+    server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
+    news->astChangeTypeList = std::initializer_list<Ref<TChangeTypeInfo>>{};
+    server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
+    return Hear();
+  };
+  EXPECT_THAT(tell({}), ElementsAre("no list", "an empty list"));
+  EXPECT_THAT(tell(true), ElementsAre("an empty list", "an empty list"));
+  EXPECT_THAT(tell(false), ElementsAre("no list", "no list"));
 }
 
 // Each line tells in which frame something was heard. A connection is lost on the way.
