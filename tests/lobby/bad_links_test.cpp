@@ -50,6 +50,7 @@ class Evening {
       if (item.iWarehouseSort != 0) account->store[item.iID] = 1000;
     }
     link.hellosOvertake = Draw(2);
+    server.manners = AnyManners(random);
     Reconnect();
     for (const int thing : {axe, barrel, compost}) found[thing] = account->Owns(thing) + OnTheGround(thing);
   }
@@ -157,33 +158,45 @@ class Evening {
 
   // --- what he does
 
+  // He presses again while nothing shows.
+  void Press(const std::function<void()>& press) {
+    press();
+    for (const double later : {0.3, 0.7}) {
+      if (Draw(3) != 0) return;
+      Pass(later);
+      press();
+    }
+  }
+
   void Act() {
     if (Draw(2)) return UseBag();
     switch (Draw(5)) {
       case 0: {
         const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
         if (heroes.empty()) return;
-        const auto& hero = heroes[std::size_t(Draw(int(heroes.size())))];
-        return Raise(hero->iRoleID, [&] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero->iRoleID, 1); });
+        const int hero = heroes[std::size_t(Draw(int(heroes.size())))]->iRoleID;
+        return Raise(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1); });
       }
       case 1: return Raise(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
       case 2: {
         const auto& items = WareHouse_Module::GetModule().GetModuleData().GetAllItem();
         if (items.empty()) return;
-        return WareHouse_Module::GetModule().SendStoreDeleteReq(items[std::size_t(Draw(int(items.size())))]->iItemID,
-                                                                1);
+        const int item = items[std::size_t(Draw(int(items.size())))]->iItemID;
+        return Press([=] { WareHouse_Module::GetModule().SendStoreDeleteReq(item, 1); });
       }
       case 3: {
-        const auto& offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
+        const auto offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
-        const auto& offer = *offers[std::size_t(Draw(int(offers.size())))];
-        if (offer.iItemId != axe && offer.iItemId != compost) Shop_Module::GetModule().SendBuySaleItemReq(offer, 1);
-        return;
+        const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
+        if (offer->iItemId == axe || offer->iItemId == compost) return;
+        return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer, 1); });
       }
       case 4: {
         const auto shop = E_WORKSHOP_TYPE(Draw(E_WORKSHOP_TYPE_MAX));
-        return WorkShop_Module::GetModule().SendWorkshopUpLevelReq(
-            shop, WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
+        return Press([=] {
+          WorkShop_Module::GetModule().SendWorkshopUpLevelReq(shop,
+                                                              WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
+        });
       }
     }
   }
@@ -202,14 +215,24 @@ class Evening {
     }
     if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
     PropData one = items[std::size_t(Draw(int(items.size())))];
+    // As long as he sees it there.
+    const auto press = [&](const std::function<void(const PropData&)>& use) {
+      Press([&] {
+        for (const PropData& item : std::vector(bag.GetModuleData()._Item)) {
+          if (item.Locaposint == one.Locaposint && item.IiD == one.IiD) return use(item);
+        }
+      });
+    };
     switch (Draw(5)) {
-      case 0: return bag.SendPropTidyReq();
-      case 1: return bag.Move(one, Draw(20), true);
-      case 2: return void(bag.Discard(one));
+      case 0: return Press([&] { bag.SendPropTidyReq(); });
+      case 1: return press([&, place = Draw(20)](const PropData& item) { bag.Move(item, place, true); });
+      case 2: return press([&](const PropData& item) { bag.Discard(item); });
       case 3:
-        one.Numebr = 1;
-        if (one.IiD != axe && one.IiD != barrel && one.IiD != compost) bag.Use(one);
-        return;
+        if (one.IiD == axe || one.IiD == barrel || one.IiD == compost) return;
+        return press([&](PropData item) {
+          item.Numebr = 1;
+          bag.Use(item);
+        });
       case 4:
         if (one.IiD != axe) return;
         one.Wear = int16_t(Draw(3) * 10);
@@ -229,11 +252,12 @@ class Evening {
   }
 
   // To the level after the one that he sees.
-  template <class Press>
-  void Raise(int what, Press press) {
-    wanted[what] = std::max(wanted[what], LevelOf(what) + 1);
-    press();
-    if (Draw(3) == 0) press();  // the finger trembles
+  void Raise(int what, const std::function<void()>& raise) {
+    Press([&] {
+      wanted[what] = std::max(wanted[what], LevelOf(what) + 1);
+      raise();
+      if (Draw(3) == 0) raise();  // the finger trembles
+    });
   }
   static constexpr int warehouse = 0;
   static int LevelOf(int what) {

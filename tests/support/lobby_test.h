@@ -81,6 +81,13 @@ class LobbyPlayer {
   const std::function<void()> settle;
 };
 
+// For whoever draws his evenings: server.manners = AnyManners(random);
+template <class Random>
+LobbyServer::Manners AnyManners(Random& random) {
+  const std::optional<bool> emptyLists[] = {{}, true, false};
+  return {.newsFollow = random() % 2 == 1, .emptyLists = emptyLists[random() % 3], .takes = random() % 2 * 4.0};
+}
+
 class LobbyTest : public testing::Test {
  protected:
   explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
