@@ -220,6 +220,17 @@ TEST_F(EngineTest, WhatEndsMayAskForMoreOfItsKind) {
   EXPECT_EQ(called, 3 * (3 * many + 1));
 }
 
+TEST_F(EngineTest, ADeviceThatHasSleptMakesUpForNoCall) {
+  int called = 0;
+  Node::Create("caller").Add<Probe>().CallLater(
+      "hello", 1, [&] { ++called; }, 20);
+  Frame(8 * 3600);
+  for (int i = 0; i < 9; ++i) Frame(2);
+  EXPECT_EQ(called, 1);
+  Frame(2);
+  EXPECT_EQ(called, 2);
+}
+
 TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
   Node& gone = Node::Create("gone");
   gone.Add<Probe>();

@@ -48,6 +48,7 @@ void Engine::MakeCalls() {
     if (std::erase(calls, call) == 0) continue;
     if (call->every > 0) {
       call->due += call->every;
+      if (call->due <= Time::Now()) call->due = Time::Now() + call->every;  // the device has slept
       call->Enlist();
     }
     try {
