@@ -56,7 +56,7 @@ class RoleInit_Panel : public CPanelBase {
   void Pick(int hero) {
     SelectInitRoleMgr* const scene = SelectInitRoleMgr::Find();
     if (!scene) return Diagnostic::Error("[RoleInit_Panel]=>cant find selectInitRoleMgr");
-    if (scene->IsMoving()) return;
+    if (scene->IsMoving() || RoleEditing_Module::IsAskedAsFirst(selectRoleID)) return;
     scene->MoveForward(hero);
     Show(hero);
   }

@@ -215,10 +215,16 @@ void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgRes
 
 // --- the first hero
 
-void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
+static Ref<TMsgReqSelectRoleNewBie> AsFirst(int hero) {
   const auto request = Make<TMsgReqSelectRoleNewBie>();
   request->iRoleID = hero;
-  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, request, this, &RoleEditing_Module::OnFirstChosen,
+  return request;
+}
+bool RoleEditing_Module::IsAskedAsFirst(int hero) {
+  return ProtoController::IsAsked(E_MSG_ID_SELECT_ROLE_NEWBIE, *AsFirst(hero));
+}
+void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
+  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, AsFirst(hero), this, &RoleEditing_Module::OnFirstChosen,
                            Refusals::HandedOver);
 }
 // He goes on with the hero that he has got.

@@ -49,6 +49,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void SendUnlockRoleReq(int hero);
   void SendUpgradeRoleReq(int hero, int upgradelvl);  // by so many stars
   void SendSelectRoleNewbieReq(int hero);             // his first one
+  static bool IsAskedAsFirst(int hero);               // and not answered yet
 
   void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // in place of what was known of him
   void AddRoleInfo(int newInfoId);              // whom he has just been given
