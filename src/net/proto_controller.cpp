@@ -35,6 +35,20 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 static constexpr double patience = 15;  // s
 
+// Whoever looks after the accounts may be slow while all others answer. So until he is in, nobody else's answer says
+// that one of these got lost.
+static bool IsAboutAccount(E_MSG_ID id) {
+  using enum E_MSG_ID;
+  constexpr E_MSG_ID all[] = {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE, E_MSG_ID_REGISTRY_BY_NAME,
+                              E_MSG_ID_REGISTRY_BY_TOURIST, E_MSG_ID_ENTER_GAME};
+  return std::ranges::find(all, id) != std::end(all);
+}
+
+bool ProtoController::IsAccountLate() {
+  return std::ranges::any_of(
+      questions, [](const Ref<Question>& question) { return question->isDoubted && IsAboutAccount(question->id); });
+}
+
 Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
 void ProtoController::Ask(Ref<Question> question) {
@@ -140,7 +154,8 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     (*later)->isSpare |= (*later)->id == id && (*later)->isLook;
   }
   for (const auto& older : std::vector(questions.begin(), asked)) {
-    if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
+    const bool isSlow = !Login_Control::IsLogined && IsAboutAccount(older->id);
+    if (older->isDoubted && !isSlow && older->askAnew == question->askAnew) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) entered = question->connection;

@@ -65,6 +65,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // For the connection. A reply takes the oldest question of its number, if there is one; none: nobody can read it.
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void LoseQuestions(int connection);  // of connections before this one
+  static bool IsAccountLate();                // a login, registration or entry has waited too long
   static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
   static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
   static void ForgetQuestions() { questions.clear(), held.clear(); }

@@ -1,5 +1,7 @@
 #include "lobby/login/login_module.h"
 
+#include <algorithm>
+
 #include "config/data_table_mgr.h"
 #include "core/log/diagnostic.h"
 #include "core/log/log_report_mgr.h"
@@ -87,12 +89,27 @@ void Login_Module::Connect() {
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer(true, false);
 }
 
+// He has pressed again, for what has waited too long. Its late answer would be taken for the next one's, so it goes
+// with its connection.
+void Login_Module::ConnectForHim() {
+  if (!Login_Control::IsLogined && ProtoController::IsAccountLate()) {
+    NetWorkMgr::Instance()->CloseSocketConnect();
+    GetModuleData().entering.reset();
+    App_Panel::Instance().CloseWindow(WindowID_Logging);
+  }
+  Connect();
+}
+
 void Login_Module::SendLoginReq(const std::string& account, const std::string& password, int loginType) {
   if (Login_Control::IsLogined) return;
-  Connect();
+  ConnectForHim();
   ModuleData& data = GetModuleData();
+  const bool isPhone = loginType == E_LOGIN_TYPE_PHONE_NUMBER;
+  if (data.entering == (isPhone ? data._sPhoneNumber : account)) return;
+  App_Panel::Instance().ShowWindow(WindowID_Logging);
+  data.entering.reset();
   data._loginRsp = nullptr;  // the last login holds: whose entry is under way comes in no more
-  if (loginType == E_LOGIN_TYPE_PHONE_NUMBER) {
+  if (isPhone) {
     const auto request = Make<TMsgReqLoginByPhone>();
     request->sPhoneNumber = data._sPhoneNumber;
     request->sVerifyCode = data._sPhoneVerify;
@@ -125,13 +142,16 @@ void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TM
 
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
-  if (!rsp || Login_Control::IsLogined) return;  // he is in already
+  if (Login_Control::IsLogined) return;
+  if (!rsp || rsp->iRet != 0) App_Panel::Instance().CloseWindow(WindowID_Logging);
+  if (!rsp) return;
   if (rsp->iRet != 0) {
     ProtoErrorTip::ShowTips(rsp->iRet);
-    VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
-    return App_Panel::Instance().CloseWindow(WindowID_Logging);
+    return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
   }
-  GetModuleData()._loginRsp = rsp;
+  ModuleData& data = GetModuleData();
+  data.entering = data._isPhoneNumber ? data._sPhoneNumber : data._sUserName;
+  data._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
   AppendAccountInfoBySelf();
@@ -140,7 +160,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
 }
 
 void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
-  Connect();
+  ConnectForHim();
   const auto request = Make<TMsgRegistryByName>();
   request->sUserID = account;
   request->sPasswd = password;
@@ -148,7 +168,7 @@ void Login_Module::SendPlatRegistReq(const std::string& account, const std::stri
 }
 
 void Login_Module::SendRegistryByTourist() {
-  Connect();
+  ConnectForHim();
   ProtoController::AskOnce(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), this, &Login_Module::OnGuest);
 }
 
@@ -233,9 +253,20 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, Refusals::HandedOver);
 }
 
+// It speaks of the server, which may let him in a moment later, and not of him.
+static bool IsServersTrouble(int code) {
+  constexpr int codes[] = {
+      E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,  E_SVR_RET_GETUSERDATA_FAILED,
+      E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,   E_SVR_RET_NO_ZONE_INFO,
+      E_SVR_RET_ZONE_MATTAIN,   E_SVR_RET_ZONE_FULL,        E_SVR_RET_NO_SERVER_GROUP};
+  return std::ranges::find(codes, code) != std::end(codes);
+}
+
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
   if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
-  if (!rsp || (Login_Control::IsLogined && rsp->iRet == E_SVR_RET_LOGIN_OVERLOAD)) return EnterAgainLater();
+  GetModuleData().entering.reset();
+  App_Panel::Instance().CloseWindow(WindowID_Logging);
+  if (!rsp || (Login_Control::IsLogined && IsServersTrouble(rsp->iRet))) return EnterAgainLater();
   if (rsp->iRet != 0) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever

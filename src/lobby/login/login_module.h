@@ -34,7 +34,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
-    std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
+    std::optional<std::string> entering;  // the account whose entry into the game is under way
+    std::optional<int64_t> codeAsked;     // for a phone, by the monotonic clock; none: or refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
   std::string GetToken();
@@ -103,6 +104,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnLoginSuccessed();
   void EnterFirstScene();
   static void Connect();
+  void ConnectForHim();
   // after a lost connection
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);

@@ -80,11 +80,12 @@ class Login_Panel : public CPanelBase {
       _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
 };
 
-class Logging_Panel : public CPanelBase {  // while he is being logged in
+class Logging_Panel : public CPanelBase {  // while he is being logged in. He may still think better of it
  public:
   float angular = 1;  // degrees a second
 
  private:
+  void OnInitBefore() override { letsPointerThrough = true; }
   void Update() override;
   Child<Image> circle{this, "circle"};
 };

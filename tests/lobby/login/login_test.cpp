@@ -55,6 +55,13 @@ struct LoginTest : LobbyTest {
     while (!IsOpen(WindowID_Login)) Frame();
     Frame();
   }
+  void Register(const std::string& account) {
+    hand.Type("账号", account);
+    hand.Type("密码", "password");
+    hand.Press("注册");
+    Pass(0.2);
+    SkipFirstSteps(AccountOf(server, account));
+  }
   void LogIn(const std::string& account, bool isNew = false) {
     IntoTown{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
   }
@@ -260,6 +267,55 @@ TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
   EXPECT_EQ(account.Owns(wheat) + account.Owns(wheat, NotifyType_Store), 3 + 5);
 }
 
+TEST_F(LoginTest, WhoPressesAgainComesInAllTheSame) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.manners.takes = 0.6;
+  hand.Press("登录");
+  EXPECT_TRUE(IsOpen(WindowID_Logging));
+  for (int presses = 0; presses < 10 && !Login_Control::IsLogined; ++presses) {
+    hand.Press("登录");
+    Pass(0.2);
+  }
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+}
+
+TEST_F(LoginTest, ALoginThatIsLostOrRefusedIsNoLongerUnderWay) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.Refuse(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_FAILED);
+  hand.Press("登录");
+  Pass(0.2);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_FAILED);
+  hand.Press("登录");
+  Pass(0.2);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  LoseAnswerTo([&] { hand.Press("登录"); });
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  hand.Press("登录");
+  Pass(0.2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
+// All others answer meanwhile.
+TEST_F(LoginTest, ASlowAccountServiceMixesNobodyUp) {
+  ComeToTheLogin();
+  Register("player_2");
+  Register("player_1");
+  server.manners.takes = 60;
+  hand.Press("登录");
+  Pass(20);
+  hand.Type("账号", "player_2");
+  hand.Press("登录");
+  Pass(55);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  Pass(70);
+  ASSERT_TRUE(Login_Control::IsLogined);  // he had only to wait
+  EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_2").uin);
+}
+
 TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
   LogIn("player_1");
   Pass(5);
@@ -275,19 +331,23 @@ TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-TEST_F(LoginTest, AFullServerIsAskedAgainUntilItTakesHimBack) {
+TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
   LogIn("player_1");
   Pass(5);
   int entries = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
-  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
-  server.Drop();
-  Pass(2);
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // waits for it
-  Pass(10);
-  EXPECT_EQ(entries, 1);
-  EXPECT_TRUE(Login_Control::IsLogined);
-  EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), 0);
+  for (const int trouble : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
+    entries = 0;
+    const int tickets = server.Account(Login_Module::Uin).Owns(12);
+    server.Refuse(E_MSG_ID_ENTER_GAME, trouble);
+    server.Drop();
+    Pass(2);
+    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // waits for it
+    Pass(10);
+    EXPECT_EQ(entries, 1) << trouble;
+    ASSERT_TRUE(Login_Control::IsLogined) << trouble;
+    EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), tickets) << trouble;
+  }
 }
 
 // What his town asked for when it came up got lost.
@@ -692,10 +752,15 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
   hand.Press("随机");
   Pass(2);
+  server.manners.takes = 1;
   hand.Press("进入游戏");
+  while (!RoleEditing_Module::IsAskedAsFirst(1001)) Frame();
+  hand.Press("卡卡");  // too late
+  EXPECT_EQ(std::ranges::count(hand.Read(), "妮妮"), 2);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
   EXPECT_TRUE(BattleGuideManager::Instance().isStart);
+  server.manners = {};
   EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
   for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
