@@ -140,19 +140,6 @@ TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
   asker->Ask(), asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("4", "2: 2 1 3", "5", "2: 2 1 4"));
 
-  server.manners.takes = 20;
-  asker->Ask();
-  Pass(9);
-  EXPECT_THAT(Hear(), ElementsAre());
-  EXPECT_TRUE(ProtoController::IsWaiting());
-  Pass(12);
-  EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
-  asker->Ask();
-  Hear();
-  server.Drop();  // what he has asked for is done all the same
-  EXPECT_THAT(Hear(), Contains("none"));
-  EXPECT_EQ(server.Account(77).Owns(coins), 6);
-
   const auto tell = [&](std::optional<bool> emptyLists) {
     server.manners = {.emptyLists = emptyLists};
     const auto news = Make<TMsgChangeNotify>();
@@ -164,6 +151,19 @@ TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
   EXPECT_THAT(tell({}), ElementsAre("no list", "an empty list"));
   EXPECT_THAT(tell(true), ElementsAre("an empty list", "an empty list"));
   EXPECT_THAT(tell(false), ElementsAre("no list", "no list"));
+
+  server.manners = {.newsFollow = true, .takes = 20};
+  asker->Ask();
+  Pass(9);
+  EXPECT_THAT(Hear(), ElementsAre());
+  EXPECT_TRUE(ProtoController::IsWaiting());
+  Pass(12);
+  EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
+  asker->Ask();
+  Hear();
+  server.Drop();  // what he has asked for is done all the same
+  EXPECT_THAT(Hear(), Contains("none"));
+  EXPECT_EQ(server.Account(77).Owns(coins), 6);
 }
 
 // Each line tells in which frame something was heard. A connection is lost on the way.
