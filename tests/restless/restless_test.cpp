@@ -37,6 +37,7 @@ class RestlessPlayer {
  public:
   explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { Settle(); }) {
     ListAnswers(server);
+    server.manners = AnyManners(random);
     server.WhenOneComes([this](LobbyAccount& account) { Welcome(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
     Chance::Seed(uint64_t(number));
@@ -152,7 +153,18 @@ class RestlessPlayer {
       Node& thing = *Any(things);
       if (Input::IsCovered(thing, {})) continue;
       Note("pressing", thing);
-      return Draw(10) ? hand.Press(thing) : Draw(2) ? hand.Hold(thing, Draw(40)) : PressTwice(thing);
+      if (Draw(10) == 0) return Draw(2) ? hand.Hold(thing, Draw(40)) : PressTwice(thing);
+      return PressOnAndOn(thing);
+    }
+  }
+  void PressOnAndOn(Node& thing) {  // while nothing shows
+    const Weak<Node> same(&thing);
+    hand.Press(thing);
+    for (const int frames : {9, 21}) {
+      if (Draw(4) != 0) return;
+      Wait(frames);
+      if (!same || !same->Active() || Input::IsCovered(*same, {})) return;
+      hand.Press(*same);
     }
   }
   void PressTwice(Node& thing) {  // within one frame
