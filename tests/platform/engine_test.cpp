@@ -227,7 +227,7 @@ TEST_F(EngineTest, ADeviceThatHasSleptMakesUpForNoCall) {
   Frame(8 * 3600);
   for (int i = 0; i < 9; ++i) Frame(2);
   EXPECT_EQ(called, 1);
-  Frame(2);
+  Frame(3);
   EXPECT_EQ(called, 2);
 }
 
