@@ -64,17 +64,7 @@ bool MerchantOffers(LobbyClient& client, int sale) {
   return std::ranges::find(sales, sale) != sales.end();
 }
 
-// The client looks at his shelves again whenever it hears of him.
-void TakeFromMerchant(LobbyClient& client, int sale) {
-  std::ranges::replace(Of(client).store->vecSaleID, sale, 0);
-  constexpr int merchant = 2005;
-  const auto news = Make<TMsgChangeNotify>();
-  news->astChangeTypeList.push_back(Make<TChangeTypeInfo>());
-  news->astChangeTypeList[0]->usType = NotifyTYPE_Npc_Lvl;
-  news->astChangeTypeList[0]->astChangeItemlist.push_back(Make<TChangeItem>());
-  news->astChangeTypeList[0]->astChangeItemlist[0]->iID = merchant;
-  client.Push(E_MSG_ID_CHANGE_NOTIFY, *news);
-}
+void TakeFromMerchant(LobbyClient& client, int sale) { std::ranges::replace(Of(client).store->vecSaleID, sale, 0); }
 
 void ListMerchant(LobbyServer& server) {
   server.On(E_MSG_ID_HHZ_STORE, OnStore);

@@ -32,21 +32,18 @@ static bool TradesWith(const BattleRun& run) {
 
 void NPCEntity2005::OnButton(Player& player, bool gets) {
   ShowName(*this, player, {.bShow = gets, .Name = gets && BattleRun::Get().InTown() ? "商店" : ""});
-  if (!gets) return;
-  SetNullOnOprate = false;
-  operateCount = TradesWith(BattleRun::Get()) ? 2 : 1;
+  asked.reset();
 }
 
 void NPCEntity2005::TriggerOprate(Player& player) {
-  if (--operateCount <= 0) {
-    SetNullOnOprate = true;
-    return NPCEntity::TriggerOprate(player);
-  }
+  const TownRun& town = TownRun::Get();
+  const auto price = town.store && TradesWith(BattleRun::Get()) ? std::optional(town.store->refresh) : std::nullopt;
+  const bool asks = std::exchange(asked, price) != price && price;  // again when it costs something else by now
+  SetNullOnOprate = !asks;
   const auto task = FilterTaskInfo(IDType);
   const bool isFree = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
-  const TownRun& town = TownRun::Get();
-  if (!isFree || !town.store || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
-  OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = town.store->refreshCost});
+  if (!asks || !isFree || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
+  OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
 }
 
 // --- his goods

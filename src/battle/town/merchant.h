@@ -4,6 +4,7 @@
 
 #include "battle/town/houses.h"
 #include "battle/town/people.h"
+#include "battle/town/town_run.h"
 
 class CGameObjFoodEntity4001;
 struct PropData;
@@ -16,7 +17,7 @@ class NPCEntity2005 : public NPCEntity {
   void OnButton(Player& player, bool gets) override;
 
  private:
-  int operateCount = 2;  // presses that are left
+  std::optional<TownRun::Store::Refresh> asked;  // what the hero has been told that they cost
 };
 
 // A shelf with one of his goods. The first press asks whether to buy it, the second one buys. What lies on the first

@@ -19,8 +19,12 @@ struct TownPath : Object {  // of somebody who comes into the town
 
 struct TownRun {
   struct Store {
+    struct Refresh {  // what the next offers cost
+      int cost = 0, free = 0;
+      bool operator==(const Refresh&) const = default;
+    };
     std::vector<int> sales;  // what is on each shelf; 0: nothing
-    int refreshCost = 0, freeRefreshes = 0;
+    Refresh refresh;
   };
   struct Rack {
     std::array<int, 5> weapons{};  // on each of its places; 0: none

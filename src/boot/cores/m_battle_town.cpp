@@ -69,13 +69,15 @@ bool MBattleLogic::OnEggForBag(const LMEvent_EggForBag& evt) {
   return true;
 }
 
-// What somebody in the town offers for an ad can also be had the ordinary way.
-static void Deal(ShowTypeEnum what, int sale, OptStatusEnum answer) {
+// What somebody in the town offers for an ad can also be had the ordinary way: that, and for the price that was read.
+static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   const bool watched = answer == OptStatusEnum::ShowADSuccess;
   if (!watched && answer != OptStatusEnum::NormalOpt) return;
   const auto& store = TownRun::Get().store;
   switch (what) {
-    case ShowTypeEnum::DIQIFreeRefresh: return NPCTask_Module::SendReqHHZStoreRefresh(watched);
+    case ShowTypeEnum::DIQIFreeRefresh:
+      if (watched || (store && store->refresh.cost == price)) NPCTask_Module::SendReqHHZStoreRefresh(watched);
+      return;
     case ShowTypeEnum::DIQIFreeBuy:
       if (store && std::ranges::count(store->sales, sale) > 0)  // else sold meanwhile
         CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, watched);
@@ -88,7 +90,9 @@ static void Deal(ShowTypeEnum what, int sale, OptStatusEnum answer) {
 bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   AdPopMoudle::Offer offer = evt;
   if (!offer.CallBackInMain)
-    offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale](OptStatusEnum answer) { Deal(what, sale, answer); };
+    offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
+      Deal(what, sale, price, answer);
+    };
   AdPopMoudle::GetModule().ShowOffer(std::move(offer));
   return true;
 }

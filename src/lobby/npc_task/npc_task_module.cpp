@@ -326,38 +326,38 @@ void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
 
 // --- the merchant
 
-void NPCTask_Module::SendReqHHZStore() {
-  ProtoController::AskOnce(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &NPCTask_Module::OnStore);
+static void Offer(const std::function<void(std::optional<TownRun::Store>& store)>& change) {
+  TownRun::Publish([&](TownRun& town) { change(town.store); });
+  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
+
+void NPCTask_Module::SendReqHHZStore() {
+  ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &NPCTask_Module::OnStore);
+}
+void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
+  if (answer) SetStore(*answer);
+}
+
+// He clears his shelves and names no price until he is back: the next goods may cost more.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
   ProtoController::AskOnce(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
-}
-
-static void Offer(std::optional<TownRun::Store> store) {
-  TownRun::Publish([&](TownRun& town) { town.store = std::move(store); });
-  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
-}
-
-void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
-  if (answer) SetStore(*answer);
+  Offer([](auto& store) { store.reset(); });
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
   if (answer && answer->stPanel) SetStore(*answer->stPanel);
-  if (!answer) Offer({});  // the next ones may cost more by now
 }
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
-  Offer(TownRun::Store{.sales = {store.vecSaleID.begin(), store.vecSaleID.end()},
-                       .refreshCost = store.iNextRefreshCost,
-                       .freeRefreshes = store.shFreeCnt});
+  Offer([&](auto& offered) {
+    offered = {.sales = {store.vecSaleID.begin(), store.vecSaleID.end()},
+               .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
+  });
 }
 
-// His next list comes by itself, but later.
 void NPCTask_Module::TakeFromShelf(int sale) {
-  TownRun::Publish([=](TownRun& town) {
-    if (town.store) std::ranges::replace(town.store->sales, sale, 0);
+  Offer([=](auto& store) {
+    if (store) std::ranges::replace(store->sales, sale, 0);
   });
-  X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }

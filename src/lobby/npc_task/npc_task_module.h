@@ -63,7 +63,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   // --- the merchant
   void SendReqHHZStore();
   static void SendReqHHZStoreRefresh(bool free);  // for an ad
-  static void TakeFromShelf(int sale);            // which he has sold
+  static void TakeFromShelf(int sale);            // which the player has asked for
 
  private:
   void OnCreate() override;

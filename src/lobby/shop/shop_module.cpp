@@ -109,7 +109,7 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   const auto request = Make<TMsgReqBuySaleItem>();
   request->iSaleId = saleInfo.iSaleId;
   request->iBuyNum = num;
-  Buy(request);
+  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
   return true;
 }
 
@@ -121,17 +121,14 @@ void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
   ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
 }
 
-void Shop_Module::Buy(const Ref<TMsgReqBuySaleItem>& request) {
-  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
-}
+static constexpr int bought = 10003;  // a sound
 
-void Shop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
+void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
   if (!answer) {  // what was to be shown with it is not, unless he looks at it already
     if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
     return;
   }
-  CSoundMgr::Instance().MPlaySound(10003);
-  if (answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::ShowBought(request, *answer);
+  CSoundMgr::Instance().MPlaySound(bought);
   auto& data = GetModuleData();
   for (const auto& item : answer->vecItemInfo) {
     if (!item) continue;
@@ -152,14 +149,19 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
   request->iSaleId = iSaleId;
   request->iBuyNum = iBuyNum;
   request->bAdFree = isFree;
-  Shop_Module::GetModule().Buy(request);
+  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+  NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
 }
 
-void CommonShop_Module::ShowBought(const TMsgReqBuySaleItem& request, const TMsgResBuySaleItem& answer) {
-  NPCTask_Module::TakeFromShelf(request.iSaleId);
-  Rewards items = RewardsOf(answer.vecItemInfo);
+void CommonShop_Module::AskAnew() { NPCTask_Module::GetModule().SendReqHHZStore(); }
+
+void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
+  if (!answer) return;
+  CSoundMgr::Instance().MPlaySound(bought);
+  Rewards items = RewardsOf(answer->vecItemInfo);
   if (request.bAdFree) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));
+  AskAnew();
 }
 
 // --- ads

@@ -33,8 +33,7 @@ class Shop_Module : public Module<Shop_Module> {
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
   bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
   void TakeForAd(const TSaleItemInfo& saleInfo);                           // one for each that he has watched
-  void Buy(const Ref<TMsgReqBuySaleItem>& request);
-  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // for RIZeRezeded, after each ad
+  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);                // for RIZeRezeded, after each ad
 
   void OnOpenAdShop();
   void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets = false);
@@ -45,7 +44,7 @@ class Shop_Module : public Module<Shop_Module> {
   bool IsAdShopSeen();
   void AddAllSaleItemList(const TSaleItemList& list);
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer);
-  void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
+  void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer);
   template <bool show>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<struct Earning>& earning);
 };
@@ -53,6 +52,9 @@ class Shop_Module : public Module<Shop_Module> {
 // The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.
 class CommonShop_Module : public Module<CommonShop_Module> {
  public:
+  void AskAnew();
   void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
-  static void ShowBought(const TMsgReqBuySaleItem& request, const TMsgResBuySaleItem& answer);
+
+ private:
+  void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
 };

@@ -127,24 +127,37 @@ void NPCView2005::BindView(Ref<BaseEntity> entity) {
   if (!mNPCTips) return;
   mNPCTips->Init(*this, nullptr);
   mNPCTips->offsetY = 100;
+  Listen({LMEvent_DiQoShopOrInfoRefresh::Key});
+}
+
+static std::optional<TownRun::Store::Refresh> RefreshPrice() {
+  const auto& store = TownRun::Get().store;
+  return store ? std::optional(store->refresh) : std::nullopt;
+}
+
+bool NPCView2005::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return NPCView::HandleEvent(event);
+  if (!asked || asked == RefreshPrice()) return false;
+  asked.reset();
+  if (mNPCTips) mNPCTips->Show(false);
+  SetNameShow(true);
+  return false;
 }
 
 void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
   NPCView::OnShowName(event);
-  CanRefresh = false;
+  asked.reset();
   if (mNPCTips) mNPCTips->Show(false);
 }
 
 bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool result = NPCView::OnPlayerOprate(press);
-  const auto& store = TownRun::Get().store;
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
-  if (std::exchange(CanRefresh, false)) {
+  if (std::exchange(asked, {})) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);
-  } else if (mNPCTips && store) {
-    CanRefresh = true;  // he has seen what it costs
-    mNPCTips->ShowRefeshInfo(store->refreshCost, store->freeRefreshes);
+  } else if (mNPCTips && (asked = RefreshPrice())) {
+    mNPCTips->ShowRefeshInfo(asked->cost, asked->free);
     SetNameShow(false);
   }
   return true;

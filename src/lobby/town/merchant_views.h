@@ -1,6 +1,7 @@
 // The merchant and his shelves: what they offer, the question before a purchase, and what lies there.
 #pragma once
 
+#include "battle/town/town_run.h"
 #include "lobby/town/people_views.h"
 #include "lobby/town/shop_labels.h"
 #include "view/objects/operable_view.h"
@@ -28,10 +29,11 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
 class NPCView2005 : public NPCView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
+  bool HandleEvent(BaseEvent& event) override;
 
  private:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   Weak<CLobbyObjEventNPCTips> mNPCTips;
-  bool CanRefresh = false;  // the next press pays
+  std::optional<TownRun::Store::Refresh> asked;  // what he reads that new goods cost: the next press pays it
 };

@@ -437,6 +437,28 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
   EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
 }
 
+TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
+  constexpr int merchant = 2005, beans = 10;
+  server.Change(server.Account(77), {{beans, 1000}});
+  OpenWindow();
+  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+    AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
+    Pass(0.2);
+  }
+  Use(merchant);
+  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));
+  NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free one
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("免费1")));
+  hand.PressButton();
+  Pass(0.5);
+  EXPECT_EQ(Owns(beans), 1000);
+  EXPECT_THAT(hand.Read(), testing::Contains("20"));
+  hand.PressButton();
+  Pass(0.5);
+  EXPECT_EQ(Owns(beans), 980);
+}
+
 TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
   constexpr int friends = 50004, merchant = 2005, ming = 88;
   const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};

@@ -402,6 +402,7 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
     Press();
     const auto done = Recorder::Take();
     ProtoController::Answer(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
+    ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // he has more of them
     return std::ranges::count(done, "sends TMsgReqBuySaleItem");
   };
   EXPECT_EQ(presses(50016), 1);
