@@ -75,7 +75,15 @@ void Farm_Module::OnPlot(const Request&, const Ref<Reply>& answer) {
   Show(answer->stSoilInfo->iSoilID);
 }
 
+// One change at a time: its answer brings the plot as it is from then on.
+bool Farm_Module::Claim(int soil) {
+  auto& plots = GetModuleData().plots;
+  const auto plot = plots.find(soil);
+  return plot != plots.end() && !std::exchange(plot->second.isClaimed, true);
+}
+
 void Farm_Module::SendReqFarming(int seed) {
+  if (!GetModule().Claim(GetModule().GetModuleData().sowsOn)) return;
   const auto request = Make<TMsgReqFarming>();
   request->iSoilID = GetModule().GetModuleData().sowsOn;
   request->iPlantID = seed;
@@ -84,6 +92,7 @@ void Farm_Module::SendReqFarming(int seed) {
 }
 
 void Farm_Module::SendReqFarmSF(int item, int bagCell) {
+  if (!GetModule().Claim(GetModule().GetModuleData().CurSoilId)) return;
   const auto request = Make<TMsgReqFarmSF>();
   request->iSoilID = GetModule().GetModuleData().CurSoilId;
   request->iHFID = item;
@@ -220,7 +229,7 @@ void Farm_Module::Oprate(int soil) {
     case EN_SOIL_STATUS_HUAFEI:
     case EN_SOIL_STATUS_GROWN:
       if (!plot->IsRipe()) {
-        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { SendReqUproot(soil); });
+        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { GetModule().Clear(soil); });
         return;
       }
       if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(*plot, false);
@@ -239,6 +248,12 @@ void Farm_Module::Harvest(Plot& plot, bool doubled) {
   SendReqFarmGet(plot.soil->iSoilID, doubled);
 }
 
+// It may have ripened while he thought about it.
+void Farm_Module::Clear(int soil) {
+  const Plot* const plot = GetModuleData().FindPlot(soil);
+  if (plot && plot->IsGrowing() && Claim(soil)) SendReqUproot(soil);
+}
+
 void Farm_Module::OfferUnlock(int soil) {
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
   AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
@@ -246,9 +261,8 @@ void Farm_Module::OfferUnlock(int soil) {
 
 // The server is not told which one: it sells the next, and that may have another price by now.
 void Farm_Module::Unlock(int soil) {
-  const auto plot = GetModuleData().plots.find(soil);
-  if (plot == GetModuleData().plots.end() || plot->second.soil->iStatus != EN_SOIL_STATUS_CAN_UNLOCK) return;
-  if (!std::exchange(plot->second.isClaimed, true)) SendReqFarmUnlock();
+  const Plot* const plot = GetModuleData().FindPlot(soil);
+  if (plot && plot->soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK && Claim(soil)) SendReqFarmUnlock();
 }
 
 // An ad pays for all that is ripe, twofold: on his own farm, also when he visits a friend by then.

@@ -21,7 +21,7 @@ class Farm_Module : public Module<Farm_Module> {
     Ref<TSoilInfo> soil;     // never changed: the town's world reads the same one
     double nextStage = 0;    // of the crop, by Time::Real
     double asked = never;    // when the server is asked for the plot
-    bool isClaimed = false;  // he has asked for its crop, or for the plot: the answer brings another one
+    bool isClaimed = false;  // he has asked for a change of it: the answer brings another one
     bool IsGrowing() const;
     bool IsRipe() const;
     int SecondsLeft() const;
@@ -68,6 +68,8 @@ class Farm_Module : public Module<Farm_Module> {
   void Show(int soil);
   void ShowAll();
   void Harvest(Plot& plot, bool doubled);
+  bool Claim(int soil);
+  void Clear(int soil);
   void OfferUnlock(int soil);
   void Unlock(int soil);
   void OnHarvestChoice(int soil, OptStatusEnum choice);

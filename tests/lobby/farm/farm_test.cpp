@@ -139,6 +139,17 @@ TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
   EXPECT_EQ(Look(4), "default");
 }
 
+TEST_F(FarmTest, ACropThatRipensWhileHeThinksAboutItIsNotCleared) {
+  Sow(1);
+  Pass(90);
+  Use(1);
+  EXPECT_THAT(hand.Read(), Contains("确定铲除该作物吗？"));
+  Pass(20);
+  hand.Press("确定");
+  Pass(0.3);
+  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
+}
+
 // The server sells the next one, whichever he sees.
 TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
   server.Change(account, {{coins, 1000}});
