@@ -176,7 +176,6 @@ void M::SendAchiValuereq(int type, int value) {
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
   if (!answer || TownRun::Get().visitsFriend) return;  // these are the host's
-  if (!answer->vUpdateList.Present()) return Diagnostic::Error("TBagSlot error! ParseAchievementValueRsp");
   for (const auto& update : answer->vUpdateList) {
     auto& all = GetModuleData().totalAchiList;
     const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();
@@ -202,10 +201,10 @@ void M::GMSendActivateAchiReq(int achievement) {
 
 void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer) {
   if (!answer) return;
-  if (!answer->stItemList || !answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
+  if (!answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
-  data.activateAchiItemList = answer->stItemList->vItemList;
+  data.activateAchiItemList = answer->stItemList ? answer->stItemList->vItemList : Records<TItemParam>();
   data.HonorValue = answer->iCurrHonor;
   const auto found = std::ranges::find(data.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
   if (found != data.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);

@@ -158,8 +158,6 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
   auto& data = GetModuleData();
   data.rolesInfo = answer->vecCliRoleInfo;
   data.mayHaveRisen = false;
-  if (!data.rolesInfo.Present())
-    return Diagnostic::Error("[RoleEditing_Module] GetAllRoleRsp=>rsp.vecCliRoleInfo == null");
   std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsSound(hero); });
   const auto unowned = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
   if (unowned != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unowned;

@@ -105,7 +105,6 @@ void NPCTask_Module::OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& ans
 }
 
 void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
-  if (!news->astChangeTypeList.Present()) return Diagnostic::Error("[NPCTask_Module] ParseChangeNtf  error!");
   ModuleData& data = GetModuleData();
   for (const auto& change : news->astChangeTypeList) {
     if (change && change->usType == NotifyType_Npc) SendReqQueryTaskInfo();

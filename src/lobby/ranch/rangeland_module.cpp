@@ -63,7 +63,6 @@ void Rangeland_Module::Take(const TMsgResQueryPastureInfo& ranch) {
   data.usShitNum = ranch.usShitNum;
   data.iFodderNum = ranch.iFodderNum;
   data.reaped.clear();
-  if (!ranch.vAnimal.Present()) return;
   data.vAnimal = ranch.vAnimal;
   data.growths.clear();
   for (const auto& animal : data.vAnimal) Learn(*animal);
@@ -295,10 +294,9 @@ void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMs
 // --- a visit to a friend
 
 void Rangeland_Module::ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch) {
-  if (!ranch) return;
   ModuleData& data = GetModuleData();
   if (!data.own) data.own = Pasture(data);
-  Take(*ranch);
+  Take(ranch ? *ranch : *Make<TMsgResQueryPastureInfo>());
   Tell(E_MSG_UpdateAnimalNum);
   Tell(E_MSG_VisitFriend);
 }

@@ -74,7 +74,6 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
   data.nextDay = In(answer->iChangeDaySec);
   data.nextAdDay = In(answer->iADStoreCountDown);
   data.AdFreshShopCnt = answer->iADFreshCnt;
-  if (!answer->vSaleItemList.Present()) return Diagnostic::Error("[商店] rsp.vSaleItemList == null");
   for (const auto& list : answer->vSaleItemList) {
     if (list) AddAllSaleItemList(*list);
   }
@@ -93,7 +92,6 @@ static bool IsSound(const Ref<TSaleItemInfo>& entry) {
 void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
   auto& data = GetModuleData();
   if (list.eSaleType <= EN_SALE_TYPE_ALL || list.eSaleType > EN_SALE_TYPE_MYSTICAL) return;
-  if (!list.vSaleItemList.Present()) return void(data.AllSaleItemList.erase(list.eSaleType));
   auto& entries = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
   std::erase_if(entries, [](const auto& entry) { return !IsSound(entry); });
   for (const auto& entry : entries) data.SaleIdToSaleType.emplace(entry->iSaleId, list.eSaleType);

@@ -108,7 +108,6 @@ void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answ
 
 // A hero may be among what he has got.
 void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("[七天签到]ParseMsgChangeNotify error!");
   for (const auto& type : news->astChangeTypeList) {
     if (type->usType != NotifyType_Role) continue;
     for (const auto& hero : type->astChangeItemlist) RoleEditing_Module::GetModule().AddRoleInfo(hero->iID);

@@ -98,7 +98,6 @@ void M::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& 
 }
 
 void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("ParseMsgChangeNotify error!");
   if (const auto& query = GetModuleData().msgRspStoreQuery) {
     auto& items = query->stItemList->vItemList;
     for (const auto& type : news->astChangeTypeList) {

@@ -206,6 +206,14 @@ TEST_F(RanchTest, FromOneFriendToTheNextNothingStaysOfTheFirst) {
   EXPECT_EQ(Droppings(), 1);
 }
 
+TEST_F(RanchTest, AFriendWithoutAnimalsShowsNone) {
+  MakeFriends(server, own, ming);
+  Of(own).animals = {Animal(1, hen)};
+  Come();
+  Visit(ming);
+  EXPECT_THAT(Seen(), IsEmpty());
+}
+
 // --- what the player does there
 
 namespace {
