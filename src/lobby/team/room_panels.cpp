@@ -1,4 +1,7 @@
 // The windows of rooms: those that one may join, his own one, invitations, and the way into the dungeons.
+#include <algorithm>
+#include <array>
+
 #include "core/framework/resource_mgr.h"
 #include "core/time/time_util.h"
 #include "lobby/friend/friend_module.h"
@@ -55,16 +58,22 @@ struct TeamUp_MemCtrl : Component {
   }
 };
 
-void ShowMembers(const Cells<TeamUp_MemCtrl>& slots, const TMatchRoomInfo& room) {
-  const auto& members = room.vecMemInfo;
-  for (std::size_t i = 0; i < slots.size(); ++i) slots[i].Show(room, i < members.size() ? members[i].Get() : nullptr);
+// And the places that are free.
+void ShowMembers(Rows<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
+  struct Place {
+    const TMatchRoomMemInfo* member = nullptr;
+    int64_t Id() const { return member ? member->lMemGid : 0; }
+  };
+  std::array<Place, 4> all;
+  for (std::size_t i = 0; i < std::min(all.size(), room.vecMemInfo.size()); ++i) all[i] = {room.vecMemInfo[i].Get()};
+  places.Fill(all, &Place::Id, [&](TeamUp_MemCtrl& line, const Place& place) { line.Show(room, place.member); });
 }
 
 struct TeamUp_SingleRoomCtrl : Component {
   Child<Image> bg{this, ""};
   Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
   Child<CButtonVok> BtnJoin{this, "BtnJoin", "加入"};
-  Cells<TeamUp_MemCtrl> members{this, "Members/Member", 4};
+  Rows<TeamUp_MemCtrl> members{this, "Members/Member"};
 
   void Show(const TMatchRoomInfo& room, bool isFound) {
     bg->sprite = isFound ? ResourceMgr::LoadRes<Sprite>("Images/TeamUp/group-db-2")
@@ -152,7 +161,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
   Child<Text> txtMode{this, "mainPanel/txtMode"}, txtTeamID{this, "mainPanel/txtTeamID"};
   Child<TimeLeft> txtRoomTime{this, "mainPanel/txtRoomTime"};
-  Cells<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member", 4};
+  Rows<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
   Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
   Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},
       togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};

@@ -71,6 +71,32 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
+TEST_F(TeamTest, WhoMovesUpUnderTheCaptainsFingerStays) {
+  constexpr int64_t hua = 99;
+  Make();
+  const auto room = RoomWith(server, own);
+  for (const auto& [uin, name] : {std::pair<int64_t, std::string>(ming, "小明"), {hua, "小华"}}) {
+    const auto member = ::Make<TMatchRoomMemInfo>();
+    member->lMemGid = uin;
+    member->sNickName.assign(name.begin(), name.end());
+    room->vecMemInfo.push_back(member);
+  }
+  const auto look = [&] {
+    Rooms().SendQueryCurrentRoomReq();
+    Pass(1);
+  };
+  look();
+  hand.Put(hand.Find("移出", "小明"));
+  room->vecMemInfo.erase(room->vecMemInfo.begin() + 1);  // he leaves by himself
+  look();
+  hand.Lift();
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+  hand.Press("移出", "小华");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+}
+
 TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
   GiveHero(server.Account(own), 1001);
   player.EnterTown();
