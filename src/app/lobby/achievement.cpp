@@ -45,12 +45,12 @@ void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
   client.Answer(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
 }
 
-// The best time and the farthest run count, and all other things together.
-int Progress(int type, int before, int value) {
-  if (type == EN_ACHI_TYPE_TIME_PASS) return before == 0 ? value : std::min(before, value);
-  const bool isRecord = type == EN_ACHI_TYPE_USE_WEAPON_COUNT || type == EN_ACHI_TYPE_PASS_CUSTOMS ||
-                        type == EN_ACHI_TYPE_GAME_COUNT_GOLD;
-  return isRecord ? std::max(before, value) : before + value;
+// The best time and the farthest run count, and all other things together, up to what is asked for.
+int Progress(const TMuseum& row, int before, int value) {
+  if (row.iType == EN_ACHI_TYPE_TIME_PASS) return before == 0 ? value : std::min(before, value);
+  const bool isRecord = row.iType == EN_ACHI_TYPE_USE_WEAPON_COUNT || row.iType == EN_ACHI_TYPE_PASS_CUSTOMS ||
+                        row.iType == EN_ACHI_TYPE_GAME_COUNT_GOLD;
+  return std::min(isRecord ? std::max(before, value) : before + value, row.iConditionValue);
 }
 
 void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
@@ -59,7 +59,7 @@ void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
   for (const auto& info : MuseumOf(client.Account())->vAchiInfoList) {
     const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(info->iAchiID);
     if (!row || row->iType != request.iAchiType || info->iGetTime > 0) continue;
-    const int before = std::exchange(info->iProgress, Progress(row->iType, info->iProgress, request.iFinishValue));
+    const int before = std::exchange(info->iProgress, Progress(*row, info->iProgress, request.iFinishValue));
     if (info->iProgress == before) continue;
     const auto update = Make<TAchiUpdate>();
     update->iAchiID = info->iAchiID;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 
-#include "app/lobby/tasks.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -80,7 +79,6 @@ void Answer(LobbyClient& client, E_MSG_ID id, int soil) {
 }
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryFarmInfo&) {
-  client.Account().Keeps<RunAlone>().isOn = false;
   client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(client.Account()));
 }
 

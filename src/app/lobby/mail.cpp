@@ -27,6 +27,7 @@ static void OnList(LobbyClient& client, const TMsgReqGetMailList& request) {
   const auto reply = Make<TMsgResGetMailList>();
   auto mails = client.Account().Keeps<Mails>().all;
   std::erase_if(mails, [](const auto& mail) { return IsOver(*mail); });
+  std::ranges::reverse(mails);  // the newest first
   const int first = (std::max(request.iPageId, 1) - 1) * request.iPageSize;
   for (int i = first; i < int(mails.size()) && i < first + request.iPageSize; ++i)
     reply->vecMailList.push_back(mails[std::size_t(i)]);

@@ -6,7 +6,7 @@
 #include "proto/task.h"
 
 struct RunAlone {     // of one account
-  bool isOn = false;  // until he asks for his farm, at home: its end may have been lost
+  bool isOn = false;  // until the town asks for his weapons: its end may have been lost
 };
 
 Ref<TUserTaskInfo> TaskOf(int id);

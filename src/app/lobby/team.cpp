@@ -108,6 +108,12 @@ void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // that he is in
   client.Answer(id, reply);
 }
 
+// What only the captain may do: 0, or the code of the refusal.
+int CheckCaptain(const Room* room, int64_t uin) {
+  if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
+  return room->info->lRoomOwner == uin ? 0 : int(E_SVR_RET_PVP_MATCH_NOT_LEADER);
+}
+
 // --- in and out
 
 void OnMake(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
@@ -120,31 +126,31 @@ void OnMake(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
 }
 
 void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
-  Room* const room = Find(client.server, request.lRoomID);
-  const bool isOpen = room && room->info->iOpenStatus == 0;
-  if (const int refusal = Enter(client, isOpen ? room : nullptr))
+  if (const int refusal = Enter(client, Find(client.server, request.lRoomID)))
     return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, refusal);
   AnswerRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
 }
 
-// Himself, or whom the captain removes, who hears of it.
+// Himself, or whom the captain removes, who hears of it unless he has left before.
 void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request) {
   const int64_t own = client.Account().uin;
   const Room* const room = RoomOf(client.server, own);
-  const bool isAllowed = request.lKickGid == own || (room && room->info->lRoomOwner == own);
-  if (!room || !isAllowed || RoomOf(client.server, request.lKickGid) != room)
-    return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_MATCH_NOT_LEADER);
-  if (request.lKickGid != own) {
+  const int refusal = CheckCaptain(room, own);
+  if (!room || (refusal != 0 && request.lKickGid != own))
+    return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, refusal);
+  const auto member = MemberIn(*room->info, request.lKickGid);
+  const bool isThere = member != room->info->vecMemInfo.end();
+  if (isThere && request.lKickGid != own) {
     const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
     push->bChangeType = Left;
-    push->stRoomMemInfo = *MemberIn(*room->info, request.lKickGid);
+    push->stRoomMemInfo = *member;
     client.server.Push(request.lKickGid, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
   }
   const auto reply = Make<TMsgResCancelPVPMatchTempTeam>();
   reply->lGID = own;
   reply->lKickGid = request.lKickGid;
   reply->lRoomId = room->info->lRoomID;
-  Leave(client.server, request.lKickGid);
+  if (isThere) Leave(client.server, request.lKickGid);
   client.Answer(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, reply);
 }
 
@@ -181,8 +187,7 @@ void OnList(LobbyClient& client, const TMsgReqPvpMatchQueryRoomList& request) {
 void OnSetStatus(LobbyClient& client, const TMsgReqSetRoomStatus& request) {
   const int64_t own = client.Account().uin;
   const Room* const room = RoomOf(client.server, own);
-  if (!room || room->info->lRoomOwner != own)
-    return client.Refuse(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_MATCH_NOT_LEADER);
+  if (const int refusal = CheckCaptain(room, own)) return client.Refuse(E_MSG_ID_SET_ROOM_STATUS, refusal);
   room->info->iOpenStatus = request.iOpenStatus;
   const auto reply = Make<TMsgResSetRoomStatus>();
   reply->iOpenStatus = request.iOpenStatus;
@@ -225,8 +230,7 @@ void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
 void OnStart(LobbyClient& client, const TMsgReqPvpMatchStart&) {
   const int64_t own = client.Account().uin;
   const Room* const room = RoomOf(client.server, own);
-  if (!room || room->info->lRoomOwner != own)
-    return client.Refuse(E_MSG_ID_PVP_MATCH_START, E_SVR_RET_PVP_MATCH_NOT_LEADER);
+  if (const int refusal = CheckCaptain(room, own)) return client.Refuse(E_MSG_ID_PVP_MATCH_START, refusal);
   const Ref<TMatchRoomInfo> info = room->info;
   const auto reply = Make<TMsgResPvpMatchStart>();
   reply->iMapID = info->iMapID;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "app/lobby/tasks.h"
 #include "proto/weapon.h"
 
 using enum E_MSG_ID;
@@ -25,6 +26,7 @@ static void OnBar(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
 }
 
 static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+  client.Account().Keeps<RunAlone>().isOn = false;
   const auto reply = Make<TMsgResQueryWeaponInfo>();
   reply->vecWeaponSlot = Of(client).bar;
   for (std::size_t place = 1; place < Of(client).rack.size(); ++place) {
