@@ -47,8 +47,10 @@ Routine Mail_Module::AskNowAndThen() {
 
 void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer) {
   if (!answer) return;
-  GetModuleData() = {.MailDatas = answer->vecMailList};
-  std::ranges::stable_sort(GetModuleData().MailDatas, {}, PlaceOf);
+  auto& data = GetModuleData();
+  data.MailDatas = answer->vecMailList;
+  data.areAllClaimed = false;
+  std::ranges::stable_sort(data.MailDatas, {}, PlaceOf);
   LightRedPoint();
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::mail_List, answer);
@@ -61,13 +63,14 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
   request->iMailId = mailID;
   request->iMailType = uint8_t(mailType);
   GetModuleData().MailReadItemList.insert(mailID);
-  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead);
+  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, Refusals::HandedOver);
 }
 
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {
   GetModuleData().MailReadItemList.erase(request.iMailId);
   if (!answer) return;
-  if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_READ;
+  TMailData* const mail = Find(request.iMailId);  // a refused one has been read: he wanted nothing else
+  if (mail && mail->iStatus == E_MAIL_STATUS_NORMAL) mail->iStatus = E_MAIL_STATUS_READ;
   CUIFrame::SendNotification(N::Mail::ReadMail, answer);
 }
 
@@ -95,11 +98,13 @@ void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TM
 void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
   const auto request = Make<TMsgReqBatchGetMailAccessory>();
   request->iMailType = mailType;
+  for (const auto& mail : GetAllMailInfo()) GetModuleData().MailAlreayHandAwardList.insert(mail->iMailId);
   ProtoController::AskOnce(E_MSG_ID_BATGET_MAILACCESSORY, request, this, &Mail_Module::OnAllClaimed);
 }
 
 void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer) {
-  if (!answer) return;
+  GetModuleData().MailAlreayHandAwardList.clear();
+  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // they can be claimed again
   GetModuleData().bHasAvailableReward = false;
   if (answer->vecRewards.empty()) return;
   GetModuleData().areAllClaimed = true;

@@ -101,7 +101,7 @@ struct MailReadPanel : Component {
 
 class Mail_Panel : public CPanelBase {
   Child<CButtonVok> CloseBtn{this, "CloseBtn", "关闭"};
-  Child<Node> mail_noMail_tip_text{this, "mail_noMail_tip_text"};
+  Child<Text> mail_noMail_tip_text{this, "mail_noMail_tip_text", "暂无邮件"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> mail_content{this, "own:list/mail_content"};
   Rows<MailItem> mail_item{this, "own:list/mail_content/mail_item"};
@@ -132,6 +132,10 @@ class Mail_Panel : public CPanelBase {
     mail_canel_btn->onClick = mail_second_canel_btn->onClick = [this] { SetDeleting(false); };
     mail_ok_btn->onClick = [this] { mail_delete_tip_panel->GetNode().SetActive(!CheckMailItems.empty()); };
     mail_second_ok_btn->onClick = [this] { DeleteChecked(); };
+    mail_read_panel->btnClose->onClick = [this] {
+      Select(-1);
+      FillLater();
+    };
   }
   void OnClose() override {
     Select(-1);
@@ -144,7 +148,7 @@ class Mail_Panel : public CPanelBase {
 
   void OnFill() override {
     const auto& mails = Mails().GetAllMailInfo();
-    mail_noMail_tip_text->SetActive(mails.empty());
+    mail_noMail_tip_text->GetNode().SetActive(mails.empty());
     std::erase_if(CheckMailItems, [](int id) { return !Mails().Find(id); });
     mail_item.Fill(mails, &TMailData::iMailId, [this](MailItem& line, const TMailData& mail) {
       const int id = mail.iMailId;
@@ -176,7 +180,7 @@ class Mail_Panel : public CPanelBase {
   void Read(int id) {
     const TMailData* const mail = Mails().Find(id);
     if (!mail) return;
-    if (Mails().StatusOf(*mail) == E_MAIL_STATUS_NORMAL) Mails().SendReadMailReq(id, mail->iMailType);
+    if (mail->iStatus == E_MAIL_STATUS_NORMAL) Mails().SendReadMailReq(id, mail->iMailType);
     mail_read_panel->main_down_award_bar->Set({0, 1});
     Select(id);
     FillLater();

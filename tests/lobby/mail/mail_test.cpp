@@ -142,6 +142,37 @@ TEST_F(MailTest, AllIsClaimedAtOnce) {
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
 }
 
+TEST_F(MailTest, WhoClaimsAllMayReadThemAtOnce) {
+  Open();
+  EXPECT_THAT(hand.Read(), Contains("暂无邮件"));
+  Post("木头", 2);
+  Open();
+  EXPECT_THAT(hand.Read(), Not(Contains("暂无邮件")));
+  std::vector<std::function<void()>> late;  // what the server has done, and not said yet
+  server.On(E_MSG_ID_BATGET_MAILACCESSORY, [&](LobbyClient& client, const TMsgReqBatchGetMailAccessory&) {
+    late.push_back(
+        [client = Weak(&client)] { client->Refuse(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX); });
+  });
+  hand.Press("一键领取");
+  hand.Press("木头");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  for (const auto& answer : late) answer();
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("领取"));  // he has no room for it
+  hand.Press("返回");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+}
+
+TEST_F(MailTest, AMailThatHasBeenReadElsewhereIsReadWithoutAWord) {
+  Post("欢迎");
+  Open();
+  server.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
+  hand.Press("欢迎");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains("邮件已经读过")));
+  EXPECT_EQ(Mail_Module::GetModule().GetAllMailInfo()[0]->iStatus, E_MAIL_STATUS_READ);
+}
+
 TEST_F(MailTest, WhatIsNotClaimedInTimeIsLost) {
   Post("礼物", 3);
   Open();
