@@ -67,8 +67,10 @@ void Friend_Module::SendDeleteFriendReq(int64_t id) {
                            &Friend_Module::OnDeleted);
 }
 
-void Friend_Module::OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>& answer) {
-  if (answer) SendGetFriendListReq();
+void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsgResDeleteFriend>& answer) {
+  if (!answer) return;
+  std::erase_if(GetModuleData().friendList, [&](const auto& one) { return one->uUin == request.stFriendID->uUin; });
+  SendGetFriendListReq();
 }
 
 // --- becoming friends

@@ -164,6 +164,18 @@ TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
   EXPECT_FALSE(IsUnread());
 }
 
+// The window asks for all that they have written.
+TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
+  for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);
+  Open();
+  for (int i = 0; i < 50; ++i) Frame();
+  hand.Press("添加好友");
+  hand.Type("请输入账号ID", std::to_string(hua));
+  hand.Press("搜索");
+  for (int i = 0; i < 5; ++i) Frame();
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+}
+
 TEST_F(FriendTest, PicturesStandAmongTheWords) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
