@@ -169,9 +169,9 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
       CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
     }
   }
+  App_Panel::Instance().ShowFriendInvite();  // the bar at the side lists them, and counts what it is told
   RefreshCostTask();
   Tell(changed);
-  App_Panel::Instance().ShowFriendInvite();  // the bar at the side lists them, beside his friends
 }
 
 // The world and its people read the records, too. Whoever changes one puts another in its place.

@@ -1,7 +1,6 @@
 #include "lobby/npc_task/task_list.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -46,6 +45,8 @@ static std::ptrdiff_t Count(int state) {
 }
 bool NPCTask_SummaryPanel::HasFinished() const { return Count(E_TASK_STATE_FINISHED) > 0; }
 
+void NPCTask_SummaryPanel::CountTasks() { taskCount = Count(E_TASK_STATE_PROGRESS); }
+
 bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
   using News = N::Mode_NPCTask;
   if (news.Name == News::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailed = news.Body.As<int>();
@@ -54,7 +55,8 @@ bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
     if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
   }
   if (news.Name != News::Mode_NPCTaskInfoUpdate) return news.Name == News::Mode_ShowTaskList;
-  const auto before = std::exchange(taskCount, Count(E_TASK_STATE_PROGRESS));
+  const auto before = taskCount;
+  CountTasks();
   return taskCount > before;
 }
 

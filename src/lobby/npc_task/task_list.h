@@ -52,6 +52,7 @@ class NPCTask_DetailPanel : public Component {
 
 class NPCTask_SummaryPanel : public Component {
  public:
+  void CountTasks();  // before he takes on others
   void Fill();
   bool Unfolds(const Notification& news);  // the player has taken on a task, or asks for the list
   bool HasFinished() const;                // one that he can hand in

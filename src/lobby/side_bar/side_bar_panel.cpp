@@ -66,6 +66,7 @@ class Friend_Invite_Panel : public CPanelBase {
   }
   void OnOpen() override {
     Unfold(false);
+    TaskPanel->CountTasks();
     showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
   }
 
@@ -96,14 +97,14 @@ class Friend_Invite_Panel : public CPanelBase {
     FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
     friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
     Obj_FriendList->SetActive(isUnfolded);
-    const bool hasTasks = !Tasks().empty();
+    const bool hidesTasks = !showsTasks && !Tasks().empty();
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
     Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // which has a button of its own
     ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinished());
-    Btn_openTask->GetNode().SetActive(hasTasks);
+    Btn_openTask->GetNode().SetActive(hidesTasks);
     Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
-    Obj_Evocation->SetActive(!isUnfolded && !showsTasks && (Friends().ShowInviteBtn || hasTasks));
+    Obj_Evocation->SetActive(!isUnfolded && (Friends().ShowInviteBtn || hidesTasks));
   }
 };
 

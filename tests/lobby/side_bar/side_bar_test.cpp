@@ -23,6 +23,21 @@ struct SideBarTest : LobbyTest {
     player.EnterTown();
     Pass(5);  // until it is uncovered
   }
+  Ref<TUserTaskInfo> TakeOnTask() {
+    const auto task = TaskOf(2);
+    task->bTaskState = E_TASK_STATE_PROGRESS;
+    server.On(E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+      const auto reply = Make<TMsgResGetTaskInfo>();
+      reply->vecTaskData = {task};
+      client.Answer(E_MSG_ID_GET_TASK_INFO, reply);
+    });
+    AskForTasks();
+    return task;
+  }
+  void AskForTasks() {
+    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+    Pass(0.5);
+  }
 };
 
 }  // namespace
@@ -57,18 +72,30 @@ TEST_F(SideBarTest, CountsWhoIsOnLineAndSlowsHastyInvitations) {
 }
 
 TEST_F(SideBarTest, OpensWithANewTaskAndShowsWhatItIs) {
-  const auto task = TaskOf(2);
-  task->bTaskState = E_TASK_STATE_PROGRESS;
-  server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
-    const auto reply = Make<TMsgResGetTaskInfo>();
-    reply->vecTaskData = {task};
-    client.Answer(E_MSG_ID_GET_TASK_INFO, reply);
-  });
-  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
-  Pass(0.5);
+  const auto task = TakeOnTask();
   hand.Press(task->sTaskName);
   EXPECT_THAT(hand.Read(), Not(Contains("收起")));  // the task has to be closed first
   hand.Press("关闭");
   hand.Press("收起");
+  AskForTasks();
+  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));  // he has folded it
+}
+
+TEST_F(SideBarTest, StaysFoldedOverAFight) {
+  const auto task = TakeOnTask();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
+  CControlBase::RemoveCache("Friend_Invite_Control");
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  for (int i = 0; i < 2; ++i) AskForTasks();
+  EXPECT_THAT(hand.Read(), Contains("任务"));
   EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));
+}
+
+TEST_F(SideBarTest, LetsHimInviteFriendsWhileHisTasksAreUnfolded) {
+  const auto task = TakeOnTask();
+  MakeRoom(server, own);
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({std::string("好友"), task->sTaskName}));
 }
