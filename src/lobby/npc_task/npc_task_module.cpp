@@ -276,9 +276,21 @@ void NPCTask_Module::Meeting::SendAway() const {
   }
 }
 
-void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer, Meeting meeting) {
+void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer,
+                                Meeting meeting) {
   if (!answer) return;
   meeting.SendAway();
+  SetState(request.iTaskId, E_TASK_STATE_PROGRESS);
+}
+
+// At once, for who talks to them again; the list follows.
+void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
+  for (auto& task : GetModuleData().TaskList) {
+    if (task->iTaskId != id) continue;
+    task = CopyOf(*task);
+    task->bTaskState = state;
+  }
+  Tell({id});
   SendReqGetTaskInfo(0);
 }
 
@@ -297,13 +309,7 @@ void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
     DropAward(answer->vecRewards);
   else
     ShowAward(answer->vecRewards);
-  for (auto& task : GetModuleData().TaskList) {
-    if (task->iTaskId != request.iTaskId) continue;
-    task = CopyOf(*task);
-    task->bTaskState = E_TASK_STATE_ALREADY;
-  }
-  Tell({request.iTaskId});
-  SendReqGetTaskInfo(0);
+  SetState(request.iTaskId, E_TASK_STATE_ALREADY);
 }
 
 void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {

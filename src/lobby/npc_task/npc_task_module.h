@@ -7,6 +7,7 @@
 #include "core/framework/module.h"
 #include "platform/engine/node.h"
 #include "proto/bag.h"
+#include "proto/enums.h"
 #include "proto/messages.h"
 #include "proto/npc.h"
 #include "proto/task.h"
@@ -73,13 +74,14 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
   void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
-  void OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer, Meeting meeting);
+  void OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, Meeting meeting);
   void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, Meeting meeting);
   void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, Meeting meeting);
   static void SendProgress(int kind, int desire, int value, Meeting meeting);
   static void DropAward(const Records<TItemInfo>& items);  // before the hero
   void ShowAward(const Records<TItemInfo>& items);
   void Tell(const std::vector<int>& tasks);
+  void SetState(int id, E_TASK_STATE state);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
   void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
