@@ -112,6 +112,11 @@ bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
   return !asksAnew && (std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame));
 }
 
+bool ProtoController::IsAsked(E_MSG_ID id) {
+  const auto isSame = [&](const Ref<Question>& question) { return question->id == id && !question->isSpare; };
+  return std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame);
+}
+
 bool ProtoController::IsSent(const TarsStruct& request) {
   return std::ranges::any_of(questions,
                              [&](const Ref<Question>& question) { return question->request.Get() == &request; });

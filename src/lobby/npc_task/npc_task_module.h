@@ -93,7 +93,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));
   void SetStore(const TMsgResHHZStore& store);
   void TellWorld();
-  static void AskAgainAt(int64_t time);
+  static void AskAgainIn(int64_t seconds);
   void CreateDailyAwardBox();
   static void CreateAnimalNPC(int animal, bool atExit);
 };

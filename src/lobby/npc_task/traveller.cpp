@@ -41,8 +41,8 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;
   if (isAway) {
     constexpr int untilNextTry = 10;  // s
-    const int64_t time = GlobalTimer::GetGlobalTimeStamp();
-    AskAgainAt(now->uComeBackTM > time ? now->uComeBackTM : time + untilNextTry);
+    const int64_t left = now->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
+    AskAgainIn(left > 0 ? left : untilNextTry);
   }
   const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
   const bool isInTown = CGameBootState::IsLobbyState();
@@ -69,19 +69,20 @@ void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
   SetTour(now);
 }
 
-void NPCTask_Module::AskAgainAt(int64_t time) {
+void NPCTask_Module::AskAgainIn(int64_t seconds) {
   const auto ask = [] {  // another player may be here by then
     const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
     if (tour && tour->Status != 0) GetModule().SendGetTumeimeiNpcInfo();
   };
-  GlobalTimerSystem::Instance().AddTimerEvent(TumeimeiReturnTimerEventArgs::EventID, time, ask, false);
+  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, ask, false);
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {
+  if (ProtoController::IsAsked(E_MSG_ID_DISPATCH_TOUR)) return;
   const auto request = Make<TMsgReqDispatchTour>();
   request->iCostItemID = item;
   request->iCostItemCnt = count;
-  ProtoController::AskOnce(E_MSG_ID_DISPATCH_TOUR, request, &GetModule(), &NPCTask_Module::OnDispatched);
+  ProtoController::Ask(E_MSG_ID_DISPATCH_TOUR, request, &GetModule(), &NPCTask_Module::OnDispatched);
 }
 
 void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer) {
@@ -97,9 +98,10 @@ void NPCTask_Module::CreateDailyAwardBox() {
 }
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
+  if (ProtoController::IsAsked(E_MSG_ID_GET_NPC_DAY_AWARD)) return;
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
-  ProtoController::AskOnce(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
+  ProtoController::Ask(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
 void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer) {
@@ -128,11 +130,11 @@ void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
 
 void NPCTask_Module::SendDoAnimalEvent(int option) {
   const auto& tour = GetModuleData().TumeimeiInfo;
-  if (!tour) return;
+  if (!tour || ProtoController::IsAsked(E_MSG_ID_DO_ANIMAL_EVENT)) return;
   const auto request = Make<TMsgReqDoAnimalEvent>();
   request->iEventID = tour->iEventID;
   request->Opt = uint8_t(option);
-  ProtoController::AskOnce(E_MSG_ID_DO_ANIMAL_EVENT, request, this, &NPCTask_Module::OnAnimalEvent);
+  ProtoController::Ask(E_MSG_ID_DO_ANIMAL_EVENT, request, this, &NPCTask_Module::OnAnimalEvent);
 }
 
 void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer) {

@@ -144,6 +144,23 @@ TEST_F(LivingTown, TheTravellerGoesThoughTheAnswerWasLostAndNobodyWaitsForAnothe
   EXPECT_EQ(asked, 1);
 }
 
+// The town's clock may be ahead of the server's, which came late.
+TEST_F(LivingTown, TheTravellerComesBackByTheServersClock) {
+  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
+  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
+  tour->stTumeimeiInfo->Status = 1;
+  server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
+    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+  });
+  player.clock.SetWallClock(DateTime::UtcNow().ticks - 60 * DateTime::ticksPerSecond);
+  tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 5;
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  Pass(1);
+  tour->stTumeimeiInfo->Status = 0;
+  Pass(10);
+  EXPECT_FALSE(*TownRun::Get().isOnTour);
+}
+
 TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->World().position);
