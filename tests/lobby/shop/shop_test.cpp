@@ -170,7 +170,7 @@ TEST_F(ShopTest, WhatTheMerchantHasSoldLiesOnNoShelf) {
 }
 
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
-  const auto answer = [&](int saleType, std::vector<int> items, bool absent = false) {
+  const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
       const auto reply = Make<TMsgResQuerySaleItemList>();
       const auto list = Make<TSaleItemList>();
@@ -180,7 +180,6 @@ TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
         list->vSaleItemList.back()->iItemId = item;
         list->vSaleItemList.back()->iHotSale = list->vSaleItemList.back()->iGroupID = 1;
       }
-      if (!absent) list->vSaleItemList.SetPresent(true);
       reply->vSaleItemList.push_back(list);
       client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
     });
@@ -192,11 +191,11 @@ TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   answer(EN_SALE_TYPE_ALL, {bread});
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_AD).size(), 1u);
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_CHARGE).size(), 1u);
-  EXPECT_FALSE(shop.GetSaleItemList(EN_SALE_TYPE_ALL).Present());
+  EXPECT_TRUE(shop.GetSaleItemList(EN_SALE_TYPE_ALL).empty());
   EXPECT_TRUE(shop.CheckAlert(EN_SALE_TYPE_AD));
   EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_CHARGE));
-  answer(EN_SALE_TYPE_AD, {}, true);
-  EXPECT_FALSE(shop.GetSaleItemList(EN_SALE_TYPE_AD).Present());
+  answer(EN_SALE_TYPE_AD, {});
+  EXPECT_TRUE(shop.GetSaleItemList(EN_SALE_TYPE_AD).empty());
   EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_AD));
 }
 
