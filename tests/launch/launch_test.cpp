@@ -328,21 +328,26 @@ TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
 }
 
 // Its world reads them.
-TEST_F(Launch, LeavesTheDataAloneOnceSomebodyPlays) {
-  Run([&] {
-    Open({.status = 404});
-    Client client(Offer());
-    EXPECT_TRUE(client.ComesToTheLogin());
-    Login_Module::Uin = 77;
-    CGameBoot::Instance()->EnterToLobby();
-    EXPECT_TRUE(client.Until(
-        [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
-    Open({.bytes = archive});
-    client.hand.Press("确定");
-    EXPECT_TRUE(client.Until([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
-    client.Pass(1);
-    EXPECT_FALSE(Client::HasNewData());
-  });
+TEST_F(Launch, LeavesTheDataAndThePlayerAloneOnceHePlays) {
+  for (const bool isThere : {false, true}) {
+    Run([&] {
+      Open({.status = 404});
+      Client client(Offer());
+      EXPECT_TRUE(client.ComesToTheLogin());
+      Login_Module::Uin = 77;
+      CGameBoot::Instance()->EnterToLobby();
+      EXPECT_TRUE(client.Until(
+          [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
+      if (isThere) Open({.bytes = archive});
+      web->Take();
+      client.hand.Press("确定");
+      EXPECT_TRUE(client.Until(
+          [&] { return isThere ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->Take().empty(); }));
+      client.Pass(1);
+      EXPECT_FALSE(Client::HasNewData());
+      EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+    });
+  }
   Run([&] {
     Client client(Offer());
     EXPECT_TRUE(Client::HasNewData());

@@ -141,22 +141,27 @@ std::string DataTableUpdateManager::Unzip() {
   return "";
 }
 
+// Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
+// same. So nobody asks him either.
+static bool CanTakeNewOnes() {
+  const CGameBoot& boot = *CGameBoot::Instance();
+  return !boot.Launcher() && !boot.IsSwitching();
+}
+
 void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
   _B_FILE_CRC = 0;
-  if (failure.empty()) {
-    Reload();
-  } else {
-    Diagnostic::Error("DataTable Download failed");
-    question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
+  if (!failure.empty()) Diagnostic::Error("DataTable Download failed");
+  if (CanTakeNewOnes()) {
+    if (failure.empty())
+      Reload();
+    else
+      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
   }
   if (const auto complete = std::exchange(OnComplete, {})) complete(failure.empty());
 }
 
-// Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
-// same. Whatever is made of the data when the client starts is made anew here.
+// Whatever is made of the data when the client starts is made anew here.
 void DataTableUpdateManager::Reload() {
-  const CGameBoot& boot = *CGameBoot::Instance();
-  if (boot.Launcher() || boot.IsSwitching()) return;
   DataTableMgr::Instance().Init(true);
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
