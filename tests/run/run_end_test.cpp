@@ -96,6 +96,26 @@ TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
 
+TEST_F(RunEndTest, WhoWantsAnAdCanPressNothingElseUntilItComes) {
+  HeadlessServices::whenShown = {"1"};  // it lasts
+  for (const bool comes : {true, false}) {
+    SCOPED_TRACE(comes);
+    Win();
+    const int owned = Owns(beans);
+    hand.Press("双倍领取");
+    EXPECT_THROW(hand.Press("领取"), Failure);
+    if (comes) {
+      HeadlessServices::AnswerAd("4");
+    } else {
+      Pass(15);
+      hand.Press("领取");
+    }
+    Pass(5);
+    EXPECT_EQ(Owns(beans) - owned, (30 + 400 / 4) * (comes ? 2 : 1));
+    SetOut();
+  }
+}
+
 TEST_F(RunEndTest, AChoiceOfSkillsCoversNoResultsAndNeverStaysWithoutOne) {
   const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
   rises();

@@ -4,6 +4,7 @@
 
 #include "battle/world/game_mgr.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -12,7 +13,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
-static constexpr double patience = 10;  // s, with an ad or a server that says nothing
+static constexpr double patience = 10;  // s, with a server that says nothing
 
 void AloneRevive_Moudle::OnFall() {
   GameMgr::SetPauseGame(true, this);
@@ -57,15 +58,12 @@ void AloneRevive_Moudle::Pay() {
 void AloneRevive_Moudle::WatchAd() {
   if (!CanAsk()) return;
   if (GetModuleData().hasWatched) return SendReqRebirth(ReviveType::Ad);  // the answer got lost
-  GetModuleData().waitsUntil = Time::Real() + patience;
-  const auto over = [fall = GetModuleData().fall](AdPlayState state) {
+  ClaimForAd(AdSituationEnum::AloneRevive, [fall = GetModuleData().fall] {
     AloneRevive_Moudle& revive = GetModule();
     if (revive.GetModuleData().fall != fall || revive.GetModuleData().asked) return;
-    revive.GetModuleData().waitsUntil = 0;
-    revive.GetModuleData().hasWatched = state == AdPlayState::Suc;
-    if (state == AdPlayState::Suc) revive.SendReqRebirth(ReviveType::Ad);
-  };
-  if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum::AloneRevive)) GetModuleData().waitsUntil = 0;
+    revive.GetModuleData().hasWatched = true;
+    revive.SendReqRebirth(ReviveType::Ad);
+  });
 }
 
 void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {

@@ -9,9 +9,12 @@
 #include "lobby/reward/game_over_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"
+#include "net/proto_controller.h"
 #include "net/qv_network.h"
+#include "platform/engine/engine.h"
 #include "platform/failure.h"
 #include "proto/enums.h"
+#include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
 static const char* Label(AdSituationEnum situation) {
@@ -33,7 +36,7 @@ static const char* Label(AdSituationEnum situation) {
 }
 
 void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
-  if (!VUDEVIzorazo::Instance() || !VUDEVIzorazo::IsChannelHasAd()) return;
+  if (CurState == LoadState::Loaded || !VUDEVIzorazo::Instance() || !VUDEVIzorazo::IsChannelHasAd()) return;
   CurState = LoadState::Loading;
   VUDEVIzorazo::LoadAd(int(adType));
 }
@@ -45,11 +48,16 @@ static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
+static double paysUntil = 0;  // by Time::Real: what the last one has paid for may not have come yet
+
 // Its tickets count among the gains of the run that was on when it began.
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
   return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
+    constexpr double patience = 15;  // s, with a server that says nothing
+    if (end == AdPlayState::Suc) paysUntil = Time::Real() + patience;
     Tell(callback, end);
     if (end != AdPlayState::Suc) return;
+    ProtoController::Alone([] { paysUntil = 0; });  // by then all that it has asked for is answered
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
     if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;
   };
@@ -57,11 +65,13 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
+  if (NeedResend || Time::Real() < paysUntil) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
-  if (CurState == LoadState::Loaded) {
+  if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
     AdPlayCb = std::move(adPlayCb);
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }
@@ -89,30 +99,34 @@ void RIZeRezeded::Report(const PlayCallback& callback) {
   callback(AdPlayState::Suc);
 }
 
+RIZeRezeded::PlayCallback RIZeRezeded::TakeCallback() {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
+  return std::exchange(AdPlayCb, nullptr);
+}
+
 void RIZeRezeded::OnAdReward() {
-  if (const PlayCallback callback = std::exchange(AdPlayCb, nullptr)) {
+  if (const PlayCallback callback = TakeCallback()) {
     if (NetWorkMgr::IsConnected())
       Report(callback);
     else
-      NeedResend.push_back(callback);
+      NeedResend = callback;
   }
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 // After a reward nobody waits any more.
 void RIZeRezeded::OnAdClose() {
-  if (const PlayCallback callback = std::exchange(AdPlayCb, nullptr)) callback(AdPlayState::Fail);
+  if (const PlayCallback callback = TakeCallback()) callback(AdPlayState::Fail);
   LoadAd(QVAdTypeEnum::Reward);
 }
-void RIZeRezeded::OnAdPlayFail() { OnAdClose(); }
 
 void RIZeRezeded::TryResend() {
-  for (const PlayCallback& callback : std::exchange(NeedResend, {})) Report(callback);
+  if (const PlayCallback callback = std::exchange(NeedResend, nullptr)) Report(callback);
 }
 
 void RIZeRezeded::Forget() {
-  AdPlayCb = nullptr;
-  NeedResend.clear();
+  AdPlayCb = NeedResend = nullptr;
+  paysUntil = 0;
 }
 
 void QVSDKCallback::OnMessage(std::string_view name, std::string_view text) {

@@ -1,11 +1,13 @@
 // The one place where the game asks for a rewarded ad. It keeps one loaded, claims the tickets that each brings, tells
 // whoever showed it how it ended, and holds what was earned while the lobby server could not be reached until it is
 // there again. By then a window, a run or the town may have gone: pay by ids, from what modules know. Main thread.
+//
+// Whoever offers one need not care about further presses: nothing else can be pressed until it covers the screen, and
+// there is no other one before the server has answered what the last one has paid for.
 #pragma once
 
 #include <functional>
 #include <string>
-#include <vector>
 
 #include "platform/engine/node.h"
 
@@ -49,12 +51,13 @@ class RIZeRezeded {
   static void OnAdClick(QVAdTypeEnum adType);
   static void OnAdReward();
   static void OnAdClose();
-  static void OnAdPlayFail();
+  static void OnAdPlayFail() { OnAdClose(); }
+  static PlayCallback TakeCallback();
   static void Report(const PlayCallback& callback);
 
   static inline LoadState CurState = LoadState::NotStart;
-  static inline PlayCallback AdPlayCb;                 // of the ad that is shown
-  static inline std::vector<PlayCallback> NeedResend;  // earned, and the server does not know
+  static inline PlayCallback AdPlayCb;    // of the ad that is shown
+  static inline PlayCallback NeedResend;  // earned, and the server does not know
   static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
 };
 

@@ -1,15 +1,26 @@
 #include "ui/windows/common_windows.h"
 
+#include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 #include "ui/windows/exceptions.h"
 #include "ui/windows/loading.h"
 #include "ui/windows/questions.h"
 #include "ui/windows/stage_title.h"
 
+// Nothing can be pressed until that has come which will cover the screen, such as an ad.
+class Mask_Panel : public CPanelBase {
+  void OnOpen() override {
+    constexpr double patience = 15;  // s: it may never come
+    Run(After(patience, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
+  }
+  Child<Text> words{this, "own:words", "请稍候"};
+};
+
 void ListCommonWindows(Windows& windows) {
   windows.Add<CommonPopPanel_Panel>("CommonPopPanel_Control", "CommonPop/CommonPopPanel_Panel");
   windows.Add<Loading_Panel>("Loading_Control", "Loading/Loading_Panel", {N::Mode_Loading::CloseLoading});
   windows.Add<Log_Panel>("Log_Control", "Log/Log_Panel");
+  windows.Add<Mask_Panel>("Mask_Control", "Mask/Mask_Panel");
   windows.Add<StageTitle_Panel>("StageTitle_Control", "Battle/StageTitle_Panel",
                                 {N::Mode_Loading::CloseLoadingActually});
   Assets::AddTemplate<FloatTipsCtrl>("Prefab/UI/Tips/tips_up");

@@ -100,10 +100,10 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   HeadlessServices::whenShown = {"1"};  // and it goes on
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // of the first one
-  Press("过冬的木材");
   server.Close();
   Frames();
   Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // to the end
+  board.GetModuleData().CurSelectTaskSlot = 2;  // he looks at others meanwhile
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
   while (!NetWorkMgr::IsConnected()) Frame();

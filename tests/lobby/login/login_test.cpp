@@ -107,14 +107,16 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   });
   const Component* const town = CGameBoot::Instance()->Launcher();
   std::vector<std::string> paid;
-  const auto watch = [&](const char* ad) {
-    EXPECT_TRUE(RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
-                                    AdSituationEnum::Shop));
+  const auto watches = [&](const char* ad) {
+    const bool comes = RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
+                                           AdSituationEnum::Shop);
     Pass(1);
+    return comes;
   };
   server.Close();  // for a minute
   Pass(1);
-  watch("first"), watch("second");
+  EXPECT_TRUE(watches("first"));
+  EXPECT_FALSE(watches("second"));  // before the first one has paid
   EXPECT_THAT(paid, ElementsAre());
   Pass(58);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
@@ -124,7 +126,7 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   EXPECT_EQ(entries, 1);
   EXPECT_GE(hellos, 2);
   EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // no new scene
-  EXPECT_THAT(paid, ElementsAre("first", "second"));
+  EXPECT_THAT(paid, ElementsAre("first"));
 }
 
 TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {

@@ -326,7 +326,7 @@ TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
   hand.PressButton();
   Pass(0.3);
   hand.Press("观看广告");
-  Pass(0.5);
+  Pass(1);
   EXPECT_THAT(Seen(), ElementsAre("1 2"));
   EXPECT_EQ(account.Owns(apple), 12);
 }

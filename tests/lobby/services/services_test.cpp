@@ -61,18 +61,19 @@ struct VoiceButtons : Component {
 }  // namespace
 
 TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
+  Load();
   HeadlessServices::whenLoaded = {"6"};
-  Load();
-  EXPECT_FALSE(Show("early"));
-  EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
-  HeadlessServices::whenLoaded = {"5"};
-  Load();
+  Load();  // the next window that offers one needs no other
   Requests::Take();
   EXPECT_TRUE(Show("a"));
   EXPECT_THAT(Take(), IsEmpty());  // he still watches it
   Frames();
   EXPECT_THAT(Take(), ElementsAre("a pays"));
   EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
+  EXPECT_FALSE(Show("early"));
+  EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
+  HeadlessServices::whenLoaded = {"5"};
+  Load();
   for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
            {{"1", "3"}, "b fails"}, {{"7"}, "b fails"}, {{"1", "2", "4", "3"}, "b pays"}}) {
     HeadlessServices::whenShown = answers;
@@ -82,18 +83,19 @@ TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
   }
 }
 
-TEST_F(ServicesTest, TwoAdsThatPaidOffLinePayOnceEachAfterTheReturn) {
+TEST_F(ServicesTest, AnAdThatPaidOffLinePaysOnceAfterTheReturnAndBeforeTheNextOne) {
   Load();
   server.Close();
   Frames();
-  for (const char* const name : {"a", "b"}) {
-    EXPECT_TRUE(Show(name));
-    Frames();
-  }
+  EXPECT_TRUE(Show("a"));
+  Frames();
+  EXPECT_FALSE(Show("b"));
   EXPECT_THAT(Take(), IsEmpty());
   RIZeRezeded::TryResend();
   RIZeRezeded::TryResend();
-  EXPECT_THAT(Take(), ElementsAre("a pays", "b pays"));
+  EXPECT_THAT(Take(), ElementsAre("a pays"));
+  EXPECT_FALSE(Show("b"));  // nothing of it has been answered
+  Pass(16);
   Build::platform = Build::Platform::IOS;  // without ads
   EXPECT_TRUE(Show("c"));
   EXPECT_THAT(Take(), ElementsAre("c pays"));

@@ -297,18 +297,23 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // also among new goods nobody buys the same one twice
 }
 
-TEST_F(ShopTest, TwoAdsPayForTwoThingsThoughTheServerTakesItsTime) {
+TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
   std::vector<Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked.emplace_back(&client); });
-  for (int ad = 0; ad < 2; ++ad) {
-    hand.Press("领取");
+  Requests::Take();
+  for (const std::size_t ads : {1, 2}) {
+    for (int press = 0; press < 3; ++press) {
+      hand.Press("领取");
+      Pass(1);
+    }
+    EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
+    ASSERT_EQ(asked.size(), ads);
+    asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
     Pass(1);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
-  asked.at(0)->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
-  Pass(1);
-  EXPECT_EQ(asked.size(), 2u);
 }
