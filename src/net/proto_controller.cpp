@@ -117,11 +117,6 @@ bool ProtoController::IsAsked(E_MSG_ID id) {
   return std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame);
 }
 
-bool ProtoController::IsSent(const TarsStruct& request) {
-  return std::ranges::any_of(questions,
-                             [&](const Ref<Question>& question) { return question->request.Get() == &request; });
-}
-
 // Once: the answer to another one may have been a log-out.
 void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& reply) {
   if (std::erase(questions, question) + std::erase(held, question) == 0) return;

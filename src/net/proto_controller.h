@@ -57,8 +57,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
-  static bool IsAsked(E_MSG_ID id);               // or another one for the same thing: there is only one to be had
-  static bool IsSent(const TarsStruct& request);  // this very one, and not answered yet
+  static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
   // Calls it as soon as nothing is open that was asked before. What it asks stands alone: all else waits until that has
   // ended, but for what AskAnew() asks. So one can tell what it has changed. A connection that ends first forgets it.
   static void Alone(std::function<void()> then);

@@ -35,7 +35,6 @@
 #include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
-using Change = BackPack_Module::ModuleData::Change;
 
 namespace {
 
@@ -52,10 +51,10 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
-// Whether what the server tells may have come of this change.
-bool MayBeOf(const Change& change, const PropData& told, bool isGain) {
-  if (change.item.IiD != told.IiD || isGain != (change.kind == Change::PicksUp)) return false;
-  return isGain ? change.item.UID == 0 || change.item.UID == told.UID : change.item.Locaposint == told.Locaposint;
+// Or else it is money, or waits for the warehouse.
+bool LiesInBag(const PropData& item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+  return row && !IsLoot(*row, item.UID) && !Player_Module::IsCoin(item.IiD);
 }
 
 }  // namespace
@@ -76,15 +75,6 @@ const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
     if (!found || found->Numebr < one.Numebr) found = &one;
   }
   return found;
-}
-
-int BackPack_Module::ModuleData::Left(const PropData& item) const {
-  int left = item.Numebr;
-  for (const auto& change : changes) {
-    const bool isOut = change->kind != Change::PicksUp;
-    if (isOut && change->item.IiD == item.IiD && change->item.Locaposint == item.Locaposint) left -= change->untold;
-  }
-  return std::max(left, 0);
 }
 
 int BackPack_Module::ModuleData::GetItemCount(int id) const {
@@ -117,7 +107,8 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
 }
 
 void BackPack_Module::Changed() {
-  auto& items = GetModuleData()._Item;
+  const auto& items = GetModuleData()._Item;
+  GetModuleData().ledger.See(items);
   BattleRun::Publish([&](BattleRun& run) { run.bag = items; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
@@ -159,28 +150,27 @@ void BackPack_Module::PickUp(const PropData& item) {
     LieThereAgain(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");
   }
-  const auto change = Make<Change>(Change::PicksUp, item);
-  GetModuleData().changes.push_back(change);
-  WhenStill([=, this] { SendChange(change, change->item.Numebr); });
+  const auto change = GetModuleData().ledger.Begin(Change::PicksUp, item);
+  WhenStill([=, this] { SendChange(change); });
 }
 
-void BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
-  const auto change = Make<Change>(kind, item);
-  GetModuleData().changes.push_back(change);
+Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
+  const auto change = GetModuleData().ledger.Begin(kind, item);
   WhenStill([=, this] {
     const PropData* const there = GetModuleData().Find(change->item);
     const bool isEnough = there && (kind != Change::Uses || there->Numebr >= change->item.Numebr);
-    if (!isEnough) return void(std::erase(GetModuleData().changes, change));
+    if (!isEnough) return GetModuleData().ledger.End(change);
     change->item.Locaposint = there->Locaposint;
-    change->item.Numebr = change->untold = std::min(change->item.Numebr, there->Numebr);
-    SendChange(change, -change->item.Numebr);
+    change->item.Numebr = std::min(change->item.Numebr, there->Numebr);
+    SendChange(change);
   });
+  return change;
 }
 
-void BackPack_Module::SendChange(const Ref<Change>& change, int count) {
-  const auto request = change->request = Make<TMsgReqGetItem>();
+void BackPack_Module::SendChange(const Ref<Change>& change) {
+  const auto request = Make<TMsgReqGetItem>();
   request->iItemID = change->item.IiD;
-  request->iItemCount = count;
+  request->iItemCount = change->Count();
   request->usIndex = change->item.Locaposint;
   request->lUniqID = change->item.UID;
   request->shWear = change->item.Wear;
@@ -188,16 +178,15 @@ void BackPack_Module::SendChange(const Ref<Change>& change, int count) {
                        Refusals::HandedOver);
 }
 
-void BackPack_Module::Use(const PropData& item) { TakeOut(Change::Uses, item); }
+Ref<BagLedger::Change> BackPack_Module::Use(const PropData& item) { return TakeOut(Change::Uses, item); }
 
 // Whether he may eat now is the battle's matter, and it has the food used. Until it has decided, this one counts as
 // eaten.
 void BackPack_Module::Eat(PropData food) {
   food.Numebr = 1;
-  const auto wish = Make<Change>(Change::WantsToEat, food);
-  GetModuleData().changes.push_back(wish);
+  const auto wish = GetModuleData().ledger.Begin(Change::WantsToEat, food);
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
-  DoOnLogicCore([wish] { DoOnMainCore([wish] { std::erase(GetModule().GetModuleData().changes, wish); }); });
+  DoOnLogicCore([wish] { DoOnMainCore([wish] { GetModule().GetModuleData().ledger.End(wish); }); });
 }
 
 void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType) {
@@ -214,7 +203,11 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
   }
   std::vector<int> items;
   for (const PropData& prop : props) items.push_back(prop.IiD);
-  Earnings_Module::GetModule().Earn(items, [this, request](const Ref<Earning>& earning) {
+  Earnings_Module::GetModule().Earn(items, [=, this](const Ref<Earning>& earning) {
+    earned.clear();
+    for (const PropData& prop : props) {
+      if (LiesInBag(prop)) earned.push_back(GetModuleData().ledger.Begin(Change::Earns, prop));
+    }
     ProtoController::Ask(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned, earning,
                          Refusals::HandedOver);
   });
@@ -222,6 +215,14 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
 
 void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>& answer,
                                const Ref<Earning>& earning) {
+  for (const auto& change : std::exchange(earned, {})) {
+    if (!answer)
+      change->isLost = true;
+    else if (answer->iRet == 0)
+      GetModuleData().ledger.Answer(change);
+    else
+      GetModuleData().ledger.End(change);
+  }
   if (answer && answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
   Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
 }
@@ -248,8 +249,7 @@ void BackPack_Module::WhenStill(std::function<void()> then) {
 
 void BackPack_Module::GoOn() {
   ModuleData& data = GetModuleData();
-  const auto isUnsure = [](const Ref<Change>& change) { return change->kind == Change::Moves || change->isLost; };
-  while (!data.waiting.empty() && std::ranges::none_of(data.changes, isUnsure)) {
+  while (!data.waiting.empty() && data.ledger.IsStill()) {
     const auto next = std::move(data.waiting.front());
     data.waiting.erase(data.waiting.begin());
     next();
@@ -271,14 +271,14 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   const auto request = Make<TMsgReqSwapBagItem>();
   request->usIndex1 = index1;
   request->usIndex2 = index2;
-  const auto move = GetModuleData().changes.emplace_back(Make<Change>(Change::Moves));
+  const auto move = GetModuleData().ledger.Begin(Change::Moves);
   ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move, Refusals::HandedOver);
 }
 
 void BackPack_Module::SendPropTidyReq() {
   const auto request = Make<TMsgReqTidyBag>();
   if (ProtoController::IsAsked(E_MSG_ID_BAG_TIDY, *request)) return;
-  const auto move = GetModuleData().changes.emplace_back(Make<Change>(Change::Moves));
+  const auto move = GetModuleData().ledger.Begin(Change::Moves);
   ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, Refusals::HandedOver);
 }
 
@@ -308,50 +308,6 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& a
   GoOn();
 }
 
-// What the battle missed, and what has come of the changes that got lost. All that he had or picked up lies in the bag
-// now, or before him, or was used.
-void BackPack_Module::FindLost(const std::vector<PropData>& before) {
-  std::map<std::pair<int, int64_t>, int> gains;  // by the item and its number
-  for (const PropData& item : before) gains[{item.IiD, item.UID}] -= item.Numebr;
-  for (const PropData& item : GetModuleData()._Item) {
-    int& gain = gains[{item.IiD, item.UID}];
-    gain += item.Numebr;
-    PropData picked = item;
-    picked.Numebr = std::min(gain, item.Numebr);
-    if (gain > 0) TellPicked(picked);
-  }
-  std::vector<Ref<Change>> lost;
-  std::erase_if(GetModuleData().changes, [&](const Ref<Change>& change) {
-    if (change->isLost) lost.push_back(change);
-    return change->isLost;
-  });
-  for (const auto& change : lost) {
-    if (change->kind != Change::Uses) continue;
-    int& gain = gains[{change->item.IiD, change->item.UID}];
-    const int used = std::clamp(-gain, 0, change->untold);
-    gain += change->untold;
-    change->untold -= used;
-  }
-  for (const auto& change : lost) {
-    PropData item = change->item;
-    if (change->kind == Change::PicksUp) {
-      const auto gain = std::ranges::find_if(gains, [&](const auto& one) {  // a new tool gets its number by the server
-        return one.first.first == item.IiD && (item.UID == 0 || one.first.second == item.UID) && one.second > 0;
-      });
-      const int arrived = gain == gains.end() ? 0 : std::min(gain->second, change->untold);
-      if (arrived > 0) gain->second -= arrived;
-      item.Numebr = change->untold - arrived;
-      if (item.Numebr > 0) LieThereAgain(item);
-    } else if (change->kind == Change::ThrowsAway) {
-      int& gain = gains[{item.IiD, item.UID}];
-      const int gone = std::clamp(-gain, 0, change->untold);
-      gain += gone;
-      item.Numebr += gone - change->untold;
-      if (item.Numebr > 0) ThrowDown(item);
-    }
-  }
-}
-
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move) {
   const bool isDone = answer && answer->iRet == 0, isKnown = isDone && answer->vBagList.Present();
   if (isKnown) Replace(answer->vBagList);
@@ -361,52 +317,36 @@ void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>&
 
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   auto& items = GetModuleData()._Item;
-  const std::vector<PropData> before = std::exchange(items, {});
+  std::map<std::pair<int, int64_t>, int> known;  // by the item and its number
+  for (const PropData& item : std::exchange(items, {})) known[{item.IiD, item.UID}] += item.Numebr;
   for (const auto& slot : slots) {
     if (IsSound("list", slot->iItemID, slot->iItemCount, slot->usIndex)) items.push_back(ItemOf(*slot));
   }
-  FindLost(before);
+  for (PropData item : items) {  // what the battle missed
+    int& rest = known[{item.IiD, item.UID}];
+    const int fresh = std::max(item.Numebr - rest, 0);
+    rest -= item.Numebr - fresh;
+    item.Numebr = fresh;
+    if (fresh > 0) TellPicked(item);
+  }
+  for (const auto& change : GetModuleData().ledger.Settle(items)) LayDown(*change);
   Changed();
-}
-
-// It names the item and the count. Those before it that the server has forgotten are lost: each answer comes for the
-// one before its own from then on.
-Ref<Change> BackPack_Module::AnsweredBy(const TMsgRspGetItem& answer, const Ref<Change>& asked) {
-  std::vector<Ref<Change>> open;
-  std::ranges::copy_if(GetModuleData().changes, std::back_inserter(open), [](const Ref<Change>& change) {
-    return !change->isLost && change->kind != Change::Moves && change->kind != Change::WantsToEat;
-  });
-  auto first = std::ranges::find(open, asked);
-  if (first == open.end()) first = open.begin();
-  const auto named = std::find_if(first, open.end(), [&](const Ref<Change>& change) {
-    const int count = change->kind == Change::PicksUp ? change->item.Numebr : -change->item.Numebr;
-    return change->item.IiD == answer.iItemID && count == answer.iItemCount;
-  });
-  if (named == open.end()) return first == open.end() ? nullptr : *first;  // a refusal names nothing
-  for (; first != named; ++first) (*first)->isLost = true;
-  return *named;
 }
 
 void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& asked) {
   if (!answer) asked->isLost = true;
-  const Ref change = answer ? AnsweredBy(*answer, asked) : nullptr;
+  const Ref change = answer ? GetModuleData().ledger.Answer(asked, *answer) : nullptr;
   if (!change) return;
-  auto& changes = GetModuleData().changes;
-  std::erase(changes, change);
-  if (answer->iRet != 0) {
-    change->untold = change->item.Numebr;  // what was told came of another one
-    if (change->kind == Change::PicksUp) LieThereAgain(change->item);
-    return ProtoErrorTip::ShowTips(answer->iRet);
-  }
-  for (const auto& older : changes) {  // had the news of this one, and may have been refused unheard
-    if (!MayBeOf(*older, change->item, change->kind == Change::PicksUp)) continue;
-    const int part = std::min(change->untold, older->item.Numebr - older->untold);
-    older->untold += part;
-    change->untold -= part;
-  }
-  change->untold = 0;  // whoever pays by it need not wait for its news
-  if (change->kind == Change::ThrowsAway) ThrowDown(change->item);
+  LayDown(*change);
+  if (answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
   Changed();
+}
+
+// Before him: what he did not get, and what he got rid of.
+void BackPack_Module::LayDown(const Change& change) {
+  PropData item = change.item;
+  if (change.kind == Change::PicksUp && (item.Numebr -= change.made) > 0) LieThereAgain(item);
+  if (change.kind == Change::ThrowsAway && (item.Numebr = change.made) > 0) ThrowDown(item);
 }
 
 void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer,
@@ -423,7 +363,7 @@ void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwap
 
 void BackPack_Module::EndMove(const Ref<Change>& move, bool isAnswered) {
   move->isLost = !isAnswered;
-  if (isAnswered) std::erase(GetModuleData().changes, move);
+  if (isAnswered) GetModuleData().ledger.End(move);
   GoOn();
 }
 
@@ -455,10 +395,7 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
 // bag as it is by then.
 void BackPack_Module::TellPicked(const PropData& item) const {
   if (!worldStands) return;
-  if (CGameBoot::IsBattleState()) {
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (item.Numebr < 1 || !row || IsLoot(*row, item.UID)) return;
-  }
+  if (CGameBoot::IsBattleState() && (item.Numebr < 1 || !LiesInBag(item))) return;
   X2LBridge::Send_MLEvent_PropPick(item);
 }
 
@@ -469,14 +406,6 @@ void BackPack_Module::Take(const TChangeItem& change) {
                        .IiD = change.iID,
                        .Wear = change.shWear,
                        .UID = change.lUniqID};
-  int count = std::abs(change.iChangeCnt);
-  for (const auto& asked : GetModuleData().changes) {
-    if (!asked->request || !ProtoController::IsSent(*asked->request)) continue;  // it comes of something else
-    if (asked->isLost || !MayBeOf(*asked, fresh, change.iChangeCnt > 0)) continue;
-    const int part = std::min(asked->untold, count);
-    asked->untold -= part;
-    count -= part;
-  }
   auto& items = GetModuleData()._Item;
   bool found = false;
   for (PropData& item : items) {
@@ -514,8 +443,7 @@ void BackPack_Module::OnWorld(bool stands) {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  std::erase_if(GetModuleData().changes,  // whoever was asked has gone
-                [](const auto& change) { return change->kind == Change::WantsToEat; });
+  GetModuleData().ledger.End(Change::WantsToEat);  // whoever was asked has gone
   for (const PropData& item : std::exchange(thrown, {})) LieThereAgain(item);
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/framework/module.h"
+#include "lobby/bag/bag_ledger.h"
 #include "proto/forward.h"
 #include "shell/events/prop_data.h"
 
@@ -14,6 +15,7 @@ enum class OrginType : int16_t { Other, Battle };  // where several items at onc
 
 class BackPack_Module : public Module<BackPack_Module> {
  public:
+  using Change = BagLedger::Change;
   static constexpr int shortcuts = 6;  // so many slots are at hand in town and run: 0 to 5
   static constexpr int stack = 99;     // so many of a kind lie in one slot
 
@@ -23,19 +25,9 @@ class BackPack_Module : public Module<BackPack_Module> {
     int GetAllItemCount(int id) const;                 // coins by their balance
     const PropData* At(int slot) const;                // null: nothing
     const PropData* Find(const PropData& item) const;  // where it lies by now. Null: it has gone
-    int Left(const PropData& item) const;
+    int Left(const PropData& item) const { return ledger.Left(item); }
 
-    // What he has asked for. It ends with its answer; of what got lost, the next list tells what has come.
-    struct Change : Object {
-      enum Kind { PicksUp, ThrowsAway, Uses, WantsToEat, Moves };
-      explicit Change(Kind kind, const PropData& item = {}) : kind(kind), item(item), untold(item.Numebr) {}
-      const Kind kind;
-      PropData item;                // so many of it. None when he moves things
-      int untold;                   // so many of them the server has not told yet
-      Ref<TMsgReqGetItem> request;  // none while it waits for things to lie still
-      bool isLost = false;
-    };
-    std::vector<Ref<Change>> changes;            // under way, the oldest first
+    BagLedger ledger;                            // what he has asked for
     std::vector<std::function<void()>> waiting;  // for things to lie still
     struct Grant {
       int weapon, number;
@@ -47,11 +39,11 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void AskAnew() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
-  void LookAgain();                    // for whoever looks into it: asks for what did not come
-  void PickUp(const PropData& item);   // what finds no place lies before the hero again
-  void Use(const PropData& item);      // so many of it
-  void Eat(PropData food);             // one, if the battle lets him
-  bool Discard(const PropData& item);  // all of it, before the hero. False: it has gone, or he has it in hand
+  void LookAgain();                       // for whoever looks into it: asks for what did not come
+  void PickUp(const PropData& item);      // what finds no place lies before the hero again
+  Ref<Change> Use(const PropData& item);  // so many of it
+  void Eat(PropData food);                // one, if the battle lets him
+  bool Discard(const PropData& item);     // all of it, before the hero. False: it has gone, or he has it in hand
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
   // While things change their places, or a list is to tell what lies where, whoever names a place waits.
   void WhenStill(std::function<void()> then);
@@ -70,10 +62,9 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void Forget() override;
-  using Change = ModuleData::Change;
-  void TakeOut(Change::Kind kind, const PropData& item);
-  void SendChange(const Ref<Change>& change, int count);
-  Ref<Change> AnsweredBy(const TMsgRspGetItem& answer, const Ref<Change>& asked);
+  Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
+  void SendChange(const Ref<Change>& change);
+  void LayDown(const Change& change);
   void GoOn();  // with what waits for things to lie still
   void EndMove(const Ref<Change>& move, bool isAnswered);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer);
@@ -84,7 +75,6 @@ class BackPack_Module : public Module<BackPack_Module> {
                 const Ref<struct Earning>& earning);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
-  void FindLost(const std::vector<PropData>& before);
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
   void Give(ModuleData::Grant grant);
@@ -94,5 +84,6 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Changed();  // tells the battle and the windows
 
   bool worldStands = false;
-  std::vector<PropData> thrown;  // while there was none
+  std::vector<Ref<Change>> earned;  // that the server has been asked for
+  std::vector<PropData> thrown;     // while there was none
 };

@@ -38,9 +38,8 @@ bool IntensifyPower_Module::IsHighest(int hero) { return Of(hero).lv >= int(Step
 
 bool IntensifyPower_Module::RiseIfPaid() {
   ModuleData& data = GetModuleData();
-  const auto& underWay = BackPack_Module::GetModule().GetModuleData().changes;
-  if (!data.price || std::ranges::find(underWay, data.price) != underWay.end()) return false;
-  const bool isPaid = std::exchange(data.price, nullptr)->untold == 0;
+  if (!data.price || BackPack_Module::GetModule().GetModuleData().ledger.IsUnderWay(data.price)) return false;
+  const bool isPaid = std::exchange(data.price, nullptr)->made > 0;
   if (isPaid) ++Of(data.payer).lv;
   return isPaid;
 }
@@ -63,8 +62,7 @@ IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
       std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
   if (stack == stacks.end()) return Rise::TooPoor;
   stack->Numebr = count;
-  bag.Use(*stack);
-  GetModuleData().price = bag.GetModuleData().changes.back();
+  GetModuleData().price = bag.Use(*stack);
   GetModuleData().payer = hero;
   return Rise::Asked;
 }

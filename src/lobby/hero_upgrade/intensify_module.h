@@ -21,8 +21,8 @@ class IntensifyPower_Module : public Module<IntensifyPower_Module> {
   struct ModuleData {
     Weak<BaseEntityView> host;
     std::map<int, Ref<StrengthenData>> heroes;
-    Ref<BackPack_Module::ModuleData::Change> price;  // that the server has been asked to take
-    int payer = 0;                                   // the hero who rises for it
+    Ref<BagLedger::Change> price;  // that the server has been asked to take
+    int payer = 0;                 // the hero who rises for it
   };
   StrengthenData& Of(int hero);
   bool MayRise(const TCharacter_Char& hero);

@@ -1,0 +1,217 @@
+// What became of the changes to a bag, without a client: a server that keeps it, and the wires between.
+#include "lobby/bag/bag_ledger.h"
+
+#include <gmock/gmock.h>
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <random>
+
+#include "proto/bag.h"
+
+using Change = BagLedger::Change;
+
+namespace {
+
+enum { barrel = 70001, axe = 30301 };
+
+// Picks up, throws away and earns, while answers get lost, are late or refused. In the end all there is lies in the bag
+// or before him, once.
+class Day {
+ public:
+  Day(unsigned number, bool newsFollow) : random(number), newsFollow(newsFollow) {}
+
+  void Pass(int steps) {
+    for (; steps > 0; --steps) {
+      switch (Draw(8)) {
+        case 0: PickUp(); break;
+        case 1: ThrowAway(); break;
+        case 2: Earn(); break;
+        case 3: requests.emplace_back([this] { answers.emplace_back([this, list = bag] { Take(list); }); }); break;
+        case 4: spoils = Draw(3) == 0 ? Spoils(Draw(4)) : spoils; break;
+        case 5: Next(answers); break;
+        default: Next(requests);
+      }
+      if (Draw(40) == 0) Wait();
+      if (Draw(40) == 0) Die();
+    }
+    Wait();
+  }
+  std::map<int, int> There() const {
+    std::map<int, int> there = lying;
+    for (const PropData& item : bag) there[item.IiD] += item.Numebr;
+    return there;
+  }
+  std::map<int, int> found;
+
+ private:
+  using Wire = std::deque<std::function<void()>>;
+  enum Spoils { Nothing, Forgets, Refuses, Damages };  // the next request, or its answer
+  int Draw(int below) { return int(random() % unsigned(below)); }
+  static void Next(Wire& wire) {
+    if (wire.empty()) return;
+    const auto next = wire.front();
+    wire.pop_front();
+    next();
+  }
+
+  // --- the player
+
+  void PickUp() {
+    if (!ledger.IsStill()) return;
+    const int item = Draw(2) ? axe : barrel, count = item == axe ? 1 : 1 + Draw(3);
+    found[item] += count;
+    Ask(ledger.Begin(Change::PicksUp, {.Numebr = count, .IiD = item}));
+  }
+  void ThrowAway() {
+    if (!ledger.IsStill() || seen.empty()) return;
+    PropData item = seen[std::size_t(Draw(int(seen.size())))];
+    item.Numebr = ledger.Left(item);
+    if (item.Numebr > 0) Ask(ledger.Begin(Change::ThrowsAway, item));
+  }
+  void Ask(const Ref<Change>& change) {
+    if (earning) return void(held.push_back(change));
+    asked.push_back(change);
+    requests.emplace_back([=, this] { Do(*change); });
+  }
+  void Earn() {  // alone
+    if (earning || !asked.empty() || !unread.empty()) return;
+    earning = ledger.Begin(Change::Earns, {.Numebr = 1, .IiD = axe});
+    requests.emplace_back([this] {
+      ++found[axe];
+      Give(axe, 1, 0);
+      Tell([this] {
+        ledger.Answer(std::exchange(earning, nullptr));
+        for (const auto& change : std::exchange(held, {})) Ask(change);
+      });
+    });
+  }
+
+  void See(const std::vector<PropData>& items) { ledger.See(seen = items); }
+  void Take(const std::vector<PropData>& list) {
+    seen = list;
+    for (const auto& change : ledger.Settle(list)) LayDown(*change);
+  }
+  void LayDown(const Change& change) {
+    if (change.kind == Change::PicksUp) lying[change.item.IiD] += change.item.Numebr - change.made;
+    if (change.kind == Change::ThrowsAway) lying[change.item.IiD] += change.made;
+  }
+  void Hear(const TMsgRspGetItem& answer) {
+    const Ref change = ledger.Answer(asked.front(), answer);  // the oldest question takes it
+    asked.pop_front();
+    if (change) LayDown(*change);
+  }
+
+  void HearNonsense() {  // nobody knows what it said, but whose answer it was
+    unread.push_back(asked.front());
+    asked.pop_front();
+  }
+
+  // All that was said is heard, and whoever has had no answer by then gets none.
+  void Wait() {
+    while (!requests.empty() || !answers.empty()) Next(requests), Next(answers);
+    Lose();
+  }
+  void Die() {  // some of it has arrived
+    for (int count = Draw(4); count > 0; --count) Next(requests);
+    Lose();
+  }
+  void Lose() {
+    requests.clear(), answers.clear(), hasForgotten = false;
+    if (earning) held.push_back(std::exchange(earning, nullptr));
+    for (auto* const open : {&unread, &asked, &held}) {
+      for (const auto& change : std::exchange(*open, {})) change->isLost = true;
+    }
+    Take(bag);
+  }
+
+  // --- the server
+
+  void Do(const Change& change) {
+    const Spoils spoilt = std::exchange(spoils, Nothing);
+    if (spoilt == Forgets) return void(hasForgotten = true);
+    const auto answer = Make<TMsgRspGetItem>();
+    if ((spoilt == Refuses && !hasForgotten) || !Has(change)) {
+      answer->iRet = 1;
+      return void(answers.emplace_back([=, this] { Hear(*answer); }));
+    }
+    answer->iItemID = change.item.IiD;
+    answer->iItemCount = change.Count();
+    answer->lUniqID = change.item.UID;
+    Give(change.item.IiD, change.Count(), change.item.UID);
+    Tell([=, this] { spoilt == Damages ? HearNonsense() : Hear(*answer); });
+  }
+  bool Has(const Change& change) const {
+    return !change.TakesOut() || std::ranges::any_of(bag, [&](const PropData& item) {
+      return item.IiD == change.item.IiD && item.UID == change.item.UID && item.Numebr >= change.item.Numebr;
+    });
+  }
+  void Tell(const std::function<void()>& answer) {
+    if (newsFollow) answers.push_back(answer);
+    answers.emplace_back([this, now = bag] { See(now); });
+    if (!newsFollow) answers.push_back(answer);
+  }
+  void Give(int id, int count, int64_t uid) {
+    auto place = std::ranges::find_if(
+        bag, [&](const PropData& item) { return item.IiD == id && item.UID == uid && (id != axe || uid != 0); });
+    if (place == bag.end())
+      place = bag.insert(place, {.Locaposint = lastPlace++, .IiD = id, .UID = id == axe ? ++lastTool : 0});
+    place->Numebr += count;
+    std::erase_if(bag, [](const PropData& item) { return item.Numebr == 0; });
+  }
+
+  std::minstd_rand random;
+  const bool newsFollow;
+  Spoils spoils = Nothing;
+  bool hasForgotten = false;  // a refusal would be taken for that one's
+  std::vector<PropData> bag, seen;
+  std::map<int, int> lying;
+  int lastPlace = 0, lastTool = 0;
+  Wire requests, answers;
+  std::deque<Ref<Change>> asked, unread, held;
+  Ref<Change> earning;
+  BagLedger ledger;
+};
+
+}  // namespace
+
+TEST(BagLedger, LosesNothingAndDoublesNothing) {
+  for (unsigned number = 0; number < 500; ++number) {
+    SCOPED_TRACE(number);
+    Day day(number / 2, number % 2);
+    day.Pass(200);
+    ASSERT_EQ(day.There(), day.found);
+  }
+}
+
+TEST(BagLedger, NothingIsTakenTwiceWhicheverNewsComeFirst) {
+  BagLedger ledger;
+  const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
+  ledger.See({lie(5)});
+  const auto used = ledger.Begin(Change::Uses, lie(2));
+  EXPECT_EQ(ledger.Left(lie(5)), 3);
+  ledger.See({lie(3)});
+  EXPECT_EQ(ledger.Left(lie(3)), 3);
+  ledger.Answer(used);
+  EXPECT_EQ(ledger.Left(lie(3)), 3);
+
+  ledger.Answer(ledger.Begin(Change::ThrowsAway, lie(3)));
+  EXPECT_EQ(ledger.Left(lie(3)), 0);
+  ledger.See({});
+  ledger.See({lie(4)});  // bought
+  EXPECT_EQ(ledger.Left(lie(4)), 4);
+}
+
+TEST(BagLedger, APriceIsPaidWhenItHasGone) {
+  BagLedger ledger;
+  const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
+  for (const bool isPaid : {true, false}) {
+    ledger.See({lie(5)});
+    const auto price = ledger.Begin(Change::Uses, lie(2));
+    price->isLost = true;
+    EXPECT_FALSE(ledger.IsStill());
+    EXPECT_EQ(ledger.Settle({lie(isPaid ? 3 : 5)}).size(), 1u);
+    EXPECT_EQ(price->made, isPaid ? 2 : 0);
+  }
+}
