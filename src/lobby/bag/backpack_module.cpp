@@ -302,19 +302,18 @@ void BackPack_Module::OnCreate() {
 }
 
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
-  GetModuleData().isStale = !answer || !answer->vBagList.Present();
+  GetModuleData().isStale = !answer || answer->iRet != 0;
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
   Replace(answer->vBagList);
   GoOn();
 }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move) {
-  const bool isDone = answer && answer->iRet == 0, isKnown = isDone && answer->vBagList.Present();
-  if (isKnown) Replace(answer->vBagList);
-  if (isDone && !isKnown) SendPropAllDataReq();
-  EndMove(move, answer && isKnown == isDone);
+  if (answer && answer->iRet == 0) Replace(answer->vBagList);
+  EndMove(move, bool(answer));
 }
 
+// An empty list may be missing.
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   auto& items = GetModuleData()._Item;
   std::map<std::pair<int, int64_t>, int> known;  // by the item and its number

@@ -103,6 +103,19 @@ TEST_F(BagPlay, AListThatWasRefusedIsAskedForWhenHeLooks) {
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
 }
 
+// Some servers leave out a list that is empty.
+TEST_F(BagPlay, WhoTidiesAnEmptyBagCanStillFillIt) {
+  server.On(E_MSG_ID_GET_BAG_LIST,
+            [](LobbyClient& client, const TMsgReqBagList&) { client.Answer(E_MSG_ID_GET_BAG_LIST, TMsgRspBagList()); });
+  server.On(E_MSG_ID_BAG_TIDY,
+            [](LobbyClient& client, const TMsgReqTidyBag&) { client.Answer(E_MSG_ID_BAG_TIDY, TMsgRspTidyBag()); });
+  Open();
+  hand.Press("整理");
+  bag.PickUp({.Numebr = 1, .IiD = barrel});
+  Frames(10);
+  EXPECT_EQ(account.Owns(barrel), 1);
+}
+
 TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
   Lies(6, bread, 5);
   Lies(7, seeds, 3);
@@ -179,16 +192,6 @@ TEST_F(BagPlay, OnlyWhoLetsGoDropsSomething) {
     EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
     EXPECT_EQ(Box(6).Item()->IiD, bread);
   }
-}
-
-TEST_F(BagPlay, ATidiedBagWithoutItsListStaysAsItIs) {
-  Lies(6, bread, 5);
-  Open();
-  server.On(E_MSG_ID_BAG_TIDY, [](LobbyClient& client, const TMsgReqTidyBag&) {
-    client.Answer(E_MSG_ID_BAG_TIDY, Make<TMsgRspTidyBag>());
-  });
-  hand.Press("整理");
-  EXPECT_EQ(items.size(), 1u);
 }
 
 TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
