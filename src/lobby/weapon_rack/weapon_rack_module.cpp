@@ -42,6 +42,7 @@ void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
 void WeaponPlatform_Module::OnWorldGone() {
   ++lastChange;
   GetModuleData().bar = Bar::NoTown;
+  GetModuleData().picks.clear();
   TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town asks
 }
 
@@ -51,9 +52,12 @@ void WeaponPlatform_Module::OnEnterFight() {
 
 // What was forged or taken just before the connection was lost, the server alone knows.
 void WeaponPlatform_Module::AskAnew() {
-  if (!GetModuleData().told) OnEnterFight();
-  if (GetModuleData().bar == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
-  if (GetModuleData().bar != Bar::NoTown) SendQueryWeaponInfoReq();
+  ModuleData& data = GetModuleData();
+  const Bar before = data.bar;
+  if (!data.told) OnEnterFight();
+  if (before == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
+  if (before != Bar::NoTown) SendQueryWeaponInfoReq();
+  if (before == Bar::Doubted || (before == Bar::Known && !data.picks.empty())) data.bar = Bar::Doubted;
 }
 
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
@@ -73,6 +77,9 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
   std::vector<int> list = answer->vecWeaponSlot;
   std::erase(list, 0);
   data.told = list;
+  const auto picks = std::exchange(data.picks, {});
+  const auto stillLies = [&](const auto& pick) { return data.WeaponPlatforms[pick.first] == pick.second; };
+  if (data.bar == Bar::Doubted && std::ranges::all_of(picks, stillLies)) return OnRearmed(lastChange);
   std::erase_if(list, [](int weapon) { return !IsKnown(weapon); });
   Rearm([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
@@ -120,8 +127,9 @@ void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) 
   if (GetModuleData().bar == Bar::Known) Report(list);
 }
 
+// What he has asked for on the rack the server may have given him already, and would take it away again.
 void WeaponPlatform_Module::Report(const std::vector<int>& list) {
-  if (GetModuleData().told != list) SendUpdateWeaponSlot(list);
+  if (GetModuleData().told != list && GetModuleData().picks.empty()) SendUpdateWeaponSlot(list);
 }
 
 void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
@@ -165,13 +173,16 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
+  GetModuleData().picks[slot] = GetModuleData().WeaponPlatforms[slot];
   ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked);
 }
 
 // What he gives up for it lies in its place from now on, and not on the floor.
-void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer) {
+void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick& request,
+                                     const Ref<TMsgResWeaponPlatPick>& answer) {
   UpdateWeaponPlatform();  // what still lies there may be asked for again
   if (!answer) return;
+  GetModuleData().picks.erase(request.iID);
   if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
   const int weapon = slot < Slot_Max ? GetModuleData().WeaponPlatforms[slot] : 0;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -15,13 +16,15 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
  public:
   enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
 
-  // Whether the hero's weapons are the player's: only then the server hears of them.
-  enum class Bar { NoTown, Unknown, Known };
+  // Whether the hero's weapons are the player's: only then the server hears of them. They are doubted when he may have
+  // got another one from the rack without an answer.
+  enum class Bar { NoTown, Unknown, Doubted, Known };
 
   struct ModuleData {
     std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
     Bar bar = Bar::NoTown;
     std::optional<std::vector<int>> told;  // the hero's weapons as the server knows them; none: that got lost
+    std::map<int, int> picks;              // what lay where he has asked for it. An answer ends them, or the next list
     bool IsGameStart = true;               // no town has come up since the login
     bool areAtHome = false;                // his hero does not have them yet: a run goes without them
   };

@@ -3,6 +3,7 @@
 
 #include "app/lobby/friend.h"
 #include "app/lobby/sign_in.h"
+#include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
@@ -367,6 +368,28 @@ TEST_F(RackTest, IsRightAgainAfterALostConnection) {
   lose([&] { Use("50031"); });
   EXPECT_THAT(OnTheGround(), IsEmpty());
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
+TEST_F(RackTest, TheSecondOfTwoIsHisThoughItsAnswerIsLost) {
+  WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
+  for (const bool hasArrived : {true, false}) {
+    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
+    rack.SendQueryWeaponInfoReq();
+    Pass(1);
+    rack.SendWeaponPlatPickReq(1);
+    Frame();  // he has the first one, but the server has not heard of it
+    (hasArrived ? server.losesAnswers : server.silent) = true;
+    rack.SendWeaponPlatPickReq(2);
+    Pass(0.5);
+    server.losesAnswers = server.silent = false;
+    server.Drop();
+    Pass(2);
+    rack.AskAnew();  // as after each login
+    Pass(1);
+    EXPECT_THAT(Bar(), ElementsAre(hasArrived ? bow : gun, blade));
+    EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
+    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  }
 }
 
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
