@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/framework/game_updater.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/login/login_module.h"
@@ -48,10 +49,12 @@ void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<
 void Earnings_Module::AskNext() {
   ProtoController::Alone([this] {
     const auto next = std::ranges::find_if(earnings, IsHis);
-    if (next == earnings.end()) return;
+    if (next == earnings.end() || answered) return;
     const Ref earning = *next;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(earning->items);
+    for (std::size_t i = 0; i < earning->items.size(); ++i)  // what he has got before, but not heard of
+      earning->had[i] += BackPack_Module::GetModule().GetModuleData().ledger.StillToCome(earning->items[i]);
     earning->ask(earning);
   });
 }
@@ -68,6 +71,18 @@ void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
     std::erase(earnings, earning);
   else
     LookAt(*earning);  // before he asks for anything else
+  if (!isAnswered) return AskNext();
+  answered = earning;
+  patience = 1;
+  CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitNews}, true);
+}
+
+// What it has brought may show after its answer, and would be taken for the next one's.
+void Earnings_Module::AwaitNews(float seconds) {
+  patience -= seconds;
+  if (answered && !IsCounted(*answered) && patience > 0) return;
+  CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitNews});
+  answered = nullptr;
   AskNext();
 }
 

@@ -27,9 +27,12 @@ class Earnings_Module : public Module<Earnings_Module> {
   void AskAnew();  // after a login, for what the server has not counted
 
  private:
-  void Forget() override { earnings.clear(); }
+  void Forget() override { earnings.clear(), answered = nullptr; }
   bool StaysAtLogOut() const override { return true; }
   void AskNext();
   void LookAt(Earning& earning);
+  void AwaitNews(float seconds);
   std::vector<Ref<Earning>> earnings;  // the oldest first
+  Ref<Earning> answered;               // the last one, until what it has brought shows
+  float patience = 0;                  // s
 };

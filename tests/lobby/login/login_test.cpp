@@ -194,6 +194,23 @@ TEST_F(LoginTest, ARewardThatIsNeverAnsweredHoldsNoOtherUp) {
   EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 1);
 }
 
+TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int tickets = 12;
+  LobbyAccount& account = AccountOf(server, "player_1");
+  const int had = account.Owns(tickets);
+  int asked = 0;
+  server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
+    if (++asked == 2) return client.Close();
+    client.Answer(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
+    server.Change(account, {{tickets, 2}});  // he hears of it after the answer
+  });
+  for (int ad = 0; ad < 2; ++ad) Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
+  Pass(20);
+  EXPECT_EQ(account.Owns(tickets), had + 4);
+}
+
 TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
   LogIn("player_1");
   Pass(3);
