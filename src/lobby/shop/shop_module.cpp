@@ -111,12 +111,21 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   return true;
 }
 
-// The server may not have answered the one before it.
 void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
   const auto request = Make<TMsgReqBuySaleItem>();
   request->iSaleId = saleInfo.iSaleId;
   request->iBuyNum = 1;
-  ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
+  Earnings_Module::GetModule().Earn({saleInfo.iItemId}, [=, this](const Ref<Earning>& earning) {
+    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnTaken, earning, Refusals::HandedOver);
+  });
+}
+
+void Shop_Module::OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                          const Ref<Earning>& earning) {
+  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+  const bool isRefused = answer && answer->iRet != 0;
+  if (isRefused) ProtoErrorTip::ShowTips(answer->iRet);
+  OnBought(request, isRefused ? nullptr : answer);
 }
 
 static constexpr int bought = 10003;  // a sound

@@ -211,6 +211,22 @@ TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
   EXPECT_EQ(account.Owns(tickets), had + 4);
 }
 
+TEST_F(LoginTest, WhatAnAdHasPaidForComesThoughTheConnectionEnds) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int free = 501, apple = 30102;
+  const int had = AccountOf(server, "player_1").Owns(apple);
+  for (bool* const isLost : {&server.silent, &server.losesAnswers}) {
+    *isLost = true;
+    Shop_Module::GetModule().TakeForAd(*Shop_Module::GetModule().Find(free));
+    Pass(1);
+    *isLost = false;
+    server.Drop();
+    Pass(10);
+  }
+  EXPECT_EQ(AccountOf(server, "player_1").Owns(apple), had + 4);
+}
+
 TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
   LogIn("player_1");
   Pass(3);
