@@ -11,7 +11,6 @@
 #include "lobby/chat/chat_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/friend/friend_module.h"
-#include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -28,7 +27,7 @@
 #include "shell/app/game_boot.h"
 
 void SendFirstQueries() {
-  RoleEditing_Module::GetModule().AskAnew();
+  Shop_Module::GetModule().AskAnew();  // for the heroes, too
   TeamUp_Module::GetModule().AskAnew();
   WareHouse_Module::GetModule().AskAnew();
   BackPack_Module::GetModule().AskAnew();
@@ -42,7 +41,6 @@ void SendFirstQueries() {
   NpcRewardTask_Module::GetModule().AskAnew();
   Active_Moudle::GetModule().AskAnew();
   AdPopMoudle::GetModule().AskAnew();
-  Shop_Module::GetModule().AskAnew();
   SignIn_SevenDayModule::GetModule().AskAnew();
   if (!CGameBoot::Instance()->IsSwitching()) {  // or else the next scene asks for what it shows
     NPCTask_Module::GetModule().AskAnew();

@@ -46,7 +46,10 @@ Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
   return nullptr;
 }
 
-void Shop_Module::AskAnew() { SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false); }
+void Shop_Module::AskAnew() {
+  SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  RoleEditing_Module::GetModule().AskAnew();  // he may have bought one of the heroes
+}
 
 void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
   const auto request = Make<TMsgReqQuerySaleItemList>();

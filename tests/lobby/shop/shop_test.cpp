@@ -297,6 +297,16 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // also among new goods nobody buys the same one twice
 }
 
+TEST_F(ShopTest, AHeroIsHisThoughNobodyCouldReadTheAnswer) {
+  Open(PanelType::WindowID_AdShop);
+  server.Change(account, {{12, 80}});
+  Pass(0.5);
+  server.Damage(E_MSG_ID_BUY_SALE_ITEM);
+  shop.SendBuySaleItemReq(*shop.Find(503), 1);
+  Pass(5);
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
+}
+
 TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
