@@ -190,7 +190,7 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedForItsWholePriceAlone) {
 
 TEST_F(HeroUpgradeTest, AClassIsRaisedThoughTheNewsOfItsPriceComeLast) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
-  server.Change(account, {{wheat, 5}});
+  server.Change(account, {{wheat, 10}});
   BackPack_Module::GetModule().SendPropAllDataReq();
   Pass(1);
   int paid = 0;  // and not told yet
