@@ -107,6 +107,7 @@ RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   Clock::Set(&noon);
   LobbyServer server;
   ListAnswers(server);
+  if (!options.fast) server.manners.takes = 0.4;  // so that who watches sees what a player sees
   WebServer web;
   const std::string data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Publish(server, web, data);  // else who has played before would begin with his newer ones
