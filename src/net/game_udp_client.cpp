@@ -106,7 +106,7 @@ void GameUdpClient::HandleAckFIN2Client() {
 
 void GameUdpClient::OnRecvPacket() {
   LastRevDataTime = Clock::Get().Monotonic();
-  bOffLine = false;
+  if (std::exchange(bOffLine, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
 }
 
 void GameUdpClient::CheckOffLine() {
@@ -115,7 +115,7 @@ void GameUdpClient::CheckOffLine() {
   if (now - std::exchange(lastPass, now) > second) LastRevDataTime = now;
   if (!IsConnectToSvr || finished || bOffLine || now - LastRevDataTime <= 8 * second) return;
   bOffLine = true;
-  X2MBridge::Post(NMEvent_UDPOffLine{});
+  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
 }
 

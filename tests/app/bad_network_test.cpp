@@ -178,15 +178,19 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
 }
 
 // The question whether he leaves would take with it what the run has brought.
-TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
+TEST(SilentRoom, AsksWhetherHeLeavesUntilItIsHeardOrHeHasWon) {
   Client client;
   client.Battle();
   for (int silences = 0; silences < 2; ++silences) {
     client.silent = true;
     client.Pass(10);
+    EXPECT_TRUE(Client::Asks());
     client.silent = false;
     client.Pass(2);
+    EXPECT_FALSE(Client::Asks());
   }
+  client.silent = true;
+  client.Pass(10);
   EXPECT_TRUE(Client::Asks());
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
   client.Pass(1);

@@ -147,7 +147,9 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   Pass(0.5);
-  X2MBridge::Post(NMEvent_UDPOffLine{});
+  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // he is out, however much he hears
+  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains(offLine));
   hand.Press("确定");  // the way out

@@ -43,9 +43,12 @@ bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 }
 
 // Who has left the run, or sees what it has brought, needs the others no more.
-bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
+bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
+  App_Panel::Instance().TakeBack(std::exchange(askedInSilence, 0));
+  if (evt.link == NMEvent_UDPOffLine::Back) return true;
   if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
-  App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  const int question = App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  if (evt.link == NMEvent_UDPOffLine::Silent) askedInSilence = question;
   return true;
 }
 

@@ -114,6 +114,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnLobbyInited(const struct LMEvent_OnLobbyInited& evt);
   bool SendUdpSyncData(const struct LMEvent_SendUdpSyncData& evt);
   bool Callback(const struct LMEvent_Callback& evt);
+  int askedInSilence = 0;  // whether he leaves: until the battle server is heard again
 
   // m_battle_town.cpp: the town, and what a world reports to its features
   static std::span<const Row> TownRows();

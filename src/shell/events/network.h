@@ -16,7 +16,10 @@ inline constexpr eFakeEventIdDefs M2N_StartUDPConnect{7}, M2N_StopUDP{8}, M2N_Di
 
 // --- to the main core, X2MBridge
 struct NMEvent_UDPPacket : EventKey<EventId::N2M_UDPPacket> { int msgID = 0; Ref<TarsStruct> msgBody; };
-struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> { int TimeOff = 0; };
+struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> {
+  enum Link { Lost, Silent, Back } link = Lost;  // silence may end again
+  int TimeOff = 0;
+};
 struct LMEvent_SendUdpSyncData : EventKey<EventId::L2M_SendUdpSyncData> { E_MSG_ID msg_id{}; Ref<TarsStruct> tarsMsg; };
 
 // --- to the logic core, X2LBridge
