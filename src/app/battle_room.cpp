@@ -86,12 +86,16 @@ void BattleRoom::Poll() {
   SendFrames();
 }
 
+static std::string LeavingOf(uint8_t pos) {
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = pos;
+  return notice->Encoded();
+}
+
 void BattleRoom::PutOut(Member& member) {
   member.out = true;
   if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) peer->second.gone = true;
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = member.pos;
-  server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice->Encoded());
+  server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member.pos));
   StartWhenReady();
 }
 
@@ -119,7 +123,11 @@ void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
   Member* const member = Find(peer);
   if (member && !member->out) {
     member->port = peer.address.sin_port;
-    return server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, room->Encoded());
+    server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, room->Encoded());
+    for (const Member& other : members) {  // the room lists those who have left it, too
+      if (other.out) server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(other.pos));
+    }
+    return;
   }
   const auto refusal = Make<TMsgResPVPEnterRoom>();
   refusal->iRet = E_SVR_RET_PVP_ROOM_NOT_EXIST;
