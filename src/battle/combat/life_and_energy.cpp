@@ -55,8 +55,7 @@ void CEntityData::Attribute_MP(int64_t value) {
 }
 
 void CEntityData::SendChangeHPView() {
-  if (EntSelf->TypeEntity != ETypeEntity::Hero) return;
-  X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
+  if (EntSelf->TypeEntity == ETypeEntity::Hero) EntSelf->SendChangeHPView(0);
 }
 
 // --- healing

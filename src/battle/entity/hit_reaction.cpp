@@ -135,6 +135,7 @@ void Entity::SendChangeHPView(int64_t deltaHP) {
   if (deltaHP > 0) CSoundMgr::LPlaySound(healed);
   X2MBridge::Post(
       LMEvent_HpValueChange{.View = HeroView(*this), .HpValue = int(HPValue()), .HpValueMax = int(HPMaxValue())});
+  DispatchEvent(EntityEvent::HPChange, 0, {HPValue(), HPMaxValue(), DataEntity->GetHPPercent(), deltaHP});
 }
 
 void Entity::OnMaxHpChange(const std::string& eventString, int, const EventArgs& args) {

@@ -157,23 +157,30 @@ class DecreaseHurt : public CPassiveSpell {
   void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(0), Number(1)); }
 };
 
-// Holds a buff while his hit points are as its arguments say, and whenever his largest number of them is one.
+// Holds a buff while his hit points are as its arguments say, and while he has one, or can have no more.
 class PlayerBloodAngry : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!NeedArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1) || !NeedBuff(2)) return;
     ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
     ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
-    if (_EntSrc->HPMaxValue() == 1) SetEff();
+    Judge(_EntSrc->HPValue(), _EntSrc->HPMaxValue());
   }
+  void OnUnLoad() override { Hold(false); }
   void OnModifyAttr(int idx, const std::string& text) override {
     ChangeArg(idx, text, "CPassiveSpellPlayerBloodAngry");
   }
 
  private:
-  void SetEff() {
-    if (!std::exchange(mBuffAdded, true)) _EntSrc->AddBuff(Whole(2));
+  void Hold(bool hold) {
+    if (std::exchange(mBuffAdded, hold) == hold) return;
+    if (hold) {
+      _EntSrc->AddBuff(Whole(2));
+    } else {
+      _EntSrc->RemoveBuffByID(Whole(2));
+    }
   }
+  void Judge(int64_t hp, int64_t max) { Hold(hp > 0 && (hp == 1 || max == 1 || Compare(FP(hp) / FP(max)))); }
   bool Compare(FP share) const {
     const FP wanted = Number(1) / 100;
     const std::string& how = mArgs[0];
@@ -181,12 +188,10 @@ class PlayerBloodAngry : public CPassiveSpell {
            (how == ">=" && share >= wanted);
   }
   void OnChangeHP(const std::string&, int, const EventArgs& args) {  // HP, its maximum, the share, the change
-    if (args.size() < 4) return;
-    if (args[0].As<int64_t>() == 1 || args[1].As<int64_t>() == 1 || Compare(args[2].As<FP>())) return SetEff();
-    if (std::exchange(mBuffAdded, false)) _EntSrc->RemoveBuffByID(Whole(2));
+    if (args.size() >= 4) Judge(args[0].As<int64_t>(), args[1].As<int64_t>());
   }
-  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {
-    if (!args.empty() && args[0].As<int64_t>() == 1) SetEff();
+  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // its maximum before and now, HP
+    if (args.size() >= 3) Judge(args[2].As<int64_t>(), args[1].As<int64_t>());
   }
   bool mBuffAdded = false;
 };

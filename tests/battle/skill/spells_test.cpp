@@ -230,6 +230,23 @@ TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
   EXPECT_EQ(holdsIt(50), 0u);
 }
 
+TEST_F(SpellsTest, HitsAndFoodTellWhetherHisHitPointsAreFew) {
+  const auto isStrong = [&, usual = Hero().DataEntity->GetAttackBase()](int share) {
+    Hero().DataEntity->CurrentShield = 0;
+    Hero().BeHitAdd(nullptr, int(Hero().HPMaxValue() * share / 100 - Hero().HPValue()), {}, 0, true, {});
+    return Hero().DataEntity->GetAttackBase() > usual;
+  };
+  Learn(desperate);
+  EXPECT_FALSE(isStrong(31));
+  EXPECT_TRUE(isStrong(29));
+  EXPECT_FALSE(isStrong(50));
+  EXPECT_TRUE(isStrong(10));
+  Hero().RemovePassiveSkill(desperate);
+  EXPECT_FALSE(isStrong(10));
+  Learn(desperate);  // in the middle of his distress
+  EXPECT_TRUE(isStrong(10));
+}
+
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
   constexpr int bow = 80004;
   const auto shooter = Target({0, 0, 3});
