@@ -1,4 +1,4 @@
-// What a hero gets for hits and kills: energy, tasks and achievements.
+// What a hero gets for hits and kills: life, energy, tasks and achievements.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
@@ -15,6 +15,7 @@
 void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
   if (args.size() < 2 || args[1].As<int>() != ID) return;
   const CAttributeBase& attribute = *DataEntity->attribute;
+  if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);
   const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
   if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
   const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
@@ -27,6 +28,8 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   const bool own = args[1].As<int>() == ID;
   const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
   if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
+  const int64_t life = DataEntity->attribute->KillVampireResult;
+  if (own && life > 0) ChangeHP(-life);
 
   const int deadID = victim ? victim->IDType : 0;
   if (BattleRun::Get().InBattle() && BattleRun::Get().team) {

@@ -226,20 +226,22 @@ TEST_F(HeroTest, DoesWhatComesBackWithHisInput) {
   EXPECT_EQ(attack(), plain);
 }
 
-TEST_F(HeroTest, GetsEnergyForHitsAndKills) {
+TEST_F(HeroTest, GetsLifeAndEnergyForHitsAndKills) {
   Player& hero = run.Hero();
+  for (const char* const change : {"HitVampire + 2", "KillVampire + 8"}) hero.DataEntity->ExcuteAttributes(change);
   for (const char* const change : {"HitRecoverMP% + 10000", "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {
     hero.DataEntity->ExcuteAttributes(change);
   }
   const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
   const auto gain = [&](BaseEntity& source, int num) {
     hero.DataEntity->CurrentMP = 10;
+    hero.SetHPValue(10);
     monster->BeHit(source.GoLogic.Get(), num, {}, 0, false, EAttackType::Normal, false);
-    return hero.DataEntity->CurrentMP - 10;
+    return std::pair(hero.HPValue() - 10, hero.DataEntity->CurrentMP - 10);
   };
-  EXPECT_EQ(gain(hero, 1), 3);
-  EXPECT_EQ(gain(*monster, 1), 0);
-  EXPECT_EQ(gain(hero, 99), 8);
+  EXPECT_EQ(gain(hero, 1), std::pair(int64_t(2), int64_t(3)));
+  EXPECT_EQ(gain(*monster, 1), std::pair(int64_t(0), int64_t(0)));
+  EXPECT_EQ(gain(hero, 99), std::pair(int64_t(10), int64_t(8)));
 }
 
 TEST_F(HeroTest, EatsBetweenFights) {
