@@ -420,6 +420,15 @@ TEST_F(MonstersTest, SummonersKeepToTheirQuotas) {
 }
 
 // Weapons fall where their owner is, and nobody can jump.
+TEST_F(MonstersTest, WhoIsCalledBesideASmallRoomAppearsInIt) {
+  const auto caller = Add(119999);
+  for (const TSVector corner : {TSVector{-8, 0, 8}, {8, 0, 8}, {8, 0, -8}, {-8, 0, -8}}) {
+    const auto called = CallMonster(*caller, 120020, Hall().GetRoomCenterWorldPos() + corner);
+    EXPECT_EQ(called->RoomIndex, Hall().index);
+    EXPECT_TRUE(Hall().IsFree(called->Position()));
+  }
+}
+
 TEST_F(MonstersTest, WhoDiesInALeapFalls) {
   const auto hopper = Add(100101);
   ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));

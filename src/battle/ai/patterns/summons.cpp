@@ -232,7 +232,9 @@ TSVector RandomPosition(const CRoomInstance& room) {
 }
 
 Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place) {
-  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(id, place, boss.transform->GetRotation());
-  if (monster) CMapMgr::Get()->PutOnFreeCell(*monster);
-  return monster;
+  // Its cell is found before it is there: who appears outside of all rooms belongs to none, and never acts.
+  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
+    place = room->NearestFree({place.x, 0, place.z});
+  }
+  return WorldMgr::Get()->CreateEntity<MonsterEntity>(id, place, boss.transform->GetRotation());
 }
