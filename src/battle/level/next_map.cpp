@@ -32,7 +32,7 @@ void CMapMgr::ResetMap() {
   }
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
-  auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  auto names = row ? MapNames(row->sRoomIDs) : std::vector<std::string>();
   std::erase(names, "");  // behind a last separator
   if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
@@ -94,9 +94,9 @@ void CMapMgr::OnGotoNextRoom() {
   LMEvent_GotoNextMap event{.MapTitle = ""};
   if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
     event.MapName = row->sRoomID;
-    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|'),
-               themes = CDTMgr::SpliteStrToString(row->sTheme, '|');
-    const auto theme = std::ranges::find(themes, std::to_string(ThemeID));
+    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|');
+    const auto themes = CellNumbers(row->sTheme, '|');
+    const auto theme = std::ranges::find(themes, ThemeID);
     const std::size_t note = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
     if (note < notes.size()) event.MapTitle = notes[note];
   }

@@ -87,7 +87,7 @@ void ConfigMgr::LoadLevelMaps() {
   for (int level = 1; level <= levels.Max_Level; ++level) {
     const auto row = levels.GetItemByID(level);
     if (!row) continue;
-    for (const std::string& name : CDTMgr::SpliteStrToString(row->sRoomIDs, '|'))
+    for (const std::string& name : MapNames(row->sRoomIDs))
       load(Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", 1, name));
   }
   load("Map/Cfg/eChapter/Main1/Level1_M_3_0000");

@@ -6,6 +6,12 @@
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
+std::vector<std::string> MapNames(std::string_view cell) {
+  auto names = CDTMgr::SpliteStrToString(cell, '|');
+  for (std::string& name : names) std::erase_if(name, [](char c) { return c == '\n' || c == ' '; });
+  return names;
+}
+
 void CDT_Stage_Level_Chapte1r::Reset() {
   if (!GetAllItems().Absent()) Max_Level = int(GetAllItems().size());
 }
@@ -22,8 +28,7 @@ static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> r
   chapter.Stage = stage;
   for (const T& row : rows) {
     Stage_LevelDataOne& level = chapter.mList.emplace_back();
-    level.RoomIds = CDTMgr::SpliteStrToString(row.sRoomIDs, '|');
-    for (std::string& name : level.RoomIds) std::erase_if(name, [](char c) { return c == '\n' || c == ' '; });
+    level.RoomIds = MapNames(row.sRoomIDs);
     level.Attriutes = CDTMgr::SpliteStrToString(row.sAttributes, '|');
     level.MapAttriutes = CDTMgr::SpliteStrToString(row.sMapAttributes, '|');
     const auto defence = ParseLong(row.sStandardDefence);

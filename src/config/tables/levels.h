@@ -22,6 +22,9 @@ LOOKUP(CDT_Mode_Reward_Gold, TMode_Reward_Gold, "CDT_Mode_Reward_Gold GetItemByI
 LOOKUP(CDT_Room_Room, TRoom_room, "CDT_Room_Room GetItemByID Error ")
 LOOKUP(CDT_Stage_Multi_Mode, TStage_Multi_Mode, "CDT_Stage_Multi_Mode GetItemByID Error ")
 
+// The names in a cell of maps, however it is laid out: blanks and new lines are no part of them.
+std::vector<std::string> MapNames(std::string_view cell);
+
 struct CDT_Stage_Level_Chapte1r : ConfigTable<TStage_Level_chapter1> {
   CDT_Stage_Level_Chapte1r() : ConfigTable("TStage_Level_chapter1 GetItemByID Error ") {}
   int Max_Level = 0;  // levels of a run

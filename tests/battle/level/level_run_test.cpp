@@ -319,13 +319,15 @@ TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   LevelRun run([] {
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
-        "6 2-1 Moor|Reef 2|3 100 OldRoad||||||||Ruins|\n");
+        "6 2-1 Moor|Reef \"2| 3\" 100 \"OldRoad|||||||| Cove |\"\n");
+    Assets::Provide("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
   });
   CMapMgr& map = run.Map();
   map.CurMapIndex = 5;
   map.GotoNextMap(true);
   run.Step();
-  EXPECT_EQ(map.MapName, "Ruins");  // the other one was played already
+  EXPECT_EQ(map.MapName, "Cove");  // the other one was played already
+  EXPECT_THAT(map.GetRoomInsts(), SizeIs(3));
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(2, 1));
   ASSERT_TRUE(map.ThemeID == 2 || map.ThemeID == 3);
   EXPECT_EQ(run.Take<LMEvent_MapChangeTheme>().back().themeID, map.ThemeID);
