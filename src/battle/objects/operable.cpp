@@ -42,6 +42,7 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
   Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
+  if (reader == player.ID && Served() != &player) ShowTips(player, false);  // he may have left without the button
 }
 
 SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
@@ -52,7 +53,12 @@ void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};
   Describe(name);
   ShowName(*this, player, std::move(name));
-  if (!gets) SendShowTips(player.PlayerUinID, false);
+  if (!gets) ShowTips(player, false);
+}
+
+void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
+  reader = show ? player.ID : 0;
+  SendShowTips(player.PlayerUinID, show);
 }
 
 void CPlayerOprateEntityBase::OnPress(Player& player) {

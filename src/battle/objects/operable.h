@@ -44,8 +44,12 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   void OnBindPhysics(int) override {}
   // For objects that take two presses: the hero and his button stay until he leaves or the sequence is over.
   void SetHideNameBetweenPresses();
+  void ShowTips(const Player& player, bool show);           // until he leaves
   virtual void SendShowTips(int64_t, bool) {}               // whose, and whether they show
   virtual void Describe(LMEvent_MapItemShowName&) const {}  // what it offers to the hero in reach
+
+ private:
+  int reader = 0;  // the hero who reads what his press has shown
 };
 
 // Tells a thing's view that the own hero has its button now, or no longer. It may come later than he.

@@ -36,7 +36,7 @@ void RoomEvent::TriggerOprate(Player& hero) {
     OprateTimes = 0;
   }
   SetNullOnOprate = then == Press::Withdrawn;
-  SendShowTips(hero.PlayerUinID, then == Press::Shown);
+  ShowTips(hero, then == Press::Shown);
 }
 
 void RoomEvent::SendShowTips(int64_t uin, bool show) {

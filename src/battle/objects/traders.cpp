@@ -89,5 +89,5 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
 
 void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
   Withdraw();
-  SendShowTips(hero.PlayerUinID, true);
+  ShowTips(hero, true);
 }

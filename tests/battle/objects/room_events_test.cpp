@@ -164,6 +164,33 @@ TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
   }
 }
 
+TEST_F(RoomEvents, TellNobodyWhoHasLeft) {
+  const auto booths = Put(10701);
+  bool tells = false;
+  const auto step = [&](int button = 0) {
+    run.Step(1, button);
+    for (const auto& tip : run.Take<LMEvent_OnPlalyerOprate>()) {
+      if (tip.nEntityID == booths->ID) tells = tip.bShow;
+    }
+  };
+  Hero().SetPosition(middle + TSVector{1.3_fp, 0, 1.5_fp});
+  run.stick = {1, -1};
+  step();
+  ASSERT_EQ(Hero().OptTarget, booths);
+  run.stick = {};
+  step(1);
+  step();
+  EXPECT_TRUE(tells);
+  run.stick = {1, -1};
+  bool passesGoods = false;  // which have his button from his next step on
+  for (int frame = 0; frame < 30; ++frame) {
+    step();
+    passesGoods |= Hero().OptTarget && Hero().OptTarget != booths;
+  }
+  EXPECT_TRUE(passesGoods);
+  EXPECT_FALSE(tells);
+}
+
 TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   Room().SetRoomState(ERoomState::ePassed);
   const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
