@@ -5,6 +5,7 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/entity/entity.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/shown_entities.h"
 #include "core/framework/game_updater.h"
@@ -61,6 +62,10 @@ class BareStage : protected EngineRun {
     Publish();
     views.BindView(entity);
     for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
+  }
+  void Play(double seconds) {  // a picture of a battle that goes on; in all others it stands still
+    gameClockState.aliveTime += FP::FromFloat(float(seconds)).raw;
+    Frame(seconds);
   }
   template <class View = BaseEntityView>
   View* ViewOf(const BaseEntity& entity) {

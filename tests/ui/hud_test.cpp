@@ -4,6 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_file.h"
 #include "battle/level/room_relation.h"
+#include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "lobby/town/people_labels.h"
@@ -84,9 +85,15 @@ TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
   row.StartSkillCD(0, 0.5f);
   const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
   EXPECT_EQ(icon.fillAmount, 0.5f);
-  Frame(0.25);
+  const auto play = [&](double seconds) {
+    gameClockState.aliveTime += FP::FromFloat(float(seconds)).raw;
+    Frame(seconds);
+  };
+  play(0.25);
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
-  Frame(0.5);
+  Frame(5);  // of a pause
+  EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
+  play(0.5);
   EXPECT_EQ(icon.fillAmount, 1);
   row.StartSkill(0);
   EXPECT_EQ(icon.fillAmount, 0);

@@ -71,12 +71,13 @@ TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   bar.FoodBuffs->OnAddFoodBuff(5002, 3);
   std::vector<std::string> seen;
   for (int i = 0; i < 5; ++i) {
-    Frame(i == 0 ? 0.01 : 1);
+    Frame(60);  // the battle waits for him
+    Play(i == 0 ? 0.01 : 1);
     seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
   }
   EXPECT_THAT(seen, ElementsAre("3", "2", "1", "0", "0"));
   bar.FoodBuffs->OnAddFoodBuff(5002, 9);  // he eats more of it
-  Frame(1);
+  Play(1);
   ASSERT_EQ(row.Children().size(), 1);
   EXPECT_EQ(row.Children()[0]->Child("TxtCountdown").Require<Text>().text, "9");
   bar.FoodBuffs->OnRemoveBuff(5002);
@@ -99,9 +100,10 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
     return states;
   };
   bar.Charge->OnEnterCumulate(0.5f, 4, true, true, 0);
-  Frame(1.2);
+  Play(1.2);
+  Frame(60);                   // the battle stands still
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
-  Frame(0.9);
+  Play(0.9);
   EXPECT_EQ(cells(), "3333");
   bar.Charge->OnExitCumulate(0.5f, 4, true, true);
   EXPECT_EQ(cells(), "1111");
@@ -110,7 +112,8 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
 
   const auto& gauge = On<Image>(bar, "ImgCumulateSlider");
   bar.Charge->OnEnterCumulate(0.5f, 4, true, false, 0);
-  Frame(1);
+  Play(1);
+  Frame(60);
   EXPECT_FLOAT_EQ(gauge.fillAmount, 0.5f);
   bar.Charge->OnExitCumulate(0.5f, 4, true, false);
   Frame(1);

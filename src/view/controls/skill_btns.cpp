@@ -11,7 +11,6 @@
 #include "config/tables/skills.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
-#include "platform/engine/engine.h"
 #include "resources/resource_manager.h"
 #include "shell/events/hud.h"
 #include "shell/events/weapon_shown.h"
@@ -72,6 +71,7 @@ void SkillBtn::ChangeState(SkillBtnState state) {
 
 void SkillBtn::StartCDTime(float length, float passed) {
   if (length == 0) length = 1;
+  watch.Lap();
   CDCurAmount = passed / length;
   deltaCDTime = 1 / length;
   ImgIcon->SetFill(CDCurAmount);
@@ -80,6 +80,7 @@ void SkillBtn::StartCDTime(float length, float passed) {
 
 void SkillBtn::StartTime(float time) {
   if (!(time > 0)) return ResetCD(false);
+  watch.Lap();
   CDCurAmount = 1;
   deltaCDTime = -1 / time;
   ImgIcon->SetFill(1);
@@ -93,7 +94,7 @@ void SkillBtn::ResetCD(bool full) {
 
 void SkillBtn::Update() {
   if (!isSkillCD) return;
-  CDCurAmount += deltaCDTime * float(Time::Delta());
+  CDCurAmount += deltaCDTime * watch.Lap();
   if (CDCurAmount > 1 || CDCurAmount < 0)
     ResetCD(CDCurAmount > 1);
   else

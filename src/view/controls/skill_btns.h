@@ -6,6 +6,7 @@
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 #include "ui/widgets/long_press.h"
+#include "view/hud/battle_watch.h"
 
 enum class SkillBtnState;
 struct Notification;
@@ -44,6 +45,7 @@ class SkillBtn : public Component {
   InputUIEventType touchState{};
   bool isSkillCD = false;  // the icon fills or drains
   float CDCurAmount = 0, deltaCDTime = 0;
+  BattleWatch watch;
 };
 
 class SkillBtns : public Component {

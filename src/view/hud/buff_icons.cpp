@@ -21,19 +21,21 @@ void BuffIconItem::StartCountdown(int seconds) {
   Countdown = seconds;
   bShowCountdown = true;
   bg->GetNode().SetActive(true);
-  CancelCalls("OnUpdateCountdown");
-  CallLater(
-      "OnUpdateCountdown", 0, [this] { OnUpdateCountdown(); }, 1);
+  untilNext = 0;
+  watch.Lap();
 }
 
-void BuffIconItem::OnUpdateCountdown() {
+void BuffIconItem::Update() {
+  if (!bShowCountdown) return;
+  untilNext -= watch.Lap();
+  if (untilNext > 0) return;
+  untilNext += 1;
   TxtCountdown->GetNode().SetActive(true);
   TxtCountdown->text = std::to_string(Countdown);
   if (Countdown > 0) --Countdown;
 }
 
 void BuffIconItem::OnDisable() {
-  CancelCalls("OnUpdateCountdown");
   TxtCountdown->text.clear();
   TxtCountdown->GetNode().SetActive(false);
 }

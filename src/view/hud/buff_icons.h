@@ -3,6 +3,7 @@
 
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
+#include "view/hud/battle_watch.h"
 
 class BuffIconItem : public Component {
  public:
@@ -14,11 +15,13 @@ class BuffIconItem : public Component {
  private:
   void OnEnable() override;
   void OnDisable() override;
-  void OnUpdateCountdown();
+  void Update() override;
   Child<Image> bg{this, "bg"}, buffIconItem{this, "buffIconItem"};
   Child<Text> TxtCountdown{this, "TxtCountdown"};
   bool bShowCountdown = false;
-  int Countdown = 0;  // s
+  int Countdown = 0;    // s
+  float untilNext = 0;  // s: then it shows one less
+  BattleWatch watch;
 };
 
 class BuffIcons : public Component {

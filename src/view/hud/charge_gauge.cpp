@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/engine/engine.h"
 #include "view/marl_game_view_mgr.h"
 
 void CumulateIconItem::Init(CumulateGridState state) {
@@ -34,6 +33,7 @@ void ChargeGauge::RefreshUI(bool showFilling) const {
 }
 
 void ChargeGauge::OnEnterCumulate(float eachTime, int gridNum, bool isShow, bool forceSet, int curGridNum) {
+  watch.Lap();
   RootCumulate->SetActive(forceSet && isShow);
   if (forceSet) {
     InitCumulate(eachTime, gridNum);
@@ -68,7 +68,7 @@ void ChargeGauge::OnCumulateNumChange(int curNum, int maxNum, bool isShow) {
 }
 
 void ChargeGauge::LateUpdate() {
-  const float passed = float(Time::Delta());
+  const float passed = watch.Lap();
   if (deltaCumulateFillAmount > 0) {
     ImgCumulateSlider->SetFill(ImgCumulateSlider->fillAmount + deltaCumulateFillAmount * passed);
   }

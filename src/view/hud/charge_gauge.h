@@ -4,6 +4,7 @@
 
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
+#include "view/hud/battle_watch.h"
 
 class CumulateIconItem : public Component {  // a cell
  public:
@@ -33,4 +34,5 @@ class ChargeGauge : public Component {
   int CurFillingIndex = -1;
   bool NeedUpdateCumulate = false;    // the cells fill with the time
   float deltaCumulateFillAmount = 0;  // of the gauge, a second
+  BattleWatch watch;
 };
