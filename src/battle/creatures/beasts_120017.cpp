@@ -414,7 +414,6 @@ struct AIBehavior_move120020 : AIBehavior_move {  // four aimed shots, and a bea
     Machine().ChangeState("Skill02");
     Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
     isRotateFinish = false;  // it takes aim anew
-    startRotateTime = Now();
     m_Timmer = 0;
     return last ? SUCCESS : RUNNING;
   }

@@ -92,6 +92,8 @@ const Family families[] = {
 };
 const std::set<int> brief = {120003};   // who ends by itself
 const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
+// Who has to come near first, or attacks rarely.
+const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
 // Who hardly ever does anything himself.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 const std::set<std::string> quiet = {
@@ -227,6 +229,38 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     }
     EXPECT_THAT(faults, testing::IsEmpty());
     for (const Subject& subject : subjects) subject.self->DisposeAll();
+  }
+}
+
+// Nobody stands still for them.
+TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  constexpr FP radius = 4.5_fp;
+  const auto shots = [&](int id, const std::string& skill, bool runs) {
+    run.Hero().SetPosition(middle + TSVector{0, 0, radius});
+    const auto self = Add(id, 0, skill);
+    self->SetPosition(middle);
+    std::set<int> seen;
+    for (int frame = 0; frame < 500; ++frame) {
+      const TSVector out = run.Hero().Position() - middle, back = out * (radius - out.Length());
+      if (runs) run.stick = TSVector2{out.z + back.x, back.z - out.x}.Normalized();  // in a circle
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->EntityOwn == self) seen.insert(bullet->ID);
+      }
+    }
+    run.stick = {};
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->IDType != 119999) monster->DisposeAll();
+    }
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+    run.Step(2);
+    return seen.size();
+  };
+  for (const auto& [id, skill] : Shown()) {
+    const auto atStanding = shots(id, skill, false);
+    const auto atRunning = shots(id, skill, true);
+    EXPECT_GE(atRunning * (outrun.contains(id) ? 6 : 2), atStanding) << id << " " << skill;
   }
 }
 

@@ -203,4 +203,24 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
   }
 }
 
+TEST_F(HelpersTest, ShootAtWhoWalksAsWellAsAtWhoStands) {
+  for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
+  const auto helper = run.Map().AddRoleToPos(160001, middle - TSVector{0, 0, 3}, &run.Hero());
+  const auto dummy = Add(119999, middle + TSVector{5, 0, 0});
+  std::vector<std::size_t> counts;
+  for (const FP speed : {0_fp, 0.3_fp}) {
+    std::set<int> shots;
+    for (int frame = 0; frame < 400; ++frame) {
+      dummy->SetHPValue(dummy->HPMaxValue());
+      dummy->SetPosition(dummy->Position() + TSVector{frame / 20 % 2 == 0 ? speed : -speed, 0, 0});
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->EntityOwn == helper) shots.insert(bullet->ID);
+      }
+    }
+    counts.push_back(shots.size());
+  }
+  EXPECT_GT(counts[1] * 2, counts[0]);
+}
+
 }  // namespace

@@ -52,6 +52,7 @@ void AIBehavior_attack::Initialize() {
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {  // as fast as its weapon, whatever a pattern has set
     if (AniFSMState* const state = Machine().GetState(name)) state->ResetSpeedAdjust();
   }
+  if (_needRotate) Turning().RotateUpdate(Target());
 }
 
 EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
@@ -64,11 +65,12 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     const bool isFinish = !self->AttackManager || self->AttackManager->DataMgr().GetIsFinish();
     return isFinish && !Turning().GetAttacking() ? SUCCESS : RUNNING;
   }
-  if (_needRotate) Turning().RotateUpdate(Target());
-  if (!_needRotate || TurnOver()) {
-    self->UpdateAttackManager(_idWeapon, _needRotate, _isSpecial);
-    _isAttacking = true;
+  if (_needRotate && !TurnOver()) {  // asked before it aims anew: who runs is never where it has turned to
+    Turning().RotateUpdate(Target());
+    return RUNNING;
   }
+  self->UpdateAttackManager(_idWeapon, _needRotate, _isSpecial);
+  _isAttacking = true;
   return RUNNING;
 }
 
