@@ -163,10 +163,10 @@ void CMapMgr::HideEntities(bool bHide) {
     return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
   };
   for (const auto& entity : baseEntitys) {
-    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) RoomFight::Cover(*entity, bHide);
+    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) fight->Cover(*entity, bHide);
   }
   for (const auto& bullet : CacheBullets) {
-    if (!isInside(*bullet)) bullet->SetHide(bHide);
+    if (!isInside(*bullet)) fight->Cover(*bullet, bHide);
   }
   for (const auto& room : RoomInsts) {
     if (room.Get() != current) room->HideEntities(bHide);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/ai/engine/behavior_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
@@ -73,9 +74,15 @@ void RoomFight::End() {
   CSoundMgr::LPlaySound(doorSound);
   if (CRoomInstance* const room = map.GetCurRoomInstance()) room->SetDoorState(EDoorState::eOpen);
   map.HideEntities(false);
+  covered.clear();
 }
 
-void RoomFight::Cover(BaseEntity& entity, bool cover) { entity.SetHide(cover, dynamic_cast<Entity*>(&entity)); }
+void RoomFight::Cover(BaseEntity& entity, bool cover) {
+  if (cover ? entity.IsHidden() : covered.erase(entity.ID) == 0) return;
+  if (cover) covered.insert(entity.ID);
+  const bool isThing = !dynamic_cast<Entity*>(&entity) && !dynamic_cast<BulletBaseEntity*>(&entity);
+  entity.SetHide(cover, !isThing);
+}
 
 // --- its waves
 

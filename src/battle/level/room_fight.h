@@ -2,6 +2,8 @@
 // that nobody sees the other rooms until it is won.
 #pragma once
 
+#include <set>
+
 #include "battle/forward.h"
 
 class RoomFight {
@@ -18,10 +20,11 @@ class RoomFight {
   void End();
   void WalkTo(int room);  // the party goes on, in peace
 
-  // What is in the other rooms. Who lives there can't be hit; walls and things stay solid, so that nobody who is pushed
-  // through a door leaves the map.
-  static void Cover(BaseEntity& entity, bool cover);
+  // What is in the other rooms. Who lives or flies there can't be hit; walls and things stay solid, so that nobody who
+  // is pushed through a door leaves the map. What has hidden itself before stays hidden afterwards.
+  void Cover(BaseEntity& entity, bool cover);
 
  private:
   CMapMgr& map;  // owns this
+  std::set<int> covered;
 };

@@ -85,13 +85,14 @@ void CRoomInstance::SetDoorState(EDoorState doorState) {
 
 void CRoomInstance::HideEntities(bool bHide) {
   Hidden = bHide;
-  for (const auto& door : doorList) RoomFight::Cover(*door, bHide);
+  RoomFight& fight = CMapMgr::Get()->Fight();
+  for (const auto& door : doorList) fight.Cover(*door, bHide);
   for (const auto& entity : entities) {
     const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // with the hero into the next fight
-    if (!entity->IsMonster() && !comesAlong) RoomFight::Cover(*entity, bHide);
+    if (!entity->IsMonster() && !comesAlong) fight.Cover(*entity, bHide);
   }
   for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
-    if (IsPosInRoomForHide(monster->Position())) monster->SetHide(bHide);
+    if (IsPosInRoomForHide(monster->Position())) fight.Cover(*monster, bHide);
   }
 }
 

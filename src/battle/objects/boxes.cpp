@@ -87,7 +87,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
     const TSVector place = room ? room->RandomItemSide(*this, 2) : Position();
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity);
     map.PutOnFreeCell(*monster);
-    if (room) monster->SetHide(room->Hidden);
+    if (room && room->Hidden) map.Fight().Cover(*monster, true);
     return true;
   }
   return false;

@@ -63,6 +63,15 @@ TEST_F(SplittersTest, FallApartAndBecomeOneAgainUntilTheyAreKilled) {
   }
 }
 
+TEST_F(SplittersTest, StayUnseenUntilHeroesComeWhoeverWinsElsewhere) {
+  const auto whole = Add(130001, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
+  Step();
+  EXPECT_TRUE(whole->IsHidden());
+  for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
+  ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
+  EXPECT_TRUE(whole->IsHidden());
+}
+
 TEST_F(SplittersTest, FightAloneWhenTheirPartnerIsGone) {
   Add(130001, middle);
   ASSERT_TRUE(Await(111002, 2, 10));
