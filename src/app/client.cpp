@@ -144,12 +144,14 @@ class BattleWindows : public Object, public IGEventListener {
     }
   }
 
-  // A new player uses the stick and the buttons that he is shown. The battle stands still until he does.
+  // A new player tries the stick once, before he is shown it, and later presses the buttons that he is shown. The
+  // battle stands still until he does.
   void FollowGuide() try {
     const auto& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (step == EBattleGuideStep::EGuide_ControlJoyStick) {
-      Hand(picture).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
+      if (!triesStick) Hand(picture).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
+      triesStick = true;
     } else if (GameMgr::PauseGame()) {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
       Hand(picture).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
@@ -174,7 +176,7 @@ class BattleWindows : public Object, public IGEventListener {
   const std::function<void()> picture;  // the time stands still meanwhile
   const std::function<void(const std::string&)> tell;
   int frame = 0, chooseFor = 0, offers = 0;
-  bool isDead = false, isAtCage = false;
+  bool isDead = false, isAtCage = false, triesStick = false;
   size_t sent = 0;
 };
 

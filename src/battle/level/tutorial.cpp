@@ -28,7 +28,8 @@ void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
     ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
   }
   if (name == tutorialFight) {
-    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
+    // Also to who ran on before he was shown the stick: he would wait for that step in vain.
+    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1, room.RoomState() == ERoomState::eFight);
     ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
   }
   if (name == tutorialEnd) ShowGuide(EBattleGuideStep::EGuide_Finish, 2, true);

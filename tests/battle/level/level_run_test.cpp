@@ -216,7 +216,12 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
   run.Step(50);
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
   enter({9, 0, -50});
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Aattack, 1), std::pair(EGuide_Aattack, 1)));
+  std::vector<bool> forced;  // once: each time the battle would wait for him
+  for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
+    EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
+    forced.push_back(event.forceToUpdate);
+  }
+  EXPECT_THAT(forced, ElementsAre(true, false));
   killAll();
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Skill, 1)));
   killAll();

@@ -810,14 +810,14 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
     pilot.Play(input);
   };
   std::vector<int> steps;
+  bool triesStick = false;  // once, before he is shown it
   for (int i = 0; i < 30'000 && BattleGuideManager::Instance().isStart; ++i) {
     Frame(0.033);
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (steps.empty() || steps.back() != int(step)) steps.push_back(int(step));
-    // The stick and the buttons that he is shown.
     const auto& buttons = MarlGameViewMgr::Get().SkillButtons;
     if (!buttons || !IsOpen(WindowID_BattleGuide) || IsOpen(WindowID_Loading)) continue;
-    if (step == EBattleGuideStep::EGuide_ControlJoyStick)
+    if (step == EBattleGuideStep::EGuide_ControlJoyStick && !std::exchange(triesStick, true))
       hand.Drag(buttons->GetNode().Parent()->Child("joyStick"), {40, 0});
     if (GameMgr::PauseGame())
       hand.Press(
