@@ -83,6 +83,16 @@ map
       run.Step();
     }
   }
+  // As people play: never still, in a circle around the middle.
+  void RunOn(int frames = 1) {
+    constexpr FP radius = 4.5_fp;
+    for (; frames > 0; --frames) {
+      const TSVector out = run.Hero().Position() - Hall().GetRoomCenterWorldPos(), back = out * (radius - out.Length());
+      run.stick = TSVector2{out.z + back.x, back.z - out.x}.Normalized();
+      Step();
+    }
+    run.stick = {};
+  }
   // From now on the boss does nothing else.
   static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
     struct Access : AIBehaviorTree_boss {

@@ -235,21 +235,17 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
 // Nobody stands still for them.
 TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
-  constexpr FP radius = 4.5_fp;
   const auto shots = [&](int id, const std::string& skill, bool runs) {
-    run.Hero().SetPosition(middle + TSVector{0, 0, radius});
+    run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     const auto self = Add(id, 0, skill);
     self->SetPosition(middle);
     std::set<int> seen;
     for (int frame = 0; frame < 500; ++frame) {
-      const TSVector out = run.Hero().Position() - middle, back = out * (radius - out.Length());
-      if (runs) run.stick = TSVector2{out.z + back.x, back.z - out.x}.Normalized();  // in a circle
-      Step();
+      runs ? RunOn() : Step();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->EntityOwn == self) seen.insert(bullet->ID);
       }
     }
-    run.stick = {};
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
       if (monster->IDType != 119999) monster->DisposeAll();
     }
