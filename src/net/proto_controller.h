@@ -57,6 +57,16 @@ class ProtoController : public MessageRouter<ProtoController> {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
+  // Whichever way: what can be had for an ad, too, is had once.
+  template <class Request>
+  static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
+    const auto isOtherAsked = [&] {
+      request.*isForAd = !(request.*isForAd);
+      return IsAsked(id, request);
+    };
+    const bool other = isOtherAsked(), same = isOtherAsked();
+    return other || same;
+  }
   static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
   // Calls it as soon as nothing is open that was asked before. What it asks stands alone: all else waits until that has
   // ended, but for what AskAnew() asks. So one can tell what it has changed. A connection that ends first forgets it.

@@ -214,11 +214,19 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
 }
 
+bool M::IsClaimed(int award) {
+  TMsgReqGetHonorAward claim;
+  claim.iID = award;
+  return ProtoController::IsAsked(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
+}
+
 void M::SendGetHonorAwardReq(int award, bool doubled) {
+  if (IsClaimed(award)) return;
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = doubled;
-  ProtoController::AskOnce(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
+  ProtoController::Ask(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
 }
 
 void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer) {

@@ -126,11 +126,19 @@ void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& 
   if (answer) RefreshAllTasks(answer->vecTaskData);
 }
 
+bool M::IsClaimed(int task) {
+  TMsgReqDrawDayTaskAward claim;
+  claim.iTaskId = task;
+  return ProtoController::IsAsked(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
+}
+
 void M::ReqDrawDayTaskAward(int task, bool doubled) {
+  if (IsClaimed(task)) return;
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = doubled;
-  ProtoController::AskOnce(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
+  ProtoController::Ask(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
+  CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
 }
 
 void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer) {
@@ -151,7 +159,7 @@ void M::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
   request->iItemCnt = count;
   request->iNpcID = npc;
   request->iIndex = slot;
-  ProtoController::Ask(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
+  ProtoController::AskOnce(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
 }
 
 void M::SendReqModifyTaskTime(int lastRefresh) {

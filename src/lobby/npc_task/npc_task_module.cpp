@@ -240,6 +240,9 @@ void NPCTask_Module::FinishTalk(int lastLine) {
     return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, meeting);
   }
   if (task->bTaskState > E_TASK_STATE_FINISHED) return;
+  const auto request = Make<TMsgReqGetTaskInfo>();
+  request->iTaskId = task->iTaskId;
+  if (ProtoController::IsAsked(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the server has not heard the last talk
   const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
   const int kind = desire ? desire->iCommonId : 0;
   const bool reports = (kind == E_TASK_TARGET_DIALOG && task->bTaskState == E_TASK_STATE_PROGRESS) ||
@@ -260,9 +263,7 @@ void NPCTask_Module::FinishTalk(int lastLine) {
     if (!reports) meeting.SendAway();
     return;
   }
-  const auto request = Make<TMsgReqGetTaskInfo>();
-  request->iTaskId = task->iTaskId;
-  ProtoController::AskOnce(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, meeting);
+  ProtoController::Ask(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, meeting);
 }
 
 bool NPCTask_Module::Meeting::IsSceneThere() const { return scene && scene.Get() == CGameBoot::Instance()->Launcher(); }
@@ -347,7 +348,8 @@ void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>&
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
-  ProtoController::AskOnce(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
+  if (ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
+  ProtoController::Ask(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
   Offer([](auto& store) { store.reset(); });
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {

@@ -98,9 +98,9 @@ void NPCTask_Module::CreateDailyAwardBox() {
 }
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
-  if (ProtoController::IsAsked(E_MSG_ID_GET_NPC_DAY_AWARD)) return;
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
+  if (ProtoController::IsAsked(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
   ProtoController::Ask(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 

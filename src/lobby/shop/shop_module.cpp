@@ -159,7 +159,8 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
   request->iSaleId = iSaleId;
   request->iBuyNum = iBuyNum;
   request->bAdFree = isFree;
-  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+  if (ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request, &TMsgReqBuySaleItem::bAdFree)) return;
+  ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
 }
 

@@ -116,6 +116,28 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   HeadlessServices::whenShown = {"1", "4", "3"};
 }
 
+TEST_F(BountyTest, WhatHeHasClaimedIsPaidOnceHoweverOftenHePresses) {
+  int asked = 0;
+  Weak<LobbyClient> client;
+  server.On(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, [&](LobbyClient& from, const TMsgReqDrawDayTaskAward&) {
+    client = &from;
+    ++asked;
+  });
+  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  Open(WindowID_NpcRewardTaskPanel);
+  for (const char* const first : {"双倍领取", "领取奖励"}) {
+    SCOPED_TRACE(first);
+    Requests::Take();
+    for (const char* const button : {first, "双倍领取", "领取奖励"}) Press(button);
+    EXPECT_EQ(std::exchange(asked, 0), 1);
+    EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), first == std::string_view("双倍领取"));
+    TMsgResDrawDayTaskAward refusal;
+    refusal.iRet = E_SVR_RET_FAILED;
+    client->Answer(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
+    Frames();
+  }
+}
+
 TEST_F(BountyTest, GiftsWinSomebodyOver) {
   server.Change(Own(), {{scarf, 5}});
   Frames();
