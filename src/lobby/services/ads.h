@@ -63,6 +63,7 @@ class RIZeRezeded {
 
 // Hears the plugin, on the scene object of its name.
 class QVSDKCallback : public Component {
+  void Awake() override { RIZeRezeded::CurState = RIZeRezeded::LoadState::NotStart; }  // the plugin begins, too
   void OnMessage(std::string_view name, std::string_view text) override;
   static void OnAdResult(std::string_view json);
 };
