@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <array>
 
+#include "app/lobby/achievement.h"
 #include "config/tables.h"
+#include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "lobby/farm/farm_module.h"
@@ -19,6 +21,7 @@ struct Soil {
   std::size_t stage = 0;
   int64_t nextStage = 0;  // s
   bool isFertilised = false;
+  int faster = 0;  // per cent, by the trophies that there were when it was sown
 };
 
 struct Farm {
@@ -37,7 +40,18 @@ struct Crop {
   Row<TFarmItem> row;
   std::vector<int> stages, times;  // what it becomes, and how long each takes
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
+  int TimeTo(std::size_t stage, const Soil& soil) const { return times[stage] * 100 / (100 + soil.faster); }
 };
+
+int GrowthByTrophies(LobbyAccount& account) {
+  int faster = 0;
+  for (const auto& trophy : MuseumOf(account)->vCupList) {
+    const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(trophy->iCupID);
+    const GoodData gain = row ? CDT_Goods_Goods::GetGoodData(row->sValue) : GoodData();
+    if (gain.goodType == "GrowSpeed%") faster += int(gain.value / 100);
+  }
+  return faster;
+}
 
 // Newer data may have no such crop, or fewer stages.
 void Grow(Soil& soil) {
@@ -46,7 +60,7 @@ void Grow(Soil& soil) {
   if (crop.stages.empty()) return void(soil = {});
   soil.stage = std::min(soil.stage, crop.stages.size());
   while (!crop.IsRipe(soil) && soil.nextStage <= Now()) {
-    if (++soil.stage < crop.times.size()) soil.nextStage += crop.times[soil.stage];
+    if (++soil.stage < crop.times.size()) soil.nextStage += crop.TimeTo(soil.stage, soil);
   }
 }
 
@@ -90,13 +104,13 @@ void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
   Soil* const soil = Of(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant != 0) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_USEING);
-  const Soil planted{.plant = request.iPlantID};
+  const Soil planted{.plant = request.iPlantID, .faster = GrowthByTrophies(client.Account())};
   const Crop crop(planted);
   if (crop.times.empty()) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_ERR_INVALIDPARAM);
   if (!client.server.Change(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   *soil = planted;
-  soil->nextStage = Now() + crop.times[0];
+  soil->nextStage = Now() + crop.TimeTo(0, planted);
   Answer<TMsgRspFarming>(client, E_MSG_ID_FARMING, request.iSoilID);
 }
 

@@ -61,13 +61,13 @@ TEST_F(AchievementTest, NewerDataHaveMoreToAchieve) {
 
 TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 70);  // too slow
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // too slow
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_THAT(hand.Read(), ElementsAre("初出茅庐"));
   Pass(3.1);
   EXPECT_THAT(hand.Read(), ElementsAre("分秒必争"));
-  Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 3);
+  Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);
   App_Panel::Instance().GameBegin();
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
@@ -106,8 +106,8 @@ TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
   const struct {
     int id, progress, claimed;
     bool canGet;
-  } cases[] = {{1, 1, 0, true},   {1, 1, 1, false}, {2, 0, 0, false}, {2, 60, 0, true}, {2, 61, 0, false},
-               {3, 19, 0, false}, {3, 21, 0, true}, {5, 1, 0, true},  {5, 2, 0, false}, {777, 9, 0, false}};
+  } cases[] = {{1, 1, 0, true},   {1, 1, 1, false}, {2, 0, 0, false}, {2, 480, 0, true}, {2, 481, 0, false},
+               {3, 19, 0, false}, {3, 21, 0, true}, {5, 1, 0, true},  {5, 2, 0, true},   {777, 9, 0, false}};
   for (const auto& [id, progress, claimed, canGet] : cases) {
     const auto info = Make<TAchiInfo>();
     info->iAchiID = id;
@@ -176,10 +176,11 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
   EXPECT_THAT(hand.Read(), Not(Contains("激活")));
   Press("确定");
-  for (const char* const cup : {"青铜图腾", "白银图腾"}) {
+  for (const auto& [cup, all] :
+       {std::pair("青铜图腾", "农作物生长速度加快+5%"), {"白银图腾", "农作物生长速度加快+15%"}}) {
     Press(cup);
     Press("激活");
-    EXPECT_THAT(hand.Read(), Contains("移速增加+5%"));
+    EXPECT_THAT(hand.Read(), Contains(all));
     Press("收下");
   }
   EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");

@@ -1,6 +1,7 @@
 // The farm in a player's hands: he walks up to its plots, against the lobby server.
 #include <gmock/gmock.h>
 
+#include "app/lobby/achievement.h"
 #include "app/lobby/farm.h"
 #include "app/lobby/friend.h"
 #include "battle/town/fields.h"
@@ -107,6 +108,18 @@ TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
   EXPECT_EQ(Look(1), "default");
   Pass(20);
   EXPECT_EQ(Flying(), 0u);
+}
+
+TEST_F(FarmTest, CropsGrowSoonerByTheTrophies) {
+  for (const int cup : {1, 2}) {  // 15 % together
+    const auto trophy = Make<TCupInfo>();
+    trophy->iCupID = cup;
+    MuseumOf(account)->vCupList.push_back(trophy);
+  }
+  Sow(1);
+  EXPECT_EQ(Name(), "种子 00:00:17");
+  Pass(88);  // in place of 100
+  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
 TEST_F(FarmTest, AnAdDoublesAllThatIsRipe) {
