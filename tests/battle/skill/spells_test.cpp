@@ -39,7 +39,7 @@ struct SpellsTest : ArenaTest {
                                run.World().MonsterBulletSpdAdd.raw,
                                Hero().MoveSpd.raw,
                                Hero().IsInvisible};
-    for (int buff = 5001; buff < 5006; ++buff) sheet.push_back(std::ssize(Hero().GetBuffListByID(buff)));
+    for (int buff = 5001; buff < 5008; ++buff) sheet.push_back(std::ssize(Hero().GetBuffListByID(buff)));
     return sheet;
   }
   std::vector<Ref<BaseEntity>> Trail() {
@@ -222,7 +222,7 @@ TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
   Learn(desperate);
   const auto holdsIt = [&](int64_t hp) {
     Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
-    return Hero().GetBuffListByID(5001).size();
+    return Hero().GetBuffListByID(5007).size();
   };
   EXPECT_EQ(holdsIt(30), 0u);
   EXPECT_EQ(holdsIt(29), 1u);
