@@ -1,8 +1,11 @@
 #include "app/lobby/sign_in.h"
 
+#include "app/lobby/heroes.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "proto/activity.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
 
 using enum E_MSG_ID;
 
@@ -24,18 +27,37 @@ void Answer(LobbyClient& client, E_MSG_ID id) {
 
 void OnState(LobbyClient& client, const TMsgReqSignPanel&) { Answer<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL); }
 
+void Bring(LobbyClient& client, int hero) {
+  GiveHero(client.Account(), hero);
+  const auto item = Make<TChangeItem>();
+  item->iID = hero;
+  item->iChangeCnt = item->iCurCnt = 1;
+  const auto kind = Make<TChangeTypeInfo>();
+  kind->usType = NotifyType_Role;
+  kind->astChangeItemlist = {item};
+  TMsgChangeNotify news;
+  news.astChangeTypeList = {kind};
+  client.Push(E_MSG_ID_CHANGE_NOTIFY, news);
+}
+
 void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
   SignIns& signIns = client.Account().Keeps<SignIns>();
   const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(signIns.days + 1);
   if (signIns.last == LobbyServer::Today() || !row)
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, E_SVR_RET_ERR_INVALIDPARAM);
   std::vector<LobbyServer::Item> award;
+  std::vector<int> heroes;
   for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAward, '|')) {
     const auto fields = CDTMgr::SpliteStrToInt(entry, ';');  // type, item, count
-    if (fields.size() > 2) award.push_back({fields[1], fields[2]});
+    if (fields.size() < 3) continue;
+    if (fields[0] == E_SERVER_ITEM_TYPE_ROLE)
+      heroes.push_back(fields[1]);
+    else
+      award.push_back({fields[1], fields[2]});
   }
   if (const int refusal = client.server.Give(client.Account(), award))
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);
+  for (const int hero : heroes) Bring(client, hero);
   signIns = {signIns.days + 1, LobbyServer::Today()};
   Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }

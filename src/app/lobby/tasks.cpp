@@ -12,8 +12,8 @@ Ref<TUserTaskInfo> TaskOf(int id) {
   const auto task = Make<TUserTaskInfo>();
   task->iTaskId = id;
   task->iNpcID = row->iNpcID;
-  task->sTaskName = row->sTaskDesc;
-  task->sTaskDesc = row->sTaskTips;
+  task->sTaskName = row->sTaskName;
+  task->sTaskDesc = row->sTaskDesc;
   task->Quality = uint8_t(row->iQuality);
   for (const TTaskDesire& wanted : DataTableMgr::Instance().GetAllTaskDesire()) {
     if (wanted.iTaskId != id) continue;

@@ -87,7 +87,7 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   Press("双倍领取");
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   Press("领取奖励");
-  EXPECT_THAT(hand.Read(), Contains("苹果"));
+  EXPECT_THAT(hand.Read(), Contains("南瓜汤"));
   EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
   EXPECT_EQ(Own().Owns(timber), 1);

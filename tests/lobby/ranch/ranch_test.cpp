@@ -35,7 +35,7 @@ enum {
   hay = 21002,
   dung = 204,
   wheat = 30201,
-  apple = 30102,
+  bread = 30101,
   timber = 30202,
   hen = 1,
   goat = 2,
@@ -311,7 +311,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   reap();
   EXPECT_THAT(Seen(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
-  EXPECT_EQ(account.Owns(apple), 3);
+  EXPECT_EQ(account.Owns(bread), 3);
 }
 
 TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
@@ -328,7 +328,7 @@ TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
   hand.Press("观看广告");
   Pass(1);
   EXPECT_THAT(Seen(), ElementsAre("1 2"));
-  EXPECT_EQ(account.Owns(apple), 12);
+  EXPECT_EQ(account.Owns(bread), 12);
 }
 
 TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {

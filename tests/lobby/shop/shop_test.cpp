@@ -61,7 +61,7 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
 }
 
 TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
-  constexpr int axe = 30301, apple = 30102, boxes = 54;
+  constexpr int axe = 30301, stew = 30103, boxes = 54;
   server.Change(account, {{axe, boxes}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
   Buy("面包", 2);
@@ -69,7 +69,7 @@ TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
   EXPECT_EQ(account.Owns(beans), 20);
   shop.SendBuySaleItemReq(*shop.Find(501), 1);  // for an ad, which he can't have back
   Pass(0.5);
-  EXPECT_EQ(account.Owns(apple), 2);
+  EXPECT_EQ(account.Owns(stew), 2);
   hand.Press("确定");
   server.Change(account, {{axe, -2}});
   Buy("面包", 2);
@@ -238,10 +238,10 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
 
   hand.Press("免费");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "苹果", "剩余次数：2"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
   hand.Press("领取");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"苹果", "礼券"}));  // bought, and for the ad
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));  // bought, and for the ad
   hand.Press("确定");
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：1", "3"}));
   hand.Press("看广告刷新");
@@ -280,7 +280,7 @@ TEST_F(ShopTest, AnAdPaysForWhatHasLeftTheListMeanwhile) {
   HeadlessServices::whenShown = {"1", "4", "3"};
   HeadlessServices::AnswerAd("4");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"苹果", "礼券"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {

@@ -4,6 +4,7 @@
 #include "app/lobby/activities.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "support/lobby_test.h"
@@ -57,6 +58,7 @@ TEST_F(SignInTest, EachDayOneRewardIsClaimed) {
     Frames();
   }
   EXPECT_FALSE(days.CheckOpen());
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1005));  // who comes on the seventh day
 }
 
 TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {

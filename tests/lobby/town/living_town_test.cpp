@@ -199,26 +199,27 @@ TEST_F(LivingTown, TheMailsOpenOnceForTwoPresses) {
 TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   constexpr int task = 3, trader = 2002, timber = 30202;
   const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(task)->bTaskState; };
-  const auto talk = [&] {
+  const auto talk = [&](const char* line) {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     Pass(0.3);
-    EXPECT_THAT(hand.Read(), testing::Contains("新鲜货到啦！"));
+    EXPECT_THAT(hand.Read(), testing::Contains(line));
     hand.Press("继续");
     Pass(1);
   };
+  constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
   OpenWindow();
-  talk();
+  talk(wish);
   EXPECT_EQ(state(), 1);
   EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // at the side
   server.Change(server.Account(77), {{timber, 5}});
   Pass(0.5);
   EXPECT_EQ(state(), 2);
   server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
-  talk();
+  talk(thanks);
   EXPECT_EQ(state(), 2);
   EXPECT_TRUE(IsHere(trader));
-  talk();
+  talk(thanks);
   EXPECT_EQ(state(), 3);
   EXPECT_EQ(server.Account(77).Owns(bread), 3);
   EXPECT_EQ(server.Account(77).Owns(timber), 0);
