@@ -1,0 +1,288 @@
+// The sample game keeps its word: a player uses each thing that he is offered as he would, and something comes of it.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <functional>
+#include <set>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/drop_chances.h"
+#include "battle/skill/active_skill.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/random_mgr.h"
+#include "config/cells.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "config/tables/activities.h"
+#include "config/tables/events.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "config/tables/town.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_item.h"
+#include "lobby/bag/backpack_module.h"
+#include "proto/npc.h"
+#include "shell/events/battle.h"
+#include "shell/events/reports.h"
+#include "shell/events/rooms.h"
+#include "support/lobby_test.h"
+#include "support/monster_hall.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+using Ids = std::set<int>;
+
+const DataTableMgr& Data() { return DataTableMgr::Instance(); }
+
+Ids NamedIn(std::string_view cell, std::size_t field) {
+  Ids ids;
+  for (const auto entry : Split(cell, '|')) {
+    const auto numbers = CellNumbers(entry, ';');
+    if (field < numbers.size()) ids.insert(numbers[field]);
+  }
+  return ids;
+}
+
+// A hero who does all that heroes do, the same in each of his lives: only what he has brought along makes a difference.
+struct Life : MonsterHall {
+  Life() {
+    Hero().SetPosition(middle);
+    run.Step();
+  }
+  void TestBody() override {}
+
+  Player& Hero() { return run.Hero(); }
+  void Arm(int weapon) {
+    Hero().WeaponComp->DestroyAllWeapon();
+    Hero().WeaponComp->OnPickWeapon(weapon, 1, middle, false, false, false);
+  }
+  void Pass(int frame, int button = 0) {  // who draws a number more changes nothing for the others
+    RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
+    run.Step(1, button);
+  }
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+
+  std::vector<int64_t> Live(int weapon) {  // what can be seen of it, frame by frame
+    enum { brute = 105101, spitter = 101104, chaser = 101106 };
+    if (weapon != 0) Arm(weapon);
+    std::vector<int64_t> seen;
+    const int most = int(Hero().HPMaxValue());
+    Hero().SetHPValue(most * 3 / 4);
+    for (int frame = 0; frame < 300; ++frame) {
+      const bool fights = frame < 240;
+      if (fights && frame % 60 == 0) Come(brute, {0, 0, 3});
+      if (fights && frame % 20 == 0) Come(chaser, {-2, 0, 1}), Come(spitter, {3, 0, 2});
+      if (frame == 80) Hero().BeHit(nullptr, int(Hero().HPValue()) - most / 5, middle, 0, true, {}, false);
+      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // he is healed
+      if (!fights && frame % 10 == 0) Win();
+      const bool fires = frame % 80 < 40;
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? 3 : 0});
+      run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
+      if (frame >= 160 && fights) run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
+      Pass(frame, frame % 60 == 10 ? 2 : 0);
+      See(seen);
+    }
+    return seen;
+  }
+
+ private:
+  void Win() {
+    for (MonsterEntity* const monster : run.World().GetMonsters()) LevelRun::Kill(*monster);
+  }
+  void Come(int monster, TSVector from) { Add(monster, middle + from); }
+  void See(std::vector<int64_t>& seen) {
+    const CEntityData& own = *Hero().DataEntity;
+    const auto see = [&](const BaseEntity& entity) {
+      for (const FP side : {entity.Position().x, entity.Position().z}) seen.push_back(side.raw);
+    };
+    see(Hero());
+    seen.insert(seen.end(),
+                {own.CurrentHP, own.MaxHP, own.CurrentShield, own.GetMaxShield(), own.CurrentMP, own.Level, own.Exp.raw,
+                 own.GetInvincible(), own.CurOverShieldNum, Hero().SkillComp->SkillList[0]->CDTimer.raw});
+    for (const MonsterEntity* const monster : run.World().GetMonsters()) {
+      see(*monster);
+      seen.insert(seen.end(), {monster->HPValue(), monster->IsDizzy()});
+    }
+    for (const auto& bullet : run.World().BulletList) see(*bullet);
+  }
+};
+
+// A skill shows with his own gun, or with a bow, which he draws.
+bool SkillShows(int skill) {
+  return std::ranges::any_of(std::array{80001, 80004}, [skill](int weapon) {
+    static std::map<int, std::vector<int64_t>> without;
+    if (!without.contains(weapon)) without[weapon] = Life().Live(weapon);
+    Life with;
+    with.Hero().AddPassiveSkill(skill);
+    return with.Live(weapon) != without[weapon];
+  });
+}
+
+// A part stays as long as its weapon, and does not lie in the bag, too.
+bool PartLasts(int part) {
+  const auto fits = [part](const TItem& weapon) { return NamedIn(weapon.sWeaponParts, 0).contains(part); };
+  const auto items = Data().GetAllItem();
+  const int weapon = std::ranges::find_if(items, fits)->iID;
+  const auto live = [&](bool has) {
+    Life life;
+    life.Arm(weapon);
+    const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, 1, 0, 100, 0, EDropItemFrom::eDefault,
+                                                      life.Hero().PlayerUinID);
+    if (has) life.run.World().BattleDrop(life.middle, {drop}, 1, true, false);
+    for (int frame = 0; frame < 300; ++frame) life.Pass(frame);
+    EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;
+    return life.Live(0);
+  };
+  return live(true) != live(false);
+}
+
+// Somebody who helps in runs does so at each level of his favour.
+bool PersonHelps(int personAndLevel) {
+  constexpr int firstObject = 10721, firstPerson = 2001, stranger = 2;
+  Life life;
+  life.Arm(80001);
+  const auto known = Make<TBaseNpcInfo>();
+  known->iNpcID = personAndLevel / 10, known->iLvl = personAndLevel % 10;
+  life.Hero().BattleData().baseNpcInfos.push_back(known);
+  life.Hero().BattleData().AddGold(1000);
+  CRoomInstance& room = *life.run.Map().GetCurRoomInstance();
+  room.AddMonsterToRoom(known->iNpcID - firstPerson + firstObject,
+                        life.run.Map().GetMapCoordinate(life.middle + TSVector{0, 0, 2}));
+  for (const int side : {1, -1, 1}) {  // a step, by which he sees who stands there
+    life.run.stick = {side, 0};
+    life.run.Step();
+    life.run.stick = {};
+    life.run.Step();
+    life.run.Step(2, 1);
+  }
+  std::set<int> answers;
+  for (const auto& answer : life.run.Take<LMEvent_SkillBtnPressTick>()) answers.insert(answer.errorCode);
+  life.run.Step(60);
+  bool gives = false;
+  for (const auto& bound : life.run.Take<LMEvent_BindView>()) gives |= bound.Entity->TypeEntity == ETypeEntity::Foods;
+  return gives && !answers.contains(stranger);
+}
+
+struct Client : LobbyTest {
+  void TestBody() override {}
+  using LobbyTest::Pass;
+};
+
+// He is in a run, with a thing at hand.
+struct Run : Client {
+  explicit Run(int item) {
+    const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();
+    slot->iItemID = item;
+    slot->iItemCount = 1;
+    slot->shWear = 100;
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    Pass(0.5);
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    Pass(0.5);
+  }
+  void Eat() {  // the second tap shows the button
+    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+      if (box->backboxId != 0 || box->isShortcutOrBox) continue;
+      for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
+      return hand.Press("使用");
+    }
+  }
+};
+
+// What the town gives of food can be eaten, and does good for longer than a bite takes.
+bool FoodDoesGood(int item) {
+  Run run(item);
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const auto state = [&] { return std::pair(hero.HPValue(), hero.DataEntity->attribute->AttackValue.Value()); };
+  hero.SetHPValue(hero.HPMaxValue() / 2);
+  const auto before = state();
+  try {
+    run.Eat();
+  } catch (const Failure&) {  // there is no button for it
+    return false;
+  }
+  run.Pass(6);
+  return state() != before;
+}
+
+// He has done more than was asked for before he looks.
+bool AchievementIsHis(int id) {
+  Client client;
+  Achievement_Module& museum = Achievement_Module::GetModule();
+  museum.SendQueryMuseumReq();
+  client.Pass(0.5);
+  const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
+  for (const int count : {1, row->iConditionValue}) Achievement_Module::SendAchiValuereq(row->iType, count);
+  museum.SendQueryMuseumReq();
+  client.Pass(0.5);
+  return museum.GetModuleData().Find(id)->CanGet;
+}
+
+Ids FoodsOfTheTown() {
+  Ids given, foods;
+  for (const auto& row : Data().GetAllSaleItem()) given.insert(row.iItemId);
+  for (const auto& row : Data().GetAllFormula()) given.insert(row.iID);
+  for (const auto& row : Data().GetAllPastureItem()) given.insert(row.iFruitID);
+  for (const auto& row : Data().GetAllTaskAward()) given.insert(row.iItemId);
+  for (const auto& row : Data().GetAllActivity_Sign()) given.merge(NamedIn(row.sAward, 1));
+  for (const auto& row : Data().GetAllAnimalTasks()) {
+    for (const auto cell : {row.sOpEffects1, row.sOpEffects2}) given.merge(NamedIn(cell, 1));
+  }
+  for (const TItem& item : Data().GetAllItem()) {
+    if (given.contains(item.iID) && !item.sValues.empty()) foods.insert(item.iID);
+  }
+  return foods;
+}
+
+}  // namespace
+
+TEST(Promises, ComeTrue) {
+  LoadSampleGame();
+  Ids skills, parts, favours, achievements;
+  for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
+  for (const TItem& item : Data().GetAllItem()) parts.merge(NamedIn(item.sWeaponParts, 0));
+  for (const auto& offer : Data().GetAllEvent_Custom()) {
+    for (const auto& row : Data().GetAllNPCLevel()) {
+      for (int level = 1; row.iNPCID == offer.iNpcId && level <= row.iLvl; ++level) {
+        favours.insert(row.iNPCID * 10 + level);
+      }
+    }
+  }
+  for (const auto& row : Data().GetAllMuseum()) achievements.insert(row.iID);
+  const struct {
+    const char* what;
+    Ids offered;
+    bool (*comesTrue)(int id);
+  } promises[] = {{"skill", skills, SkillShows},
+                  {"part of a weapon", parts, PartLasts},
+                  {"food", FoodsOfTheTown(), FoodDoesGood},
+                  {"level of favour", favours, PersonHelps},
+                  {"achievement", achievements, AchievementIsHis}};
+  for (const auto& [what, offered, comesTrue] : promises) {
+    EXPECT_FALSE(offered.empty()) << what;
+    for (const int id : offered) EXPECT_TRUE(comesTrue(id)) << what << " " << id;
+  }
+}
+
+TEST(Promises, WhoShootsOnStunsAgainAndAgain) {
+  constexpr int numbness = 2004, brute = 105101;
+  Life life;
+  life.Hero().AddPassiveSkill(numbness);
+  const auto victim = life.Add(brute, life.middle + TSVector{0, 0, 3});
+  int stuns = 0;
+  for (int frame = 0; frame < 1200; ++frame) {
+    const bool was = victim->IsDizzy();
+    victim->SetHPValue(victim->HPMaxValue());
+    if (frame % 5 == 0) life.run.World().TrigBulletHurt(life.Hero(), *victim, {});
+    life.Step();
+    stuns += !was && victim->IsDizzy();
+  }
+  EXPECT_GT(stuns, 2);
+}
