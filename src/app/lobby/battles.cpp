@@ -2,10 +2,12 @@
 
 #include <memory>
 
+#include "app/lobby/heroes.h"
 #include "app/lobby/lobby_server.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "proto/battle_items.h"
+#include "proto/role.h"
 #include "proto/weapon.h"
 
 using enum E_MSG_ID;
@@ -18,8 +20,10 @@ struct Arms {  // of one account
 struct Battles {  // of all
   std::vector<std::unique_ptr<BattleRoom>> rooms;
   std::map<int64_t, std::unique_ptr<Relay>> links;  // by whose it is
-  Relay::Way way;                                   // that new ones are
-  int seed = 0;                                     // of the last room
+  // What the members of his last battle have brought along. Whatever they do afterwards, each of them is told the same.
+  std::map<int64_t, Ref<TMsgResGetMemberInfoBatch>> brought;
+  Relay::Way way;  // that new ones are
+  int seed = 0;    // of the last room
 };
 
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
@@ -27,17 +31,34 @@ void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
   client.Answer(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());
 }
 
-void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request) {
+Ref<TMsgResGetMemberInfoBatch> BagsOf(LobbyServer& server, const TMsgReqGetMemberInfoBatch& request) {
   const auto reply = Make<TMsgResGetMemberInfoBatch>();
   for (const int64_t uin : request.vecUinList) {
     const auto member = Make<TMemberInfo>();
     member->uUin = uin;
     member->stBagInfo = Make<TPlayerBagInfo>();
     member->stBagInfo->uUin = uin;
-    for (const auto& [place, slot] : client.server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);
+    for (const auto& [place, slot] : server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);
     reply->vecMemberInfo.push_back(member);
   }
-  client.Answer(E_MSG_ID_GET_MEMBER_INFO_BATCH, reply);
+  return reply;
+}
+
+void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request) {
+  const auto& brought = client.server.Keeps<Battles>().brought;
+  const auto known = brought.find(client.Account().uin);
+  client.Answer(E_MSG_ID_GET_MEMBER_INFO_BATCH,
+                known == brought.end() ? BagsOf(client.server, request) : known->second);
+}
+
+// As he stands now: the lobby's room has known him for a while.
+void Arm(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
+  if (const int hero = HeroOf(account)) {
+    member.stPlayingInfo->iPlayerID = hero;
+    member.stPlayingInfo->nLvl = GiveHero(account, hero)->nLvl;
+  }
+  const auto& weapons = account.Keeps<Arms>().weapons;
+  if (!weapons.empty()) member.weapon = weapons;
 }
 
 }  // namespace
@@ -45,10 +66,15 @@ void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request)
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   Battles& battles = lobby.Keeps<Battles>();
   const auto told = BattleRoom::Of(room, ++battles.seed);
-  for (const auto& member : told->PVPRoomMemInfo) {  // the room may know older ones
-    const auto& weapons = lobby.Account(member->lMemGid).Keeps<Arms>().weapons;
-    if (!weapons.empty()) member->weapon = weapons;
+  const auto brought = Make<TMsgResGetMemberInfoBatch>();
+  TMsgReqGetMemberInfoBatch members;
+  for (const auto& member : told->PVPRoomMemInfo) {
+    LobbyAccount& account = lobby.Account(member->lMemGid);
+    Arm(*member, account);
+    members.vecUinList.push_back(account.uin);
+    battles.brought[account.uin] = brought;
   }
+  brought->ReadFrom(BagsOf(lobby, members)->Encoded());  // whatever becomes of their bags
   BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(told));
   const auto start = Make<TNotifyPvpMatchStart>();
   start->lRoomID = room.lRoomID;

@@ -90,7 +90,7 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
     dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, false, true);
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
   ShowDifference(before.Get(), myRoomInfo.Get());
-  if (IsInTeam()) SendWeaponToBattle();
+  if (IsInTeam() && toldWeapons != weapons) TellWeapons();  // they have changed since he asked for it
   if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // a team goes on talking in its battle
   if (IsInTeam()) {
@@ -186,6 +186,7 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
 void TeamUp_Module::SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus) {
   const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
   request->iModeType = mode;
+  TellWeapons();
   request->iMatchType = match;
   request->iMapID = map;
   request->iOpenStatus = openStatus;
@@ -208,6 +209,7 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
   const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
   request->iModeType = mode;
   request->iMatchType = match;
+  TellWeapons();
   request->iMapID = map;
   request->lRoomID = room;
   request->lInviteUID = inviter;
@@ -305,6 +307,7 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   if (!MayJoin(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;
+  TellWeapons();
   request->iModeType = room->iModeType;
   request->iMatchType = room->iMatchType;
   request->iMapID = room->iMapID;
@@ -373,6 +376,7 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->iMapID = invitation.iMapID;
   request->lRoomID = invitation.lRoomID;
   request->lInviteUID = invitation.stSimpleProfile->uUin;
+  if (accept) TellWeapons();
   request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? 0 : 1;
@@ -397,7 +401,12 @@ void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push)
 // --- into battle
 
 void TeamUp_Module::SendWeaponToBattle() {
-  if (!IsInTeam()) return BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
+  if (IsInTeam()) return TellWeapons();
+  BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
+}
+  toldWeapons = weapons;
+
+void TeamUp_Module::TellWeapons() {
   if (!weapons) return;  // the first report follows by itself
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;

@@ -76,6 +76,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer);
   void OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer);
   void OnAccepted(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
+  void TellWeapons();  // ahead of each join: the room may set out at once
   void OnWeaponsSet(const TMsgReqSetWeapon&, const Ref<TMsgResSetWeapon>&) {}
   void OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push);
   void OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push);
@@ -84,4 +85,5 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
 
   Weak<Timer> dismissal;
+  decltype(weapons) toldWeapons;  // to the server
 };

@@ -15,6 +15,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "net/proto_controller.h"
 #include "shell/app/game_boot.h"
@@ -46,15 +47,29 @@ void WeaponPlatform_Module::OnWorldGone() {
   TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town asks
 }
 
+// A team's battle knows what each of them had when it was called. What he has come by since awaits him at home.
+static std::vector<int> NotTaken() {
+  if (!Battle_Module::IsTeamMode()) return {0, 0};
+  std::vector<int> list = BackPack_Module::GetModule().GetModuleData().held;
+  const auto* const own = Battle_Module::GetModule().match->Own();
+  for (const auto& taken : own ? own->weapon : Records<TWeapon>()) {
+    const auto found = std::ranges::find(list, taken->iWeaponID);
+    if (found != list.end()) list.erase(found);
+  }
+  return list.empty() ? std::vector{0, 0} : list;
+}
+
 void WeaponPlatform_Module::OnEnterFight() {
-  if (CGameBoot::IsBattleState() && !GetModuleData().areAtHome) SendUpdateWeaponSlot({0, 0});
+  if (!CGameBoot::IsBattleState() || GetModuleData().areAtHome) return;
+  GetModuleData().leftBehind = NotTaken();
+  SendUpdateWeaponSlot(GetModuleData().leftBehind);
 }
 
 // What was forged or taken just before the connection was lost, the server alone knows.
 void WeaponPlatform_Module::AskAnew() {
   ModuleData& data = GetModuleData();
   const Bar before = data.bar;
-  if (!data.told) OnEnterFight();
+  if (!data.told && CGameBoot::IsBattleState() && !data.areAtHome) SendUpdateWeaponSlot(data.leftBehind);
   if (before == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
   if (before != Bar::NoTown) SendQueryWeaponInfoReq();
   if (before == Bar::Doubted || (before == Bar::Known && !data.picks.empty())) data.bar = Bar::Doubted;

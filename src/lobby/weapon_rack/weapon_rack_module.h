@@ -27,6 +27,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
     std::map<int, int> picks;              // what lay where he has asked for it. An answer ends them, or the next list
     bool IsGameStart = true;               // no town has come up since the login
     bool areAtHome = false;                // his hero does not have them yet: a run goes without them
+    std::vector<int> leftBehind;           // by his last run
   };
 
   void SendQueryWeaponInfoReq();  // a town has come up

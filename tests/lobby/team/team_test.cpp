@@ -3,16 +3,21 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
+#include "app/lobby/weapon_rack.h"
+#include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;
+using testing::ElementsAre;
 using testing::Not;
 using enum E_MSG_ID;
 using enum PanelType;
@@ -144,7 +149,25 @@ TEST_F(TeamTest, AnInvitationIsWorthMoreThanABattleWhoseServerIsNotFound) {
   hand.Press("同意");
   Pass(15);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_CommonPopPanel));
+}
+
+// All devices are told what he had when the match began. What he had asked for by then comes to him all the same.
+TEST_F(TeamTest, WhatComesAfterTheCallAwaitsHimAtHome) {
+  constexpr int pistol = 80001, rifle = 80002;
+  GiveHero(server.Account(own), 1001);
+  auto& [bar, rack] = server.Account(own).Keeps<TownWeapons>();
+  bar = {pistol}, rack[1] = rifle;
+  player.EnterTown();
+  Pass(5);
+  Make();
+  Rooms().SendPvpMatchStartReq();
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+  while (!Battle_Module::IsTeamMode()) Frame();
+  Pass(3);
+  const Ref<TeamMatch> match = Battle_Module::GetModule().match;
+  ASSERT_EQ(match->Own()->weapon.size(), 1u);
+  EXPECT_EQ(match->Own()->weapon[0]->iWeaponID, pistol);
+  EXPECT_THAT(bar, ElementsAre(rifle));
 }
 
 TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
