@@ -28,6 +28,7 @@
 
 void SendFirstQueries() {
   Shop_Module::GetModule().AskAnew();  // for the heroes, too
+  Battle_Module::GetModule().OnLogin();
   TeamUp_Module::GetModule().AskAnew();
   WareHouse_Module::GetModule().AskAnew();
   BackPack_Module::GetModule().AskAnew();

@@ -80,6 +80,10 @@ void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   match->Connect();
 }
 
+void Battle_Module::OnLogin() {
+  if (match) match->OnLogin();
+}
+
 void Battle_Module::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
   if (match) match->OnMembers(rsp);
 }

@@ -29,6 +29,8 @@ class Battle_Module : public Module<Battle_Module> {
   void SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request);
   void SendRUdpUseItemReq(Ref<TMsgReqPopUseItem> request);
   void SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request);
+  bool IsCalled() const { return match && match->IsOnItsWay(); }  // whatever he does is covered
+  void OnLogin();
   void Reset();  // he is back in the town
 
   // For the debug tool: all inputs sent and all frames received, with the time and the state of the battle's chance.

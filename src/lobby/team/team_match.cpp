@@ -33,6 +33,8 @@ void TeamMatch::OnCreated() {
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, this, &TeamMatch::OnKickOff);
+  App_Panel::Instance().TakeBackOfScene();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
 }
 
 void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
@@ -49,7 +51,9 @@ void TeamMatch::Leave() {
 void TeamMatch::Finish() {
   if (next) next->Stop();
   App_Panel::Instance().TakeBack(question);
+  const bool isCovered = IsOnItsWay() && !CGameBoot::Instance()->IsSwitching();  // and not by the next scene
   stage = Stage::Over;
+  if (isCovered) App_Panel::Instance().CloseLoading();
   End();
 }
 
@@ -150,6 +154,8 @@ void TeamMatch::AskForMembers() {
   }
   Next(patience, &TeamMatch::AskForMembers);
 }
+
+void TeamMatch::OnLogin() { unanswered = ofEarlier = 0; }
 
 void TeamMatch::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
   if (unanswered > 0) --unanswered;

@@ -1,6 +1,7 @@
 // One match of a team: from the notice that names its battle server until the player is back in the town. It reaches
 // the server, enters the room, learns what the members bring along, and starts the battle. Each match is an object of
-// its own, so that what still comes for an earlier one misses it. Main thread.
+// its own, so that what still comes for an earlier one misses it. Until its battle is seen the loading window covers
+// whatever he did: that would change what he brings along, which others have been told by then. Main thread.
 #pragma once
 
 #include "platform/engine/routine.h"
@@ -24,6 +25,8 @@ class TeamMatch : public Object {
   void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);   // also when it is over, to know what still comes
   void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out, or gone
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
+  void OnLogin();                                              // what was asked before is answered no more
+  bool IsOnItsWay() const { return stage < Stage::Loads; }
   bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
   const TOnePVPRoomMemInfo* Own() const;  // the player's place in the room, or none
 

@@ -46,10 +46,10 @@ std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", roo
 
 static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
 
-// A match that still looks for its server may come to nothing.
+// Who is called to a battle plays, too.
 static bool IsPlaying() {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
-  return !IsInTown() || (match && match->stage != TeamMatch::Stage::Connects && match->stage != TeamMatch::Stage::Over);
+  return !IsInTown() || (match && match->stage != TeamMatch::Stage::Over);
 }
 
 // --- his mates stand in the town
@@ -109,16 +109,13 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoo
   return request;
 }
 
-// What he did last holds: who has begun a run meanwhile leaves the room again, and a match that still looks for its
-// server is left for the room.
+// Who has begun a run or been called to a battle meanwhile leaves the room again. A server that refuses is not asked
+// again.
 bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
-  if (IsPlaying()) {  // a server that refuses is not asked again
-    ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
-                             &TeamUp_Module::OnDeclined, Refusals::HandedOver);
-    return false;
-  }
-  if (const Ref match = Battle_Module::GetModule().match) match->Leave();
-  return true;
+  if (!IsPlaying()) return true;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
+                           &TeamUp_Module::OnDeclined, Refusals::HandedOver);
+  return false;
 }
 
 void TeamUp_Module::OnBattleEntered() {
@@ -186,10 +183,10 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
 void TeamUp_Module::SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus) {
   const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
   request->iModeType = mode;
-  TellWeapons();
   request->iMatchType = match;
   request->iMapID = map;
   request->iOpenStatus = openStatus;
+  TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
 }
 
@@ -209,10 +206,10 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
   const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
   request->iModeType = mode;
   request->iMatchType = match;
-  TellWeapons();
   request->iMapID = map;
   request->lRoomID = room;
   request->lInviteUID = inviter;
+  TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
 }
 
@@ -307,10 +304,10 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   if (!MayJoin(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;
-  TellWeapons();
   request->iModeType = room->iModeType;
   request->iMatchType = room->iMatchType;
   request->iMapID = room->iMapID;
+  TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
                            Refusals::HandedOver);
 }
@@ -376,10 +373,10 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->iMapID = invitation.iMapID;
   request->lRoomID = invitation.lRoomID;
   request->lInviteUID = invitation.stSimpleProfile->uUin;
-  if (accept) TellWeapons();
   request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? 0 : 1;
+  if (accept) TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnAccepted);
   Drop(found->push);
 }
@@ -404,10 +401,10 @@ void TeamUp_Module::SendWeaponToBattle() {
   if (IsInTeam()) return TellWeapons();
   BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
 }
-  toldWeapons = weapons;
 
 void TeamUp_Module::TellWeapons() {
   if (!weapons) return;  // the first report follows by itself
+  toldWeapons = weapons;
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;
   ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, Refusals::HandedOver);

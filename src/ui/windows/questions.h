@@ -60,6 +60,7 @@ class PopPanelCost_Module : public Module<PopPanelCost_Module> {
 class QuestionPanel : public CPanelBase {
  protected:
   virtual Questions& Asked() = 0;
+  void OnInitBefore() override { staysInFront = true; }
   void OnInitialize() override;
   void SwitchLanguage() override;
   void OnAskedAgain() override { OnOpen(); }  // the question that it showed may have been forgotten with its player

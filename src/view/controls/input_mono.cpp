@@ -26,6 +26,7 @@ void InputMono::Update() {
     input.touchState = input.isInputFire ? int(InputUIEventType::PressDown) : buttons->GetTouchState();
   }
   if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) input = {};  // he would walk on unseen
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
   if (GameMgr::ClientMode()) return;
   // In a team the own hero's view runs ahead by it.

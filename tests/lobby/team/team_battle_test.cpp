@@ -9,6 +9,7 @@
 #include "boot/launchers.h"
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
+#include "lobby/features.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/requests.h"
 #include "lobby/team/battle_module.h"
@@ -24,6 +25,7 @@
 #include "proto/frame_sync.h"
 #include "proto/single_play.h"
 #include "proto/weapon.h"
+#include "proto/zone.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
@@ -67,6 +69,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     ListScenes();
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };            // in place of a world
     lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // each battle does
+    lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {         // before each login
+      client.Answer(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
+    });
     BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
@@ -354,7 +359,7 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   Login_Module::GetModule().LogOut();
-  Pass(3);
+  ASSERT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
   Hand([this] { Frame(); }).Press("确定");  // he has been told
   isQuiet();
 }
@@ -441,6 +446,18 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
   }
   answer(4);
   EXPECT_TRUE(Until([&] { return round() == 4; }));
+  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+
+  // Nor does anybody wait for those of before a login.
+  battle = std::make_unique<BattleServer>();
+  EnterRoom(5);
+  SendFirstQueries();
+  battle = std::make_unique<BattleServer>();
+  EnterRoom(6);
+  answer(6);
+  EXPECT_TRUE(Until([&] { return round() == 6; }));
 }
 
 }  // namespace

@@ -12,12 +12,13 @@
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
+#include "platform/failure.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
-using testing::IsSupersetOf;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 using testing::Not;
 using enum E_MSG_ID;
 using enum PanelType;
@@ -139,15 +140,38 @@ TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
 }
 
-TEST_F(TeamTest, AnInvitationIsWorthMoreThanABattleWhoseServerIsNotFound) {
+// Whatever he did there would change what he brings along.
+TEST_F(TeamTest, TheCallToABattleClosesTheTownUntilItIsGivenUp) {
+  GiveHero(server.Account(own), 1001);
+  player.EnterTown();
+  Pass(5);
   Make();
+  App_Panel& windows = App_Panel::Instance();
+  windows.ShowCommonPopPanel("", "服务器没有响应,请重试", {});
+  windows.AskInScene("", "加速建造", {});
   const auto start = ::Make<TNotifyPvpMatchStart>();
-  start->sPvpUrl = "127.0.0.1:9";
+  start->sPvpUrl = "127.0.0.1:9";  // where nobody is
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
-  Pass(3);
+  Pass(1);
+  hand.Press("确定");
+  EXPECT_THAT(hand.Read(), Not(Contains("加速建造")));
+  EXPECT_THROW(hand.Press("退出队伍"), Failure);
+  const TSVector place = WorldMgr::Get()->EntHost()->Position();
+  Input::axes["Horizontal"] = 1;
+  Pass(1);
+  Input::axes.clear();
+  EXPECT_EQ(WorldMgr::Get()->EntHost()->Position(), place);
+
+  player.EnterTown();
   GetInvited();
+  Pass(5);
+  EXPECT_THROW(hand.Press("同意"), Failure);
+  Pass(4);
+  EXPECT_THAT(hand.Read(), Contains("连接战斗服务器异常，是否重试?"));
+  hand.Press("取消");
+  Pass(1);
   hand.Press("同意");
-  Pass(15);
+  Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
