@@ -107,7 +107,8 @@ static void BuildRoleSelect() {
   SelectInitRoleMgr::Build();
 }
 
-static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_Login); }
+// The data may have changed while he played, and friends need the same ones for a battle.
+static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
 static void BeginTown() { App_Panel::Instance().ComeHome(); }
 
 const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};

@@ -405,6 +405,19 @@ TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
   });
 }
 
+// Phones keep the game for days. Friends who log in after an update need the same data for their battle.
+TEST_F(Launch, FetchesNewDataBeforeEachLogin) {
+  Run([&] {
+    Client client;
+    EXPECT_TRUE(client.ComesToTheLogin());
+    client.lobby.Keeps<CurrentFiles>().all = {NewData()};
+    Login_Module::GetModule().LogOut();
+    client.Frame();
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(Client::HasNewData());
+  });
+}
+
 // A package with bundles of its own, and a pack that changes one of them.
 TEST_F(Launch, ShowsThePicturesOfANewPackFromThenOn) {
   const std::string package = folder + "/package", bundles = package + "/AssetBundles/Android/",

@@ -481,7 +481,7 @@ TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
   Login_Module::GetModule().LogOut();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   EXPECT_FALSE(CGameBoot::Instance()->Launcher());  // no town has woken on the way
-  EXPECT_TRUE(IsOpen(WindowID_Login));
+  ComeToTheLogin();
   Pass(3);
   hand.Press("确定");
   LogIn("player_2");
@@ -614,6 +614,7 @@ TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
+  ComeToTheLogin();
   login.SendRegistryByTourist();
   login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
   Pass(2);
