@@ -26,7 +26,7 @@ void Seat::Report(const PlayerReport& report, const std::string& text) const {
 void Companion::Settle() {
   PlayerReport report{.time = Clock::Get().Monotonic(), .uin = Login_Module::Uin, .isDone = isDone};
   if (Battle_Module::IsTeamMode()) {
-    report.battle = battles;
+    report.battle = Battle_Module::GetModule().match->room->Seed;
     report.frame = client.Played().tick;
     report.state = client.Played().state;
   }
@@ -148,14 +148,13 @@ void Companion::Befriend() {
 
 // --- into the battle
 
-static bool IsCalled() {
+bool Companion::IsCalled() {
   const auto& match = Battle_Module::GetModule().match;
   return match && match->stage != TeamMatch::Stage::Over;
 }
 
 // Whoever leads may be lost on the way: then it is the next one.
 void Companion::SetOut() {
-  ++battles;
   while (!IsCalled()) {
     if (word.first != leader) {
       LeaveRoom();
@@ -166,6 +165,10 @@ void Companion::SetOut() {
       Follow();
     }
   }
+  WaitForBattle();
+}
+
+void Companion::WaitForBattle() {
   WaitUntil("the battle", [] {
     return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching() &&
            !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);

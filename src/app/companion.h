@@ -10,7 +10,7 @@ struct PlayerReport {
   enum Kind { Waits, Tells, HasPlayed, Fails } kind = Waits;
   int64_t time = 0;  // ns of his clock
   int64_t uin = 0;   // his account's number, once he has one
-  int battle = 0;    // of the team: how many there have been
+  int battle = 0;    // of the team: its chance, which grows from one to the next
   int frame = 0;     // of the team's battle, when he has looked last, and its state; 0 outside
   uint64_t state = 0;
   int port = 0;                // his end of the connection to the lobby; 0 without one
@@ -38,8 +38,8 @@ struct Seat {
 class Companion {
  public:
   Companion(const Seat& seat, const RunOptions& options);
-  ~Companion();
-  void Play();
+  virtual ~Companion();
+  virtual void Play();
   RunResult ofTeam{.result = "stopped"};  // what became of the run with the others
 
   // --- beside those of the tour
@@ -48,21 +48,24 @@ class Companion {
   void SetOut();  // together
   void Fight();   // until they have won
 
- private:
-  void Settle();  // before each picture: the others are as far as he is
+ protected:
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
-  int Reads(std::string_view text) const;  // how often
+  void WaitForBattle();  // to which he is called
   void Tell(const std::string& line) const;
+  static bool IsCalled();
+  const Seat& seat;
+  TeamWord word;
+  bool isDone = false;
+  Client client;
+  Tour tour;
+  Hand hand;
+
+ private:
+  void Settle();                           // before each picture: the others are as far as he is
+  int Reads(std::string_view text) const;  // how often
   void LookForFriends();
   void Lead();
   void Follow();
   void LeaveRoom();
-  const Seat& seat;
-  TeamWord word;
-  bool isDone = false;
-  int leader = 0;   // whom he has made friends with, or himself
-  int battles = 0;  // with the others
-  Client client;
-  Tour tour;
-  Hand hand;
+  int leader = 0;  // whom he has made friends with, or himself
 };

@@ -62,9 +62,9 @@ void Team::PlayAs(const Seat& seat) const {
     if (prepare) prepare(seat.player);
     RunOptions own = options;
     own.seed += uint64_t(seat.player);  // of what he does alone
-    Companion player(seat, own);
-    player.Play();
-    seat.Report({.kind = PlayerReport::HasPlayed, .maps = player.ofTeam.maps}, player.ofTeam.result);
+    const auto player = makePlayer(seat, own);
+    player->Play();
+    seat.Report({.kind = PlayerReport::HasPlayed, .maps = player->ofTeam.maps}, player->ofTeam.result);
   } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Fails}, failure.what()); }
   _exit(0);  // what else stands in this process is the team's
 }

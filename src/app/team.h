@@ -7,7 +7,9 @@
 
 #include <chrono>
 #include <deque>
+#include <functional>
 #include <map>
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -34,7 +36,10 @@ class Team {
 
   LobbyServer server;
   std::function<void(int player)> prepare;  // in his process, before he begins
-  std::chrono::seconds patience{60};        // of the machine's, with one picture: who takes longer hangs, and is ended
+  // There, too: who lives another way.
+  std::function<std::unique_ptr<Companion>(const Seat& seat, const RunOptions& options)> makePlayer =
+      std::make_unique<Companion, const Seat&, const RunOptions&>;
+  std::chrono::seconds patience{60};  // of the machine's, with one picture: who takes longer hangs, and is ended
   pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }
   int64_t UinOf(int player) const { return members[std::size_t(player - 1)].last.uin; }  // of his account
 

@@ -1,0 +1,222 @@
+// Friends who live through an evening at random, each with a client in a process of his own: they invite each other,
+// press again, shop, change their hero and their weapons, lose their link or close the game, and set out together or
+// alone. Whoever is called to a battle comes there, all of them play the same one, and each owns in the end what his
+// runs have brought. Each number is another evening:
+//   FRIENDS_EVENINGS=1-20 build/debug/tests/test_app --gtest_filter=FriendsEvening.*
+// FRIENDS_TELL=1 tells all of them, else only those that go wrong are told.
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <random>
+#include <set>
+
+#include "app/lobby/battles.h"
+#include "app/lobby/first_steps.h"
+#include "app/lobby/friend.h"
+#include "app/lobby/heroes.h"
+#include "app/lobby/login.h"
+#include "app/lobby/weapon_rack.h"
+#include "app/team.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/game_mgr.h"
+#include "lobby/activity/active_moudle.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/reward/game_over_module.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "run/run_earnings.h"
+#include "shell/app/game_boot.h"
+#include "support/config.h"
+#include "ui/framework/app_panel.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int firstHero = 1001, secondHero = 1101, bean = 10, coin = 2;
+
+class Friend : public Companion {
+ public:
+  Friend(const Seat& seat, const RunOptions& options, int evening)
+      : Companion(seat, options), random(unsigned(evening * Team::most + seat.player)) {}
+
+  void Play() override {
+    tour.Register();
+    Tell("comes");
+    tour.LogIn();
+    constexpr int64_t minute = 60'000'000'000;  // ns
+    const auto now = [] { return Clock::Get().Monotonic(); };
+    const int64_t quiet = now() + 3 * minute;
+    for (int64_t end = quiet + minute; now() < end;) {
+      if (now() < quiet) Act();
+      for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.Frame();
+      if (IsCalled()) {
+        WaitForBattle();
+        Tell(Format("fights in a team of {0}", BattleRun::Get().TeamCount()));
+      }
+      if (!CGameBoot::IsBattleState()) continue;
+      PlayRun();
+      end = std::max(end, now() + minute);  // by then what was lost has come
+    }
+    Tell(Format("has earned {0}", earned));
+  }
+
+ private:
+  int Draw(int below) { return int(random() % unsigned(below)); }
+
+  void Act() {
+    static constexpr struct {
+      int often;
+      const char* what;
+      void (Friend::*act)();
+    } habits[] = {{8, "makes a room", &Friend::MakeRoom},
+                  {20, "invites", &Friend::Invite},
+                  {20, "accepts, and again", &Friend::Accept},
+                  {12, "uses the portal", &Friend::UsePortal},
+                  {5, "looks into the shop", &Friend::LookIntoShop},
+                  {3, "picks up an axe", &Friend::PickUpAxe},
+                  {5, "is another hero", &Friend::ChangeHero},
+                  {5, "takes a weapon", &Friend::TakeWeapon},
+                  {2, "loses his link", &Friend::LoseLink},
+                  {1, "starts his game anew", &Friend::Restart},
+                  {1, "sets out alone", &Friend::SetOutAlone}};
+    int sum = 0;
+    for (const auto& habit : habits) sum += habit.often;
+    int choice = Draw(sum);
+    for (const auto& habit : habits) {
+      if ((choice -= habit.often) >= 0) continue;
+      try {
+        (this->*habit.act)();
+        Tell(habit.what);
+      } catch (const Failure&) {}  // there is nothing of the kind, or it lies behind something else
+      return;
+    }
+  }
+  void MakeRoom() {
+    if (TeamUp_Module::GetModule().IsInTeam() || Draw(seat.player) != 0) throw Failure("he waits for the others");
+    hand.Use(*Node::Find("Entrance/50000"));
+    hand.Press("多人游戏");
+    hand.Press("创建队伍");
+  }
+  void Invite() {
+    if (std::ranges::count(hand.Read(), "邀请") == 0) hand.Press("好友");
+    hand.Press("邀请");
+  }
+  void Accept() {
+    hand.Press("同意");
+    if (std::ranges::count(hand.Read(), "同意") > 0) hand.Press("同意");
+  }
+  void UsePortal() {
+    const auto& room = TeamUp_Module::GetModule().myRoomInfo;
+    if (!room || (room->vecMemInfo.size() < 2 && Draw(9) != 0)) throw Failure("he waits for the others");
+    hand.Use(*Node::Find("Entrance/50000"));
+    hand.PressButton();
+  }
+  void LookIntoShop() {
+    hand.Press("商店");
+    for (int frames = Draw(60); frames > 0; --frames) client.Frame();
+    hand.Press("返回");
+  }
+  void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = 30301}); }
+  void ChangeHero() {
+    const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+    RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
+  }
+  void TakeWeapon() { hand.Use(*Node::Find(Draw(2) ? "Entrance/50031" : "Entrance/50032")); }
+  void LoseLink() {}  // whoever hears of it cuts it
+  void Restart() {
+    client.Restart();
+    tour.LogIn();
+  }
+  void SetOutAlone() {
+    if (Draw(9) != 0) throw Failure("he waits for the others");
+    hand.Press("开始战斗");
+  }
+
+  // Now and then he loses his link there, too.
+  void PlayRun() {
+    int frames = Draw(4) ? -1 : Draw(600);
+    while (!client.Fight([&] { return frames >= 0 && --frames < 0; })) Tell("loses his link"), frames = -1;
+    if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
+      earned +=
+          int64_t(BeansOf(*GameOver_Module::gameoverEvt, gameClockState.curMapIndex)) * Active_Moudle::RewardRadio;
+    tour.Collect();
+  }
+
+  std::mt19937 random;
+  int64_t earned = 0;  // beans
+};
+
+struct FriendsEvening : testing::Test {
+  FriendsEvening() {
+    Console::write = [](ConsoleLevel, const std::string&) {};  // of the players
+    LoadSampleGame();
+  }
+  ~FriendsEvening() override {
+    Console::write = written;
+    LoadSampleGame();
+  }
+
+  int teams = 0;  // that have fought together
+  void Live(int number) {
+    std::string story;
+    std::map<std::string, int64_t> earned;
+    const RunOptions options{.content = SampleGameFolder(),
+                             .map = "Ruins",
+                             .seed = uint64_t(number),
+                             .threads = eDemoThreadMode::LMN,
+                             .fast = true};
+    Team friends(options, 2 + number % 3, [&](const std::string& line) {
+      story += line + '\n';
+      const auto words = Split(line, ' ');  // "  player_1 has earned 17"
+      if (words.size() < 4) return;
+      const std::string name(words[2]);
+      if (words[3] == "fights" && words.back() != "1") ++teams;
+      if (line.ends_with(" comes")) Welcome(friends, AccountOf(friends.server, name));
+      if (line.ends_with(" loses his link")) CutLink(AccountOf(friends.server, name));
+      if (words[3] == "has") earned[name] = ParseInt(words.back()).value();
+    });
+    friends.patience = std::chrono::minutes(10);
+    friends.server.manners = {.newsFollow = true, .takes = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)]};
+    friends.makePlayer = [=](const Seat& seat, const RunOptions& own) {
+      return std::make_unique<Friend>(seat, own, number);
+    };
+    const TeamResult evening = friends.Play();
+    EXPECT_THAT(evening.faults, IsEmpty());
+    for (const auto& [name, beans] : earned)
+      EXPECT_EQ(AccountOf(friends.server, name).balances.at(bean), beans) << name;
+    if (HasFailure() || std::getenv("FRIENDS_TELL")) std::fprintf(stderr, "evening %d\n%s", number, story.c_str());
+  }
+
+ private:
+  std::set<int64_t> here;
+  void Welcome(Team& friends, LobbyAccount& account) {
+    SkipFirstSteps(account);
+    for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
+    account.balances[coin] = 10'000;
+    account.Keeps<TownWeapons>().rack = {0, 80002, 80003};
+    for (const int64_t other : here) MakeFriends(friends.server, other, account.uin);
+    here.insert(account.uin);
+  }
+  static void CutLink(LobbyAccount& account) {
+    if (const Ref<LobbyClient> client(account.client.Get()); client) client->Close();
+  }
+  const decltype(Console::write) written = Console::write;
+};
+
+TEST_F(FriendsEvening, LeadsWhoIsCalledToOneBattleAndHomeWithHisPay) {
+  int first = 1, last = 1;
+  if (const char* const wanted = std::getenv("FRIENDS_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
+  for (int number = first; number <= last; ++number) {
+    SCOPED_TRACE(Format("evening {0}", number));
+    Live(number);
+  }
+  EXPECT_GT(teams, 0);
+}
+
+}  // namespace
