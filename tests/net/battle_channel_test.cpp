@@ -27,7 +27,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
   struct Main : ObjLogicNode, IGEventListener {  // hears what the channel tells the main core
     bool HandleEvent(BaseEvent& event) override {
       if (event.EventKey() == EventId::N2M_UDPOffline) {
-        ++offline;
+        ++(event.As<NMEvent_UDPOffLine>().link == NMEvent_UDPOffLine::Back ? back : offline);
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
         heard.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
@@ -35,7 +35,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
       return true;
     }
     std::vector<BattleServer::Message> heard;
-    int offline = 0;
+    int offline = 0, back = 0;
   };
 
   BattleChannel() {
@@ -361,6 +361,7 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
   Run(&server, 500);
   server.Control(server.Client(), 21, BattleServer::Number(5, 8));
   Run(&server, 500);
+  EXPECT_EQ(main->back, 1);
   Run(nullptr, 9000);
   EXPECT_EQ(main->offline, 2);
 
