@@ -413,7 +413,6 @@ void LobbyServer::Poll() {
 }
 
 void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
-  client.uin = package->uUin;
   if (silent) return;
   const auto id = E_MSG_ID(package->iMsgID);
   const bool isAtOnce = manners.takes == 0 && client.waiting.empty();
@@ -433,6 +432,7 @@ void LobbyServer::AnswerWhatIsDue(LobbyClient& client) {
 
 void LobbyServer::Answer(LobbyClient& client, const Ref<TCSPackage>& package) {
   const auto id = E_MSG_ID(package->iMsgID);
+  client.uin = package->uUin;
   CheckSender(client, *package);
   if (forgotten.erase(id) > 0) return;
   if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
