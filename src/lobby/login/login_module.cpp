@@ -94,7 +94,7 @@ void Login_Module::Connect() {
 void Login_Module::ConnectForHim() {
   if (!Login_Control::IsLogined && ProtoController::IsAccountLate()) {
     NetWorkMgr::Instance()->CloseSocketConnect();
-    GetModuleData().entering.reset();
+    GetModuleData().isEntering = false;
     App_Panel::Instance().CloseWindow(WindowID_Logging);
   }
   Connect();
@@ -105,9 +105,11 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
   ConnectForHim();
   ModuleData& data = GetModuleData();
   const bool isPhone = loginType == E_LOGIN_TYPE_PHONE_NUMBER;
-  if (data.entering == (isPhone ? data._sPhoneNumber : account)) return;
+  const std::string& name = isPhone ? data._sPhoneNumber : account;
+  if (data.isEntering && data.askedFor == name) return;
   App_Panel::Instance().ShowWindow(WindowID_Logging);
-  data.entering.reset();
+  data.askedFor = name;
+  data.isEntering = false;
   data._loginRsp = nullptr;  // the last login holds: whose entry is under way comes in no more
   if (isPhone) {
     const auto request = Make<TMsgReqLoginByPhone>();
@@ -124,9 +126,11 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
   ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_NAME, request, this, &Login_Module::OnLogin, Refusals::HandedOver);
 }
 
-// Whose login it was is told by the request: he may have typed or registered another account since.
+// Whose login it was is told by the request: he may have typed or registered another account since. Only the one that
+// he has pressed for last counts.
 void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
+  if (request.sUserID != data.askedFor) return;
   data._sUserName = request.sUserID;
   data._sPassword = request.sPasswd;
   data._isPhoneNumber = false;
@@ -134,6 +138,7 @@ void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResL
 }
 void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
+  if (request.sPhoneNumber != data.askedFor) return;
   data._sPhoneNumber = request.sPhoneNumber;
   data._sPhonePwd = request.sPasswd;
   data._isPhoneNumber = true;
@@ -149,9 +154,8 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
   }
-  ModuleData& data = GetModuleData();
-  data.entering = data._isPhoneNumber ? data._sPhoneNumber : data._sUserName;
-  data._loginRsp = rsp;
+  GetModuleData().isEntering = true;
+  GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
   AppendAccountInfoBySelf();
@@ -264,7 +268,7 @@ static bool IsServersTrouble(int code) {
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
   if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
-  GetModuleData().entering.reset();
+  GetModuleData().isEntering = false;
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   if (!rsp || (Login_Control::IsLogined && IsServersTrouble(rsp->iRet))) return EnterAgainLater();
   if (rsp->iRet != 0) {

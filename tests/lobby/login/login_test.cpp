@@ -30,6 +30,7 @@
 #include "proto/role.h"
 #include "proto/single_play.h"
 #include "proto/zone.h"
+#include "support/bad_link.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
@@ -890,5 +891,53 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
     EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sUserName, "player_9");
     EXPECT_FALSE(BattleGuideManager::Instance().isStart);
+  }
+}
+
+// However slow the accounts are, and however the link dies. Each number is another evening:
+//   LOGINS=1-200 build/debug/tests/test_lobby --gtest_filter=Login.HePlays*
+TEST(Login, HePlaysOnTheAccountThatHeHasAskedForLast) {
+  const char* const given = std::getenv("LOGINS");
+  int first = 1, last = 5;
+  if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
+  for (int number = first; number <= last; ++number) {
+    SCOPED_TRACE(number);
+    std::minstd_rand random{unsigned(number)};
+    const auto draw = [&](int below) { return int(random() % unsigned(below)); };
+    LobbyServer server;
+    ListAnswers(server);
+    BadLink link{server};
+    LobbyPlayer player(link.port, 0, [&] { link.Settle(); });
+    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    Hand hand([&] { player.Frame(); });
+    while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
+    player.Frame();
+    for (const char* const account : {"player_1", "player_2"}) {
+      hand.Type("账号", account);
+      hand.Type("密码", "password");
+      hand.Press("注册");
+      player.Pass(0.5);
+      SkipFirstSteps(AccountOf(server, account));
+    }
+    server.manners = AnyManners(random);
+    server.manners.takes *= draw(2) ? 10 : 1;
+    std::string asked;
+    for (int presses = 0; !Login_Control::IsLogined && presses < 100; ++presses) {
+      if (presses == 30) server.manners.takes = link.delay = 0;
+      if (presses < 30 && draw(5) == 0) draw(2) ? link.Die() : void(link.delay = draw(3) * 10);
+      const std::string account = asked.empty() || draw(5) == 0 ? Format("player_{0}", 1 + draw(2)) : asked;
+      try {
+        if (App_Panel::Instance().IsWindowOpened(WindowID_CommonPopPanel)) hand.Press("确定");  // try again
+        if (account != asked) hand.Type("账号", account);
+        hand.Press("登录");
+        asked = account;
+      } catch (const Failure&) {}  // he is on his way into the town
+      player.Pass(draw(4) ? 0.3 : draw(40));
+    }
+    ASSERT_TRUE(Login_Control::IsLogined);
+    EXPECT_EQ(Login_Module::Uin, AccountOf(server, asked).uin);
+    EXPECT_TRUE(AccountOf(server, asked).client);  // the server knows it, too
+    TakeFailures();
+    if (testing::Test::HasFailure()) break;
   }
 }
