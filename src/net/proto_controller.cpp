@@ -88,7 +88,7 @@ void ProtoController::Turn::GoOut() {
 }
 
 // After a loss the server knows nobody until he has entered the game again.
-void ProtoController::SendHeld() {
+void ProtoController::SendHeld(bool allIsHeard) {
   if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
     if (question->isSpare) return false;
@@ -100,6 +100,7 @@ void ProtoController::SendHeld() {
   };
   while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
     const Ref next = held.front();
+    if (!allIsHeard && dynamic_cast<Turn*>(next.Get())) return;
     held.erase(held.begin());
     next->GoOut();
   }
@@ -180,6 +181,7 @@ void ProtoController::LoseQuestions(int connection) {
 }
 
 void ProtoController::Wait(double seconds) {
+  SendHeld(true);
   for (const auto& question : questions) question->waited += seconds;
   const auto isLate = [](const Ref<Question>& question) { return !question->isSpare && question->waited > patience; };
   for (auto late = std::ranges::find_if(questions, isLate); late != questions.end();

@@ -68,8 +68,9 @@ class ProtoController : public MessageRouter<ProtoController> {
     return other || same;
   }
   static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
-  // Calls it as soon as nothing is open that was asked before. What it asks stands alone: all else waits until that has
-  // ended, but for what AskAnew() asks. So one can tell what it has changed. A connection that ends first forgets it.
+  // Calls it as soon as nothing is open that was asked before, and its news are heard. What it asks stands alone: all
+  // else waits until that has ended, but for what AskAnew() asks. So one can tell what it has changed. A connection
+  // that ends first forgets it.
   static void Alone(std::function<void()> then);
 
   // For the connection. A reply takes the oldest question of its number, if there is one; none: nobody can read it.
@@ -133,7 +134,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   static ::Handler<> SayHello();
   static void Ask(Ref<Question> question);
-  static void SendHeld();
+  static void SendHeld(bool allIsHeard = false);
   static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);
   static void Look(const ::Handler<>& askAnew);
   static inline std::vector<Ref<Question>> questions;  // that have been sent, the oldest first

@@ -490,7 +490,7 @@ TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
   EXPECT_FALSE(ProtoController::IsWaiting());
   bool isAlone = false;
   ProtoController::Alone([&] { isAlone = true; });
-  EXPECT_TRUE(isAlone);
+  ASSERT_TRUE(Until([&] { return isAlone; }));
   Pass(40);
   EXPECT_EQ(window->lists, 1);  // it is not asked for again
   window->AskAnew();

@@ -100,9 +100,3 @@ int BagLedger::Left(const PropData& stack) const {
   }
   return std::max(left, 0);
 }
-
-int BagLedger::StillToCome(int item) const {
-  int count = 0;
-  for (const auto& [key, sum] : sums) count -= key.first == item ? sum : 0;
-  return count;
-}

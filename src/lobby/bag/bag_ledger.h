@@ -25,7 +25,7 @@ struct TMsgRspGetItem;
 class BagLedger {
  public:
   struct Change : Object {
-    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };
+    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };  // those that a list makes up for first
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
     bool TakesOut() const { return kind == Uses || kind == WantsToEat || kind == ThrowsAway; }
     int Count() const { return TakesOut() ? -item.Numebr : item.Numebr; }
@@ -46,7 +46,6 @@ class BagLedger {
   bool IsUnderWay(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
   bool IsStill() const;                   // places are what they seem
   int Left(const PropData& stack) const;  // without what he has asked to take out of it
-  int StillToCome(int item) const;        // that was answered, but has not been seen
 
  private:
   using Item = std::pair<int, int64_t>;  // a tool has a number, by which it goes, but may not have one when it comes

@@ -53,8 +53,6 @@ void Earnings_Module::AskNext() {
     const Ref earning = *next;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(earning->items);
-    for (std::size_t i = 0; i < earning->items.size(); ++i)  // what he has got before, but not heard of
-      earning->had[i] += BackPack_Module::GetModule().GetModuleData().ledger.StillToCome(earning->items[i]);
     earning->ask(earning);
   });
 }
