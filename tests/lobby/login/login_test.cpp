@@ -204,10 +204,12 @@ TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
   int asked = 0;
   server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
     if (++asked == 2) return client.Close();
+    if (asked == 3) server.Change(account, {{tickets, 2}});
     client.Answer(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
-    server.Change(account, {{tickets, 2}});  // he hears of it after the answer
   });
   for (int ad = 0; ad < 2; ++ad) Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
+  Pass(0.5);
+  server.Change(account, {{tickets, 2}});  // what the first one has brought
   Pass(20);
   EXPECT_EQ(account.Owns(tickets), had + 4);
 }
