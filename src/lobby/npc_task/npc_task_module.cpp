@@ -229,6 +229,8 @@ void NPCTask_Module::SendProgress(int kind, int desire, int value, Meeting meeti
 void NPCTask_Module::FinishTalk(int lastLine) {
   const auto task = GetModuleData().CurTaskInfo;
   if (!task) return;
+  const auto now = GetTaskByID(task->iTaskId);
+  if (now && now->bTaskState > task->bTaskState) return;  // an earlier talk has been answered since this one began
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
   Meeting meeting{.scene = CGameBoot::Instance()->Launcher()};

@@ -226,6 +226,26 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
 }
 
+// While nothing shows, he talks again. The last talk ends after the answer to the first one.
+TEST_F(LivingTown, ATaskIsAcceptedAndPaidOnceHoweverOftenHeTalks) {
+  constexpr int task = 3, trader = 2002, timber = 30202;
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  OpenWindow();
+  server.Change(server.Account(77), {{timber, 10}});
+  server.manners.takes = 3;
+  for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
+    for (const double lasts : {0, 1, 4}) {
+      NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(task));
+      Pass(lasts);
+      people.FinishTalk(0);
+    }
+    Pass(10);
+    EXPECT_EQ(people.GetTaskByID(task)->bTaskState, state);
+  }
+  EXPECT_EQ(server.Account(77).Owns(bread), 3);
+  EXPECT_EQ(server.Account(77).Owns(timber), 5);
+}
+
 // His hero finds it at his feet.
 TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
   constexpr int task = 5, smith = 2006;
