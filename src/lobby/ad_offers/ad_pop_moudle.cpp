@@ -135,7 +135,8 @@ void AdPopMoudle::Answer(OptStatusEnum answer) {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
-  Tell(offer, answer);
+  if (answer != OptStatusEnum::NormalOpt) return Tell(offer, answer);
+  RIZeRezeded::Claim([&] { Tell(offer, answer); });
 }
 
 // It may take minutes, and what he earned without a connection comes with the next login. So the hero does not wait.

@@ -48,16 +48,20 @@ static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
-static double paysUntil = 0;  // by Time::Real: what the last one has paid for may not have come yet
+static double claimsUntil = 0;  // by Time::Real
+
+void RIZeRezeded::Claim(const std::function<void()>& claim) {
+  constexpr double patience = 15;  // s, with a server that says nothing
+  claimsUntil = Time::Real() + patience;
+  claim();
+  ProtoController::Alone([] { claimsUntil = 0; });  // by then all that it has asked for is answered
+}
 
 // Its tickets count among the gains of the run that was on when it began.
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
   return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
-    constexpr double patience = 15;  // s, with a server that says nothing
-    if (end == AdPlayState::Suc) paysUntil = Time::Real() + patience;
-    Tell(callback, end);
-    if (end != AdPlayState::Suc) return;
-    ProtoController::Alone([] { paysUntil = 0; });  // by then all that it has asked for is answered
+    if (end != AdPlayState::Suc) return Tell(callback, end);
+    RIZeRezeded::Claim([&] { Tell(callback, end); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
     if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;
   };
@@ -65,7 +69,7 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
-  if (NeedResend || Time::Real() < paysUntil) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
+  if (NeedResend || Time::Real() < claimsUntil) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
@@ -126,7 +130,7 @@ void RIZeRezeded::TryResend() {
 
 void RIZeRezeded::Forget() {
   AdPlayCb = NeedResend = nullptr;
-  paysUntil = 0;
+  claimsUntil = 0;
 }
 
 void QVSDKCallback::OnMessage(std::string_view name, std::string_view text) {

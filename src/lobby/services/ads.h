@@ -37,6 +37,9 @@ class RIZeRezeded {
   // Answers whether the callback will come: without a loaded ad the player is told, and may try again. Where there are
   // no ads, it succeeds at once. Its tickets are shown by themselves, or together with what else it has brought.
   static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
+  // Asks the server for what an ad has paid for, or for what could have been had for one: the next one waits for the
+  // answer, or he would watch it for nothing.
+  static void Claim(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
   static void TryResend();  // the server is there again

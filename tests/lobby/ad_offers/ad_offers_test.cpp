@@ -101,6 +101,24 @@ TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
   EXPECT_TRUE(hasOne());
 }
 
+TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  Frames();
+  const auto take = [&](const char* way) {
+    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
+    Frames();
+    Requests::Take();
+    hand.Press(way);
+    return std::ranges::count(Requests::Take(), "ads ShowAd 1");
+  };
+  server.manners.takes = 3;
+  take("40");
+  EXPECT_EQ(take("观看广告"), 0);
+  player.Pass(5);
+  EXPECT_EQ(take("观看广告"), 1);
+  player.Pass(10);
+}
+
 // Whoever sets out while he watches, or is taken along by his captain.
 TEST_F(AdsTest, OneThatEndsWhileScenesChangeIsPaidOnceWithItsTickets) {
   CGameBoot& boot = *CGameBoot::Instance();
