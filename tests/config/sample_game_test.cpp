@@ -11,6 +11,7 @@
 #include <set>
 #include <sstream>
 
+#include "battle/world/config_mgr.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "config/tables/bullets.h"
@@ -87,6 +88,7 @@ TEST_F(SampleGame, IsWrittenInTheLanguageOfItsWindows) {
 
 TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   const DataTableMgr& data = DataTableMgr::Instance();
+  constexpr int firstHero = 1001;
   const auto isBullet = [&](int id) { return bool(tables.DT_Weapon_Weapon.GetItemByID(id)); };
   for (const TCharacter_Char& figure : tables.DT_Character_Char.GetAllItems()) {
     SCOPED_TRACE(figure.iID);
@@ -113,6 +115,10 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(gun.iWeaponID)) << gun.iWeaponID;
     for (const int bullet : CDTMgr::SpliteStrToInt(gun.sBulletID, '|')) EXPECT_TRUE(isBullet(bullet)) << bullet;
+    for (const auto clip : {gun.sAnimAttack, gun.sAnimFowardAttack, gun.sAnimBackAttack}) {
+      const auto lasts = [clip](const AnimInfo& one) { return one.name == clip && one.length > 0; };
+      EXPECT_TRUE(std::ranges::any_of(*ConfigMgr::Get().GetAnimatorCfg(firstHero), lasts)) << gun.iWeaponID;
+    }
   }
   for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(blade.iWeaponID) && isBullet(blade.iBulletID)) << blade.iWeaponID;
@@ -208,6 +214,7 @@ TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
     constexpr int thing = 2, weapon = 3;  // iItemType
     if (item.iItemType != thing && (item.iItemType != weapon || item.sOrigin.empty())) continue;
     EXPECT_TRUE(from[item.sOrigin].contains(item.iID)) << item.sName << " is not from " << item.sOrigin;
+    EXPECT_FALSE(item.sIcon.empty()) << item.sName;
     EXPECT_TRUE(item.iItemType == weapon || item.iUseType != 0 || !item.sValues.empty() || wanted.contains(item.iID))
         << item.sName << " is good for nothing";
   }

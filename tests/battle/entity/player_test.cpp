@@ -253,7 +253,7 @@ TEST_F(HeroTest, EatsBetweenFights) {
   hero.FoodBuffComp->AddFoodBuff(bread, bread, 0);
   hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
   EXPECT_EQ(attack(), plain + 10);
-  run.Step(30);
+  run.Step(440);
   EXPECT_EQ(hero.HPValue(), 150);
   hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // makes it no stronger, and no longer
   run.Step(17);
@@ -354,7 +354,7 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
     BattleRun::Renew();
     run.World().OnChangeHero();
   };
-  run.Hero().WeaponComp->OnPickWeapon(80002, 1, {}, false, false, false);
+  run.Hero().WeaponComp->OnPickWeapon(80003, 1, {}, false, false, false);
   choose(1001, 0);
   choose(1001, 0);
   choose(1101, 2);
@@ -367,7 +367,7 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
   EXPECT_EQ(hero.StrengthenLevel, 5);
   std::vector<int> weapons;
   for (const auto& weapon : hero.WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
-  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80001, 80002));
+  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80002, 80003));  // the fifth star brings the first
 }
 
 TEST_F(HeroTest, GainsWithAStarOnlyWhatThatAdds) {
