@@ -335,7 +335,7 @@ TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
   EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // it was somebody else
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
-  EXPECT_THAT(OnScreen(), testing::Contains("今天的钢材不错。"));
+  EXPECT_THAT(OnScreen(), testing::Contains("苹果，又脆又甜的苹果！"));
   EXPECT_EQ(previews(), 1);
 
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
