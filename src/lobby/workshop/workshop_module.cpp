@@ -13,6 +13,7 @@
 #include "lobby/town/town_scene.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
+#include "shell/app/scene_state.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/do.h"
 #include "shell/events/town.h"
@@ -136,6 +137,11 @@ void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGet
   WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
 }
 
+// One change at a time. The window shows that it is under way.
+bool WorkShop_Module::IsBusy() {
+  return ProtoController::IsAsked(E_MSG_ID_WORKSHOP_UP_LEVEL) || ProtoController::IsAsked(E_MSG_ID_WORKSHOP_MERGER);
+}
+
 // --- raising one
 
 void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
@@ -143,6 +149,7 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   request->shType = int16_t(type);
   request->shLevel = int16_t(level);
   ProtoController::AskOnce(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnRaised);
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
 void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer) {
@@ -165,6 +172,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   request->shType = int16_t(type);
   request->iItemID = itemID;
   ProtoController::AskOnce(E_MSG_ID_WORKSHOP_MERGER, request, this, &WorkShop_Module::OnMade);
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
 // The formula counts as unlocked from now on: the rest takes some seconds, and ends with the town.
@@ -209,7 +217,8 @@ void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActT
   const Node* const place = shop ? Node::Find("Entrance/" + std::to_string(shop->object)) : nullptr;
   if (!place) {
     if (act) DoOnLogicCore(std::move(act));
-    return Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
+    if (CGameBootState::IsLobbyState()) Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
+    return;  // he has begun a run since
   }
   SetAtWork(*shop, 1);
   constexpr int smoke = 6000001;

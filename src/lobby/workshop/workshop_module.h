@@ -32,6 +32,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   void SendGetWorkshopInfoReq();
   void SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level);
   void SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock);  // one request for both
+  static bool IsBusy();                                                         // with what he has asked for
 
   const TWorkshopInfo* GetWorkShopInfoByType(E_WORKSHOP_TYPE type);  // null: the server has none
   int GetWorkShopLv(E_WORKSHOP_TYPE type);

@@ -79,7 +79,8 @@ struct WS_LevelPage : Component {
     if (!row) return Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
     Txt_Title->text = row->sDes;
     for (int i = 0; i < int(Obj_Bg.size()); ++i) Obj_Bg[std::size_t(i)].GetNode().SetActive(i == type);
-    Btn_Upgrade->SetEnable(ShowCost(UpgradeCostItems, (next ? next : row)->sUpgradeCost, !next));
+    const bool canPay = ShowCost(UpgradeCostItems, (next ? next : row)->sUpgradeCost, !next);
+    Btn_Upgrade->SetEnable(canPay && !Shops().IsBusy());
     Btn_Upgrade->GetNode().SetActive(bool(next));
     Btn_Upgrade->onClick = [=] { Shops().SendWorkshopUpLevelReq(type, level + 1); };
     Obj_CurrentFormula->Show(type, level);
@@ -171,7 +172,8 @@ void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
 
   const eFormulaState state = Shops().StateOf(type, *formula);
   const bool isLocked = state == eFormulaState::eLocked, isKnown = state == eFormulaState::eUnLocked;
-  Btn_Make->SetEnable(ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), false));
+  const bool canPay = ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), false);
+  Btn_Make->SetEnable(canPay && !Shops().IsBusy());
   Btn_Make->GetNode().SetActive(!isLocked);
   Txt_Make->text = Shops().IsBought(type, *formula) ? "购买" : isKnown ? "制作" : "解锁";
   Btn_Make->onClick = [=] { Shops().SendWorkshopMergerReq(type, id, !isKnown); };
