@@ -152,6 +152,17 @@ TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
   EXPECT_EQ(Look(4), "default");
 }
 
+TEST_F(FarmTest, WhoSowsAgainBeforeTheAnswerSowsOnce) {
+  constexpr int pumpkin = 1101;
+  account.store[pumpkin] = 1;
+  server.manners.takes = 4;
+  Use(1);
+  for (const int kind : {int(seed), pumpkin}) Farm_Module::SendReqFarming(kind);
+  Pass(5);
+  EXPECT_EQ(Stored(seed), 4);
+  EXPECT_EQ(Stored(pumpkin), 1);
+}
+
 TEST_F(FarmTest, ACropThatRipensWhileHeThinksAboutItIsNotCleared) {
   Sow(1);
   Pass(90);

@@ -497,6 +497,29 @@ TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
   EXPECT_EQ(Owns(beans), 980);
 }
 
+// Whoever sees nothing walks up to it again.
+TEST_F(LivingTown, WhatHeHasAskedForIsNotOfferedAgain) {
+  constexpr int shelf = CLobbyObjEntity50015::First, box = CLobbyObjEntity50250::Type, coins = 2;
+  server.Change(server.Account(77), {{coins, 1000}});
+  OpenWindow();
+  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownRun::Get().store->sales[0])->iSaleMoney;
+  server.manners = {.newsFollow = true, .emptyLists = false, .takes = 6};
+  Use(shelf);
+  hand.Press(std::to_string(price));
+  Pass(0.5);
+  Use(shelf);
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("观看广告")));
+  Pass(10);
+  EXPECT_EQ(Owns(coins), 1000 - price);
+  hand.Press("返回");
+  for (const char* const way : {"领取", "观看广告"}) {
+    Use(box);
+    hand.Press(way);
+  }
+  Pass(10);
+  EXPECT_EQ(Owns(bread), 2);
+}
+
 TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
   constexpr int friends = 50004, merchant = 2005, ming = 88;
   const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};
