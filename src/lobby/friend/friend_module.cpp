@@ -115,9 +115,19 @@ void Friend_Module::SendGetApplyListReq() {
   ProtoController::Ask(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants);
 }
 
+// The player has, and the server has not heard it: a list from before names him still.
+static bool IsAnswered(const Ref<TSimpleProfile>& applicant) {
+  const auto player = Make<TFriendAccountID>();
+  player->uUin = applicant->uUin;
+  player->iZoneID = applicant->iZoneID;
+  return ProtoController::IsAsked(E_MSG_ID_AGREE_FOR_FRIEND, *About<TMsgReqAgreeForFriend>(player)) ||
+         ProtoController::IsAsked(E_MSG_ID_REFUSE_FOR_RRIEND, *About<TMsgReqRefuseForFriend>(player));
+}
+
 void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer) {
   if (!answer) return;
   GetModuleData().applyList = answer->vecApplyList;
+  std::erase_if(GetModuleData().applyList, IsAnswered);
   CUIFrame::SendNotification(News::Friend_GetApplyList);
 }
 

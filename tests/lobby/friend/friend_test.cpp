@@ -96,6 +96,21 @@ TEST_F(FriendTest, AnApplicantGoesWithTheAnswerAndComesBackWhenItIsRefused) {
   EXPECT_THAT(hand.Read(), Not(Contains("小华")));
 }
 
+TEST_F(FriendTest, AnApplicantWhomHeHasAnsweredIsNotListedAgain) {
+  ApplyForFriend(server, hua, own);
+  Open();
+  hand.Press("添加好友");
+  server.manners.takes = 4;
+  Friend_Module::GetModule().AskAnew();
+  hand.Press("同意", "小华");
+  for (int i = 0; i < 100; ++i) {
+    Pass(0.1);
+    EXPECT_THAT(hand.Read(), Not(Contains("同意")));
+  }
+  hand.Press("我的好友");
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+}
+
 TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
   MakeFriends(server, own, ming);
   Open();
