@@ -159,12 +159,13 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
   const auto seen = [&] { return std::pair(IsShown(*trap, "JiGuan_TieKuai"), IsShown(*trap, "circle_Pev")); };
   view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
   view.PlayEffect("circle_Pev", true, 0.6f);
-  Frame(0.5);
+  Play(0.5);
   view.PlayEffect("circle_Pev", true, 0.6f);  // which keeps its end
+  Frame(60);                                  // of a pause
   EXPECT_EQ(seen(), std::pair(true, true));
-  Frame(0.2);
+  Play(0.2);
   EXPECT_EQ(seen(), std::pair(true, false));
-  Frame(0.9);
+  Play(0.9);
   EXPECT_EQ(seen(), std::pair(false, false));
   view.PlayEffect("circle_Pev", true, -1);
   Frame(9);

@@ -6,7 +6,7 @@
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 #include "ui/widgets/long_press.h"
-#include "view/hud/battle_watch.h"
+#include "view/battle_watch.h"
 
 enum class SkillBtnState;
 struct Notification;

@@ -4,7 +4,7 @@
 
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
-#include "view/hud/battle_watch.h"
+#include "view/battle_watch.h"
 
 class CumulateIconItem : public Component {  // a cell
  public:

@@ -2,23 +2,27 @@
 
 #include <algorithm>
 
-#include "platform/engine/engine.h"
-
 void MechanismEntityView::PlayEffect(const std::string& path, bool active, float duration) {
   Node* const effect = GetNode().ChildIf(path);
   if (!effect) return;
   effect->SetActive(active);
   const auto isPending = [&](const PlayEffectData& pending) { return pending.GameObj.Get() == effect; };
   if (duration <= 0 || !active || std::ranges::any_of(playEffectDatas, isPending)) return;
-  const double end = Time::Now() + duration;
-  playEffectDatas.insert(std::ranges::upper_bound(playEffectDatas, end, {}, &PlayEffectData::PlayEndTime),
-                         {effect, end});
+  CountDown();
+  playEffectDatas.insert(std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft),
+                         {effect, duration});
+}
+
+void MechanismEntityView::CountDown() {
+  const float passed = watch.Lap();
+  for (PlayEffectData& playing : playEffectDatas) playing.TimeLeft -= passed;
 }
 
 // One a frame.
 void MechanismEntityView::Update() {
   BaseEntityView::Update();
-  if (playEffectDatas.empty() || Time::Now() <= playEffectDatas.front().PlayEndTime) return;
+  CountDown();
+  if (playEffectDatas.empty() || playEffectDatas.front().TimeLeft >= 0) return;
   if (const auto& effect = playEffectDatas.front().GameObj) effect->SetActive(false);
   playEffectDatas.erase(playEffectDatas.begin());
 }

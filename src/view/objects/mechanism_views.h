@@ -6,6 +6,7 @@
 
 #include "platform/engine/children.h"
 #include "view/base_entity_view.h"
+#include "view/battle_watch.h"
 
 class MechanismEntityView : public BaseEntityView {
  public:
@@ -18,9 +19,11 @@ class MechanismEntityView : public BaseEntityView {
  private:
   struct PlayEffectData {
     Weak<Node> GameObj;
-    double PlayEndTime;
+    float TimeLeft;  // s of the battle: what warns must not end before what it warns of
   };
+  void CountDown();
   std::vector<PlayEffectData> playEffectDatas;  // the next to end first
+  BattleWatch watch;
 };
 
 class MechanismEarthCoreView : public MechanismEntityView {  // a tile, whose effect comes a moment later
