@@ -8,8 +8,8 @@
 //   things are bought, given and broken, too.
 // - When the connection ends, it has been made or not, and some of it may have been told.
 // - A list tells it all: what was asked for before has been made by then, or never will be.
-// So each item has one sum: what was seen to come and go, less what was answered. What is left of it when a list comes,
-// the changes have made that got lost.
+// So each item has one sum: what was seen to come and go, less what was answered. What is left of it when a list comes
+// is the work of the changes that got lost.
 #pragma once
 
 #include <algorithm>
@@ -25,7 +25,7 @@ struct TMsgRspGetItem;
 class BagLedger {
  public:
   struct Change : Object {
-    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };  // those that a list makes up for first
+    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };  // a sum is divided in this order
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
     bool TakesOut() const { return kind == Uses || kind == WantsToEat || kind == ThrowsAway; }
     int Count() const { return TakesOut() ? -item.Numebr : item.Numebr; }
@@ -36,12 +36,12 @@ class BagLedger {
   };
 
   Ref<Change> Begin(Change::Kind kind, const PropData& item = {});
-  void End(const Ref<Change>& change) { std::erase(changes, change); }  // that was not asked for, or changes no count
+  void End(const Ref<Change>& change) { std::erase(changes, change); }  // it has made nothing
   void End(Change::Kind kind);
   void Answer(const Ref<Change>& change);                                            // it has been made
-  Ref<Change> Answer(const Ref<Change>& asked, const TMsgRspGetItem& answer);        // whose it was; or none's
+  Ref<Change> Answer(const Ref<Change>& asked, const TMsgRspGetItem& answer);        // answers whose it was; or none
   void See(const std::vector<PropData>& bag);                                        // as the server has told it
-  [[nodiscard]] std::vector<Ref<Change>> Settle(const std::vector<PropData>& list);  // those that had got lost
+  [[nodiscard]] std::vector<Ref<Change>> Settle(const std::vector<PropData>& list);  // answers what had got lost
 
   bool IsUnderWay(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
   bool IsStill() const;                   // places are what they seem
@@ -52,5 +52,6 @@ class BagLedger {
   static Item Of(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
   int Asked(const Item& item, bool takesOut) const;
   std::vector<Ref<Change>> changes;  // under way, the oldest first
-  std::map<Item, int> seen, sums;
+  std::map<Item, int> seen;          // in the bag
+  std::map<Item, int> sums;          // below 0: more has gone than was answered, or less has come
 };
