@@ -9,7 +9,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "support/level_run.h"

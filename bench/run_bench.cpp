@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "app/run.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "support/config.h"
 
 namespace {

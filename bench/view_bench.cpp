@@ -1,9 +1,9 @@
 // What it costs to show a crowd.
 #include <benchmark/benchmark.h>
 
-#include "battle/combat/hit.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
+#include "battle/world/hit.h"
 #include "shell/app/scene_state.h"
 #include "support/stage.h"
 #include "view/hud/event_name.h"

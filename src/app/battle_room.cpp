@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "platform/failure.h"

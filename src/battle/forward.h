@@ -8,24 +8,25 @@
 #include "platform/fixed.h"
 #include "platform/object.h"
 
-// world
-class CustomTSTransform;
-class EventMgr;
-class FrameSyncMgr;
-class GameMgr;
-class InputMgr;
-class LogicGo;
-class RandomMgr;
-class StateHasher;
-class TimerSystem;
-class WorldMgr;
-class CustomPhysicsWorldManager;
-class CBattleData;
-class CGameData;
-struct CustomColliderData;
-struct CustomTSCollision;
+// shell
 struct JoyData;
 struct PlayerInput;
+
+// world
+class BaseComponent;
+class BaseEntity;
+class CBattleData;
+class CGameData;
+class CustomPhysicsWorldManager;
+class CustomTSTransform;
+class EventMgr;
+class GameMgr;
+class LogicGo;
+class RandomMgr;
+class TimerSystem;
+class WorldMgr;
+struct CustomColliderData;
+struct CustomTSCollision;
 struct ShownEntity;
 
 // entity
@@ -34,27 +35,44 @@ class AniFSMMachine_entity;
 class AnimatorComp;
 class AssistEntity;
 class AttackControl;
-class BaseComponent;
-class BaseEntity;
-class BuffComp;
 class CAttackBase;
 class CReviveComp;
 class CWalkCtrl;
 class Entity;
 class EntityComp;
-class FoodBuffComp;
 class MonsterEntity;
 class MoveComp;
-class NPCEntity;
-class PassiveSkillComp;
 class Player;
 
+// level
+class BattleDropObject;
+class CLobbyDropManager;
+class CMapMgr;
+class CMonsterDropManager;
+class CRoomInstance;
+
 // combat
+class BuffComp;
 class CAttackedBase;
 class CAttributeBase;
 class CBuffEffect;
 class CBuffMgr;
 class CEntityData;
+class FoodBuffComp;
+
+// skill
+class CHeroSkillRandom;
+class CPassiveSpell;
+class CSkillAgent;
+class CSpell;
+class EffectEntity;
+class PassiveSkillComp;
+class PureEffectEntity;
+class Skill;
+class SkillComp;
+class SkillHitAction;
+struct EffectShapeData;
+struct IntervalCheckData;
 
 // weapon
 class CWeaponComp;
@@ -63,6 +81,7 @@ class WeaponData;
 class WeaponNormal;
 class WpObj_Base;
 struct WeaponComPoseFormula;
+struct WeaponShot;
 
 // bullet
 class BulletBaseEntity;
@@ -72,38 +91,28 @@ class CBulletDataMgr;
 class CBulletMoveMgr;
 class CBulletShowMgr;
 
-// skill
-class CHeroSkillRandom;
-class CPassiveSpell;
-class CSkillAgent;
-class CSpell;
-class EffectEntity;
-class PureEffectEntity;
-class Skill;
-class SkillComp;
-class SkillHitAction;
-struct EffectShapeData;
-struct IntervalCheckData;
-
-// ai
-class AIBehavior_base;
-class AIBehaviorTree_entity;
-class CallManager;
-class DivideManager;
-
-// level
-class BattleDropObject;
+// objects
 class CGameObjFoodBaseEntity;
-class CLobbyDropManager;
-class CLobbyObjEntityBase;
-class CMapMgr;
-class CMonsterDropManager;
 class CPlayerOprateEntityBase;
-class CRoomInstance;
 class CRoomObjGoodEntityBase;
 class CRoomObjGoodEntityBreakBase;
 class MechanismEntity;
 class NeutralTrapEntity;
+
+// ai
+class AIBehaviorTree_entity;
+class AIBehavior_base;
+class CallManager;
+class DivideManager;
+
+// town
+class CLobbyObjEntityBase;
+class NPCEntity;
+
+// sync
+class FrameSyncMgr;
+class InputMgr;
+class StateHasher;
 
 // views, which the logic hands back to the main core and never looks into
 class BaseEntityView;

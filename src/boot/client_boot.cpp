@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <exception>
 
-#include "battle/sync/frame_time.h"
 #include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
 #include "boot/launchers.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"

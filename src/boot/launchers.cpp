@@ -1,7 +1,7 @@
 #include "boot/launchers.h"
 
-#include "battle/sync/frame_time.h"
 #include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
 #include "boot/cores/m_logic_core.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/farm/farm_module.h"

@@ -1,6 +1,6 @@
 #include "view/base_entity_view.h"
 
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "platform/engine/engine.h"
 #include "shell/events/views.h"

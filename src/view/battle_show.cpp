@@ -2,7 +2,7 @@
 // ways.
 #include <algorithm>
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 #include "config/tables.h"
 #include "config/tables/effects.h"
 #include "core/framework/resource_mgr.h"

@@ -1,8 +1,8 @@
 #include "view/entity_view.h"
 
-#include "battle/combat/hit.h"
 #include "battle/entity/entity.h"
 #include "battle/weapon/weapon_data.h"
+#include "battle/world/hit.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/effects.h"

@@ -1,8 +1,8 @@
 #include "view/marl_game_view_mgr.h"
 
 #include "battle/entity/entity.h"
-#include "battle/entity/entity_kind.h"
 #include "battle/skill/area_effects.h"
+#include "battle/world/entity_kind.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -1,10 +1,10 @@
 // What the logic core tells of a battle, as it is seen: on the hero's bar, on figures, and on the whole screen.
 #include <gmock/gmock.h>
 
-#include "battle/combat/hit.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/world/hit.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"

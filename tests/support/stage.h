@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "battle/entity/base_entity.h"
 #include "battle/entity/entity.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/shown_entities.h"

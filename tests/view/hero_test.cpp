@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "battle/combat/hit.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/hit.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"

@@ -3,7 +3,7 @@
 #include "battle/entity/entity.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/cells.h"

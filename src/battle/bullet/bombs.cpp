@@ -6,7 +6,7 @@
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/area_effects.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"

@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
-#include "battle/combat/hit.h"
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
+#include "battle/world/hit.h"
 
 struct TWeapon_weapon;
 

@@ -1,7 +1,7 @@
 // Makes a bullet for whoever has no weapon for it: skills, spells, other bullets.
 #pragma once
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 
 class CBulletCreater {
  public:

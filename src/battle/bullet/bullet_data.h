@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "battle/combat/attributes.h"
-#include "battle/combat/hit.h"
 #include "battle/weapon/weapon_data.h"
+#include "battle/world/hit.h"
 
 struct ElemBombData;
 

@@ -1,7 +1,7 @@
 #include "battle/bullet/lightning_bullet.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/thunder_link.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
 void BulletLinkThunder::OnAwaked() { Radius = RowRange(); }

@@ -3,7 +3,7 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"

@@ -4,7 +4,7 @@
 
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
 void BulletThroughTrace::OnThroughEntity(Entity&, bool) {

@@ -7,7 +7,7 @@
 #include "battle/entity/entity.h"
 #include "battle/objects/boxes.h"
 #include "battle/skill/area_effects.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"

@@ -5,7 +5,7 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"

@@ -1,7 +1,7 @@
 // A controller of an entity: each battle command goes to all of them, and each takes what it handles.
 #pragma once
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 
 class CAttackedBase : public Object {
  public:

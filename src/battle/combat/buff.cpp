@@ -4,6 +4,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/skill_util.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"

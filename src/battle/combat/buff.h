@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "battle/combat/buff_records.h"
-#include "battle/skill/area_effects.h"
+#include "battle/forward.h"
 #include "config/good_data.h"
 #include "config/row.h"
 

@@ -4,8 +4,8 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/timer_system.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/entity/component.h"
+#include "battle/world/component.h"
 #include "battle/world/life_cycle.h"
 #include "platform/fixed.h"
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 
 struct BuffOverType {  // what comes of a second one with the same id
   enum { StartsAgain, EachForItself, HasLevels };

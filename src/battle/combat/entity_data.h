@@ -6,7 +6,7 @@
 #include <string>
 
 #include "battle/combat/attributes.h"
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 
 struct BuffFormuModifier;
 struct ExpData;

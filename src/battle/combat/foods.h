@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/entity/component.h"
 #include "battle/forward.h"
+#include "battle/world/component.h"
 
 enum class FoodBuffType {
   HP,

@@ -17,7 +17,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"

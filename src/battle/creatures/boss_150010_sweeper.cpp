@@ -15,7 +15,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"

@@ -4,7 +4,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
 void CWalkCtrl::Init(Entity& entity) { m_Entity = &entity; }

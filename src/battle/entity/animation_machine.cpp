@@ -6,6 +6,7 @@
 #include "battle/entity/animation_states.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/timer_system.h"
 #include "core/log/diagnostic.h"
 

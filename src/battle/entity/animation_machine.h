@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/entity/component.h"
+#include "battle/world/component.h"
 
 class AniFSMState;
 enum class WeaponType;

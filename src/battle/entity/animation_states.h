@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "battle/entity/animator.h"
-#include "battle/weapon/weapon_data.h"
 
 // Plays whatever clip it is given.
 class AniFSMState_raw : public AniFSMState {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "battle/entity/animation_machine.h"
+#include "battle/world/config_mgr.h"
 
 // The clips that the animation files number, and the states of the same names.
 enum class EAnimDefine {
@@ -43,12 +44,6 @@ enum class EAnimDefine {
   Skill05
 };
 std::string_view NameOf(EAnimDefine clip);  // "" for a number without a name
-
-struct AnimInfo {
-  std::string_view name;
-  FP length;  // s
-};
-using AnimatorConfig = std::vector<AnimInfo>;
 
 class AnimatorComp : public BaseComponent {
  public:

@@ -1,7 +1,7 @@
 // A part of a boss that can be hit on its own. Each stands with its boss in battle/creatures.
 #pragma once
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 class EntityComp : public BaseEntity {
  public:

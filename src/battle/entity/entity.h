@@ -4,9 +4,9 @@
 
 #include <map>
 
-#include "battle/combat/hit.h"
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/event_mgr.h"
+#include "battle/world/hit.h"
 
 struct TCharacter_Char;
 

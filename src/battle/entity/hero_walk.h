@@ -5,7 +5,7 @@
 #include <map>
 #include <string_view>
 
-#include "battle/entity/component.h"
+#include "battle/world/component.h"
 #include "platform/handler.h"
 #include "shell/nodes/logic_node.h"
 

@@ -5,8 +5,8 @@
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
 #include "battle/skill/skill_util.h"
-#include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "config/good_data.h"
 

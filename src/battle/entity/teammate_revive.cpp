@@ -2,7 +2,7 @@
 
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -1,8 +1,8 @@
 // A dead hero of a team waits for somebody who stands beside him and presses the context button.
 #pragma once
 
-#include "battle/entity/component.h"
 #include "battle/entity/context_button.h"
+#include "battle/world/component.h"
 
 class CReviveComp : public BaseComponent, public ContextThing {
  public:

@@ -2,8 +2,8 @@
 // battle's result, and so is the order in which cells are tried.
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
 #include "battle/level/room_instance.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"

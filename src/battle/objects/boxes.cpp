@@ -8,7 +8,7 @@
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/area_effects.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 class CRoomObjGoodEntityTrapBase : public BaseEntity {  // hurts and buffs by turns, and rests in between
  public:

@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-#include "battle/entity/base_entity.h"
 #include "battle/entity/context_button.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/event_mgr.h"
 #include "shell/nodes/logic_node.h"
 

@@ -6,9 +6,9 @@
 
 #include <functional>
 
-#include "battle/entity/base_entity.h"
 #include "battle/entity/context_button.h"
 #include "battle/level/drop_chances.h"
+#include "battle/world/base_entity.h"
 #include "config/row.h"
 
 enum class OptStatusEnum;

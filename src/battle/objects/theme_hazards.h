@@ -6,7 +6,7 @@
 #include <set>
 #include <string_view>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 class MechanismEarthCoreRoomMgrHelper;
 

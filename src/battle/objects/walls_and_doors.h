@@ -1,9 +1,9 @@
 // What is in the way: the walls and doors of a room, and its obstacles.
 #pragma once
 
-#include "battle/entity/base_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/vector2_int.h"
+#include "battle/world/base_entity.h"
 
 class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wall
  public:

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "battle/entity/component.h"
 #include "battle/skill/skill_action.h"
+#include "battle/world/component.h"
 
 class SkillParticleEmitter;
 

@@ -10,7 +10,7 @@
 #include "battle/objects/boxes.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/skill/skill_util.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"

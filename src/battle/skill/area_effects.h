@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "battle/entity/base_entity.h"
 #include "battle/world/area_shape.h"
+#include "battle/world/base_entity.h"
 
 class CRoomObjGoodEntity10300;
 struct TFx_fx;

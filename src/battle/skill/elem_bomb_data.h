@@ -1,7 +1,7 @@
 // What an element bomb does when it goes off. Its bullet carries one. Who fires them: element_spells.cpp.
 #pragma once
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 #include "platform/fixed.h"
 
 struct ElemBombData {

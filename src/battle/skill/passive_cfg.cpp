@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/random_mgr.h"

@@ -4,6 +4,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
 #include "battle/skill/skill_util.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/world_mgr.h"

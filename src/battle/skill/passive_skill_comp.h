@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "battle/entity/component.h"
 #include "battle/skill/passive_cfg.h"
+#include "battle/world/component.h"
 #include "battle/world/event_mgr.h"
 
 struct GoodData;

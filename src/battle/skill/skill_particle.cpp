@@ -2,8 +2,8 @@
 
 #include "battle/entity/entity.h"
 #include "battle/skill/active_skill.h"
-#include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 // Lies there for a while and gives its buffs to every enemy that touches it.
 class SkillGoodBase : public BaseEntity {

@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "battle/sync/frame_inputs.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/event_mgr.h"
+#include "battle/world/frame_time.h"
 #include "shell/events/player_input.h"
 
 class FrameSyncMgr : public IMgr {

@@ -35,11 +35,6 @@ struct PrimerLUT {
   static int GetPrimer(FP idx) { return GetPrimer(idx.Floor()); }
 };
 
-struct WorldState {
-  int CurFrame = 0, EntityCnt = 0;
-  int GetHash(int& idx) const;
-};
-
 struct HashCodeExtension {
   template <std::integral T>
   static int GetHash(T val) {

@@ -20,7 +20,7 @@ FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 100
 
 }  // namespace
 
-Ref<BulletBaseEntity> WeaponBullets::WeaponCreateBullet(const WeaponShot& shot) {
+Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   WeaponData& wpData = shot.weapon;
   Player& player = shot.player;
   const CustomTSTransform& at = *player.transform;

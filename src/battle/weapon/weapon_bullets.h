@@ -1,4 +1,4 @@
-// How a bullet leaves a hero's weapon.
+// How a bullet leaves a hero's weapon: WorldMgr::WeaponCreateBullet makes it.
 #pragma once
 
 #include <optional>
@@ -24,12 +24,4 @@ struct WeaponShot {
   int bulletID = 0;  // below 1: the list's, else the weapon's own
   const std::vector<int>* bullets = nullptr;
   bool traceTarget = true;  // when the weapon does
-};
-
-class WeaponBullets {
- public:
-  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);
-
- protected:
-  ~WeaponBullets() = default;
 };

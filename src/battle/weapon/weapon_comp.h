@@ -6,10 +6,10 @@
 #include <map>
 #include <vector>
 
-#include "battle/entity/component.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/weapon/weapon_slots.h"
+#include "battle/world/component.h"
 #include "battle/world/event_mgr.h"
 #include "shell/events/weapon_shown.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "battle/entity/player.h"
-#include "battle/sync/frame_time.h"
 #include "battle/weapon/hero_weapon.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "config/cells.h"

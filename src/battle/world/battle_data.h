@@ -6,18 +6,18 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/level/map_mgr.h"
 #include "proto/frame_sync.h"
 #include "shell/events/prop_data.h"
 
 struct TBagSlot;
 struct TBaseNpcInfo;
 struct TUserTaskInfo;
+enum class ERoomType;
 
 // A task of the player that puts somebody into a later level.
 struct CreateInfo {
   int Level = 0, ID = 0;
-  ERoomType RoomType = ERoomType::eRoomStart;
+  ERoomType RoomType{};
   int64_t UinID = 0;
   Ref<TUserTaskInfo> TaskInfo;
 };

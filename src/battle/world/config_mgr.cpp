@@ -1,5 +1,6 @@
 #include "battle/world/config_mgr.h"
 
+#include "battle/entity/animator.h"
 #include "battle/skill/active_skill.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

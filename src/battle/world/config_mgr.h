@@ -6,9 +6,9 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "battle/entity/animator.h"
 #include "battle/world/life_cycle.h"
 #include "battle/world/physics_objects.h"
 
@@ -17,6 +17,12 @@ struct PassiveSkillCfg;
 struct SkillCfgOne;
 
 enum class CostomColliderType { Box, Capsule };
+
+struct AnimInfo {
+  std::string_view name;
+  FP length;  // s
+};
+using AnimatorConfig = std::vector<AnimInfo>;
 
 // In thousandths of a unit; the character's size comes on top.
 struct CustomColliderData {

@@ -1,7 +1,7 @@
 // The classes of entities that the game's data asks for by config id. Each list stands beside its classes.
 #pragma once
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "platform/classes.h"
 
 class EntityClasses : public Classes<BaseEntity> {

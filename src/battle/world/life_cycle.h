@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "battle/sync/rollback.h"
+#include "battle/world/rollback.h"
 
 class BaseLifeCycle : public Object {
  public:

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/math_utils.h"
 #include "platform/failure.h"
 

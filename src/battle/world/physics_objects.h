@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/layer_collisions.h"
 #include "platform/physics.h"
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/life_cycle.h"
 
 void TickEntity(BaseEntity& entity);  // what fails in it is logged, and the others go on

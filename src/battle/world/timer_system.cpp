@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "platform/failure.h"
 

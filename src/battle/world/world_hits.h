@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/combat/hit.h"
 #include "battle/forward.h"
+#include "battle/world/hit.h"
 
 struct BulletHurtArgs {
   FP fac = 1;

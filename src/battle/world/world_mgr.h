@@ -12,11 +12,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
-#include "battle/sync/state_hash.h"
-#include "battle/weapon/weapon_bullets.h"
 #include "battle/world/area_shape.h"
+#include "battle/world/entity_kind.h"
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
@@ -29,6 +27,11 @@ struct TOneGroupFrameData;
 
 // Why everybody stands still. Each scene ends its own pause.
 enum class Pauses { Entrance, Fall, Zoom };
+
+struct WorldState {  // of a frame that was saved
+  int CurFrame = 0, EntityCnt = 0;
+  int GetHash(int& idx) const;
+};
 
 // What an area effect is made of. The defaults are those of an effect that is only shown.
 struct EffectArgs {
@@ -59,9 +62,9 @@ struct EffectArgs {
   bool isFromWeapon = false;
 };
 
-// Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, the heroes in
-// world_players.h, the shots of their weapons in weapon/weapon_bullets.h.
-class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers, public WeaponBullets {
+// Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, and the
+// heroes in world_players.h.
+class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers {
  public:
   static WorldMgr* Get();  // none when no game is running
 
@@ -137,6 +140,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     SetUpEntity(*entity, entID, position, rot, entOwner, self, weaponData);
     return entity;
   }
+  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);  // of a hero (weapon/weapon_bullets.cpp)
 
   // --- area effects (effect_factory.cpp)
   template <class T>

@@ -1,7 +1,7 @@
 #include "boot/cores/m_battle_logic.h"
 
-#include "battle/entity/base_entity.h"
 #include "battle/entity/player.h"
+#include "battle/world/base_entity.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"

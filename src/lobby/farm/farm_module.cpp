@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
-#include "battle/entity/entity_kind.h"
 #include "battle/town/fields.h"
 #include "battle/town/town_run.h"
+#include "battle/world/entity_kind.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"

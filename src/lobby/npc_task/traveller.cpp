@@ -1,10 +1,10 @@
 // The traveller: when she is away, what she has for the player each day, and the animals that come with her.
 #include <utility>
 
-#include "battle/entity/entity_kind.h"
 #include "battle/town/award_box.h"
 #include "battle/town/town_run.h"
 #include "battle/world/change_world.h"
+#include "battle/world/entity_kind.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/global_timer.h"

@@ -1,7 +1,7 @@
 #include "lobby/town/arrivals.h"
 
-#include "battle/entity/entity_kind.h"
 #include "battle/town/town_run.h"
+#include "battle/world/entity_kind.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"

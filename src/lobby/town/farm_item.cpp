@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "battle/sync/frame_time.h"
 #include "battle/town/houses.h"
+#include "battle/world/frame_time.h"
 #include "config/curve_group.h"
 #include "config/tables.h"
 #include "config/tables/curves.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
 #include "battle/town/town_run.h"
+#include "battle/world/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "lobby/bounty/npc_reward_task_module.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
 #include "battle/town/merchant.h"
 #include "battle/town/town_run.h"
+#include "battle/world/base_entity.h"
 #include "battle/world/battle_run.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -1,6 +1,6 @@
 #include "lobby/town/people_labels.h"
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"

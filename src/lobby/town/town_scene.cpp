@@ -1,7 +1,7 @@
 #include "lobby/town/town_scene.h"
 
-#include "battle/entity/entity_kind.h"
 #include "battle/town/town_run.h"
+#include "battle/world/entity_kind.h"
 #include "lobby/achievement/achi_lobby.h"
 #include "lobby/ranch/ranch_land.h"
 #include "platform/text.h"

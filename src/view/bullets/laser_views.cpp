@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 #include "platform/engine/engine.h"
 #include "view/entity_templates.h"
 #include "view/to_scene.h"

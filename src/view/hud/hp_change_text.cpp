@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "battle/combat/hit.h"
+#include "battle/world/hit.h"
 #include "platform/engine/engine.h"
 #include "view/hud/hp_slider.h"
 #include "view/marl_game_view_mgr.h"

@@ -5,7 +5,7 @@
 #include "battle/combat/buff.h"
 #include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/goods.h"

@@ -18,7 +18,7 @@
 #include "battle/skill/skill_particle.h"
 #include "battle/skill/spell_objects.h"
 #include "battle/skilldata/record_text.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"

@@ -4,6 +4,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
+#include "battle/entity/animator.h"
 #include "battle/level/drop_chances.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"

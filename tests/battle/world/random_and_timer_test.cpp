@@ -1,7 +1,7 @@
 // What the order of a battle hangs on: its chance and its clock.
 #include <gmock/gmock.h>
 
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/weight_random.h"

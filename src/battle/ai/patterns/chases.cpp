@@ -7,7 +7,7 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"

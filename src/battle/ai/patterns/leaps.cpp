@@ -6,7 +6,7 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

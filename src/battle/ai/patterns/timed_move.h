@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
-#include "battle/sync/frame_time.h"
+#include "battle/world/frame_time.h"
 
 class TimedMove : public AIBehavior_move {
  public:

@@ -1,4 +1,4 @@
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 #include <algorithm>
 

@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "battle/entity/component.h"
-#include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
+#include "battle/world/component.h"
+#include "battle/world/entity_kind.h"
 
 class BaseEntity : public Object, public IRollbackAble {
  public:

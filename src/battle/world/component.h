@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/forward.h"
-#include "battle/sync/rollback.h"
+#include "battle/world/rollback.h"
 
 class BaseComponent : public Object, public IRollbackAble {
  public:

@@ -1,4 +1,4 @@
-#include "battle/sync/rollback.h"
+#include "battle/world/rollback.h"
 
 void RollbackMgr::Register(const Ref<IRollbackAble>& rollback) {
   if (rollback && rollback.Get() != this) RollbackList.push_back(rollback);

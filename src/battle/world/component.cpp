@@ -1,6 +1,6 @@
-#include "battle/entity/component.h"
+#include "battle/world/component.h"
 
-#include "battle/entity/base_entity.h"
+#include "battle/world/base_entity.h"
 
 void BaseComponent::BindEntity(BaseEntity& ent) {
   mEntity = &ent;
