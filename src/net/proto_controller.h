@@ -57,7 +57,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
-  // Whichever way: what can be had for an ad, too, is had once.
+  // Whether it is under way, with an ad or without: what can be had for one is had once.
   template <class Request>
   static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
     const auto isOtherAsked = [&] {

@@ -70,6 +70,7 @@ TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
   Frames();
   EXPECT_THAT(Take(), ElementsAre("a pays"));
   EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
+  Pass(2);  // the server has answered what it has paid for
   EXPECT_FALSE(Show("early"));
   EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
   HeadlessServices::whenLoaded = {"5"};
@@ -125,9 +126,11 @@ TEST_F(ServicesTest, WhatFailsToTakeItsPayLosesNoOther) {
     RIZeRezeded::ShowAd([](AdPlayState) { throw Failure("gone"); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
     Frames();
     EXPECT_THAT(TakeFailures(), ElementsAre("end of an ad: gone"));
+    Pass(2);
     EXPECT_TRUE(Show(name));
     Frames();
     EXPECT_THAT(Take(), ElementsAre(std::string(name) + " pays"));
+    Pass(2);
   }
 }
 

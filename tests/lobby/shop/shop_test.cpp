@@ -323,7 +323,7 @@ TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
     asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
-    Pass(1);
+    Pass(2);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
 }
