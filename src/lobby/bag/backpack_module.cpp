@@ -51,10 +51,11 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
-// Or else it is money, or waits for the warehouse.
-bool LiesInBag(const PropData& item) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-  return row && !IsLoot(*row, item.UID) && !Player_Module::IsCoin(item.IiD);
+// What he earns of it comes into the bag, and is neither money nor a ware. A tool wears by itself, so it is none.
+bool IsForBag(int id) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  const bool isTool = row && (row->iUseType == 1 || row->iUseType == 2);
+  return row && (isTool || row->iWarehouseSort == 0) && !Player_Module::IsCoin(id);
 }
 
 }  // namespace
@@ -206,7 +207,7 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
   Earnings_Module::GetModule().Earn(items, [=, this](const Ref<Earning>& earning) {
     earned.clear();
     for (const PropData& prop : props) {
-      if (LiesInBag(prop)) earned.push_back(GetModuleData().ledger.Begin(Change::Earns, prop));
+      if (IsForBag(prop.IiD)) earned.push_back(GetModuleData().ledger.Begin(Change::Earns, prop));
     }
     ProtoController::Ask(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned, earning,
                          Refusals::HandedOver);
@@ -379,7 +380,6 @@ void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
 }
 
 void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("ParseMsgChangeNotify  backpack error!");
   for (const auto& type : news->astChangeTypeList) {
     for (const auto& change : type->astChangeItemlist) {
       if (type->usType == NotifyType_Item) Take(*change);
@@ -394,7 +394,10 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
 // bag as it is by then.
 void BackPack_Module::TellPicked(const PropData& item) const {
   if (!worldStands) return;
-  if (CGameBoot::IsBattleState() && (item.Numebr < 1 || !LiesInBag(item))) return;
+  if (CGameBoot::IsBattleState()) {
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+    if (item.Numebr < 1 || !row || IsLoot(*row, item.UID)) return;
+  }
   X2LBridge::Send_MLEvent_PropPick(item);
 }
 
