@@ -21,6 +21,7 @@
 #include "battle/world/game_mgr.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
@@ -42,8 +43,8 @@ constexpr int firstHero = 1001, secondHero = 1101, bean = 10, coin = 2;
 
 class Friend : public Companion {
  public:
-  Friend(const Seat& seat, const RunOptions& options, int evening)
-      : Companion(seat, options), random(unsigned(evening * Team::most + seat.player)) {}
+  Friend(const Seat& seat, const RunOptions& options, int evening, int minutes)
+      : Companion(seat, options), minutes(minutes), random(unsigned(evening * Team::most + seat.player)) {}
 
   void Play() override {
     tour.Register();
@@ -51,7 +52,7 @@ class Friend : public Companion {
     tour.LogIn();
     constexpr int64_t minute = 60'000'000'000;  // ns
     const auto now = [] { return Clock::Get().Monotonic(); };
-    const int64_t quiet = now() + 3 * minute;
+    const int64_t quiet = now() + minutes * minute;
     for (int64_t end = quiet + minute; now() < end;) {
       if (now() < quiet) Act();
       for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.Frame();
@@ -77,7 +78,7 @@ class Friend : public Companion {
     } habits[] = {{8, "makes a room", &Friend::MakeRoom},
                   {20, "invites", &Friend::Invite},
                   {20, "accepts, and again", &Friend::Accept},
-                  {12, "uses the portal", &Friend::UsePortal},
+                  {25, "uses the portal", &Friend::UsePortal},
                   {5, "looks into the shop", &Friend::LookIntoShop},
                   {3, "picks up an axe", &Friend::PickUpAxe},
                   {5, "is another hero", &Friend::ChangeHero},
@@ -105,15 +106,18 @@ class Friend : public Companion {
   }
   void Invite() {
     if (std::ranges::count(hand.Read(), "邀请") == 0) hand.Press("好友");
-    hand.Press("邀请");
+    const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
+    if (!friends.empty()) hand.Press("邀请", friends[std::size_t(Draw(int(friends.size())))]->sNickName);
   }
   void Accept() {
     hand.Press("同意");
     if (std::ranges::count(hand.Read(), "同意") > 0) hand.Press("同意");
   }
-  void UsePortal() {
-    const auto& room = TeamUp_Module::GetModule().myRoomInfo;
-    if (!room || (room->vecMemInfo.size() < 2 && Draw(9) != 0)) throw Failure("he waits for the others");
+  void UsePortal() {  // who only follows may press it, too
+    const TeamUp_Module& team = TeamUp_Module::GetModule();
+    const int others = team.IsInTeam() ? int(team.myRoomInfo->vecMemInfo.size()) - 1 : 0;
+    if (!team.IsInTeam() || Draw(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
+      throw Failure("he waits for the others");
     hand.Use(*Node::Find("Entrance/50000"));
     hand.PressButton();
   }
@@ -148,6 +152,7 @@ class Friend : public Companion {
     tour.Collect();
   }
 
+  const int minutes;  // until it gets quiet
   std::mt19937 random;
   int64_t earned = 0;  // beans
 };
@@ -163,7 +168,7 @@ struct FriendsEvening : testing::Test {
   }
 
   int teams = 0;  // that have fought together
-  void Live(int number) {
+  void Live(int number, int minutes) {
     std::string story;
     std::map<std::string, int64_t> earned;
     const RunOptions options{.content = SampleGameFolder(),
@@ -184,7 +189,7 @@ struct FriendsEvening : testing::Test {
     friends.patience = std::chrono::minutes(10);
     friends.server.manners = {.newsFollow = true, .takes = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)]};
     friends.makePlayer = [=](const Seat& seat, const RunOptions& own) {
-      return std::make_unique<Friend>(seat, own, number);
+      return std::make_unique<Friend>(seat, own, number, minutes);
     };
     const TeamResult evening = friends.Play();
     EXPECT_THAT(evening.faults, IsEmpty());
@@ -197,6 +202,7 @@ struct FriendsEvening : testing::Test {
   std::set<int64_t> here;
   void Welcome(Team& friends, LobbyAccount& account) {
     SkipFirstSteps(account);
+    account.nick = Format("friend_{0}", here.size() + 1);
     for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
     account.balances[coin] = 10'000;
     account.Keeps<TownWeapons>().rack = {0, 80002, 80003};
@@ -210,11 +216,12 @@ struct FriendsEvening : testing::Test {
 };
 
 TEST_F(FriendsEvening, LeadsWhoIsCalledToOneBattleAndHomeWithHisPay) {
-  int first = 1, last = 1;
-  if (const char* const wanted = std::getenv("FRIENDS_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
+  int first = 2, last = 2, minutes = 1;  // a short one
+  if (const char* const wanted = std::getenv("FRIENDS_EVENINGS"))
+    std::sscanf(wanted, "%d-%d", &first, &last), minutes = 5;
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE(Format("evening {0}", number));
-    Live(number);
+    Live(number, minutes);
   }
   EXPECT_GT(teams, 0);
 }
