@@ -100,7 +100,7 @@ void ProtoController::SendHeld(bool allIsHeard) {
   };
   while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
     const Ref next = held.front();
-    if (!allIsHeard && dynamic_cast<Turn*>(next.Get())) return;
+    if (!allIsHeard && NetWorkMgr::IsConnected() && dynamic_cast<Turn*>(next.Get())) return;
     held.erase(held.begin());
     next->GoOut();
   }
