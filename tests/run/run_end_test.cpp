@@ -12,6 +12,7 @@
 #include "lobby/bag/coins_module.h"
 #include "lobby/features.h"
 #include "lobby/reward/game_over_module.h"
+#include "lobby/services/ads.h"
 #include "platform/services/services.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
@@ -114,6 +115,24 @@ TEST_F(RunEndTest, WhoWantsAnAdCanPressNothingElseUntilItComes) {
     EXPECT_EQ(Owns(beans) - owned, (30 + 400 / 4) * (comes ? 2 : 1));
     SetOut();
   }
+}
+
+TEST_F(RunEndTest, WhoHasWatchedAnAdWithoutAConnectionCanPressNothingElseUntilHeIsBack) {
+  HeadlessServices::whenShown = {};
+  Win();
+  const int owned = Owns(beans);
+  hand.Press("双倍领取");
+  server.Close();
+  while (NetWorkMgr::IsConnected()) Frame();
+  for (const char* const result : {"1", "4", "3"}) HeadlessServices::AnswerAd(result);
+  Pass(1);
+  server.Open();
+  hand.Press("确定");  // try again
+  EXPECT_THROW(hand.Press("领取"), Failure);
+  Pass(1);
+  RIZeRezeded::TryResend();  // as after each login
+  Pass(5);
+  EXPECT_EQ(Owns(beans) - owned, 2 * (30 + 400 / 4));
 }
 
 TEST_F(RunEndTest, AChoiceOfSkillsCoversNoResultsAndNeverStaysWithoutOne) {

@@ -74,8 +74,7 @@ bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituation
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
-    AdPlayCb = std::move(adPlayCb);
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
+    Keep(AdPlayCb, std::move(adPlayCb));
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }
@@ -103,29 +102,34 @@ void RIZeRezeded::Report(const PlayCallback& callback) {
   callback(AdPlayState::Suc);
 }
 
-RIZeRezeded::PlayCallback RIZeRezeded::TakeCallback() {
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
-  return std::exchange(AdPlayCb, nullptr);
+// As long as one is kept, nothing else can be pressed: a button beside his own would undo what he watches it for.
+void RIZeRezeded::Keep(PlayCallback& place, PlayCallback callback) {
+  place = std::move(callback);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
+}
+RIZeRezeded::PlayCallback RIZeRezeded::Take(PlayCallback& place) {
+  if (place) App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
+  return std::exchange(place, nullptr);
 }
 
 void RIZeRezeded::OnAdReward() {
-  if (const PlayCallback callback = TakeCallback()) {
+  if (const PlayCallback callback = Take(AdPlayCb)) {
     if (NetWorkMgr::IsConnected())
       Report(callback);
     else
-      NeedResend = callback;
+      Keep(NeedResend, callback);
   }
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 // After a reward nobody waits any more.
 void RIZeRezeded::OnAdClose() {
-  if (const PlayCallback callback = TakeCallback()) callback(AdPlayState::Fail);
+  if (const PlayCallback callback = Take(AdPlayCb)) callback(AdPlayState::Fail);
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 void RIZeRezeded::TryResend() {
-  if (const PlayCallback callback = std::exchange(NeedResend, nullptr)) Report(callback);
+  if (const PlayCallback callback = Take(NeedResend)) Report(callback);
 }
 
 void RIZeRezeded::Forget() {

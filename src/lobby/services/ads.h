@@ -2,8 +2,9 @@
 // whoever showed it how it ended, and holds what was earned while the lobby server could not be reached until it is
 // there again. By then a window, a run or the town may have gone: pay by ids, from what modules know. Main thread.
 //
-// Whoever offers one need not care about further presses: nothing else can be pressed until it covers the screen, and
-// there is no other one before the server has answered what the last one has paid for.
+// Whoever offers one need not care about further presses: nothing else can be pressed until it covers the screen, nor
+// while what was earned is held, for 15 s each at most. And there is no other one before the server has answered what
+// the last one has paid for.
 #pragma once
 
 #include <functional>
@@ -55,7 +56,8 @@ class RIZeRezeded {
   static void OnAdReward();
   static void OnAdClose();
   static void OnAdPlayFail() { OnAdClose(); }
-  static PlayCallback TakeCallback();
+  static void Keep(PlayCallback& place, PlayCallback callback);
+  static PlayCallback Take(PlayCallback& place);
   static void Report(const PlayCallback& callback);
 
   static inline LoadState CurState = LoadState::NotStart;
