@@ -48,13 +48,12 @@ static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
-static double claimsUntil = 0;  // by Time::Real
+static double claimsUntil = 0;  // by Time::Real, unless all is answered before
 
 void RIZeRezeded::Claim(const std::function<void()>& claim) {
   constexpr double patience = 15;  // s, with a server that says nothing
   claimsUntil = Time::Real() + patience;
   claim();
-  ProtoController::Alone([] { claimsUntil = 0; });  // by then all that it has asked for is answered
 }
 
 // Its tickets count among the gains of the run that was on when it began.
@@ -69,7 +68,8 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
-  if (NeedResend || Time::Real() < claimsUntil) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
+  const bool isClaiming = Time::Real() < claimsUntil && ProtoController::IsWaiting();
+  if (NeedResend || isClaiming) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;

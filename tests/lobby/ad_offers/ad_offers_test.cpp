@@ -104,16 +104,20 @@ TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
 TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   Frames();
-  const auto take = [&](const char* way) {
-    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
+  const int price = TownRun::Get().store.value().refresh.cost;
+  const auto take = [&](const std::string& way) {
+    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
     Frames();
     Requests::Take();
     hand.Press(way);
     return std::ranges::count(Requests::Take(), "ads ShowAd 1");
   };
+  const Recorder recorder;
   server.manners.takes = 3;
-  take("40");
+  take(std::to_string(price));
   EXPECT_EQ(take("观看广告"), 0);
+  ads.AskAnew();  // all else goes on meanwhile
+  EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.Pass(5);
   EXPECT_EQ(take("观看广告"), 1);
   player.Pass(10);
