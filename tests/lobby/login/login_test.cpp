@@ -9,6 +9,8 @@
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
 #include "core/config/save_local_data.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
@@ -217,17 +219,18 @@ TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
 TEST_F(LoginTest, WhatAnAdHasPaidForComesThoughTheConnectionEnds) {
   LogIn("player_1");
   Pass(3);
-  constexpr int free = 501, apple = 30102;
-  const int had = AccountOf(server, "player_1").Owns(apple);
+  const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
+  const auto owned = [&] { return AccountOf(server, "player_1").Owns(offer->iItemId); };
+  const int had = owned();
   for (bool* const isLost : {&server.silent, &server.losesAnswers}) {
     *isLost = true;
-    Shop_Module::GetModule().TakeForAd(*Shop_Module::GetModule().Find(free));
+    Shop_Module::GetModule().TakeForAd(*offer);
     Pass(1);
     *isLost = false;
     server.Drop();
     Pass(10);
   }
-  EXPECT_EQ(AccountOf(server, "player_1").Owns(apple), had + 4);
+  EXPECT_EQ(owned(), had + 2 * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum);
 }
 
 TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
