@@ -22,6 +22,7 @@
 using enum E_MSG_ID;
 
 static constexpr int traveller = 2001;
+static constexpr int untilNextTry = 10;  // s
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
   ProtoController::AskOnce(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
@@ -30,8 +31,12 @@ void NPCTask_Module::SendGetTumeimeiNpcInfo() {
 
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer) {
   constexpr int unknown = 10903;  // the player has not met her
-  if (answer && answer->iRet != 0 && answer->iRet != unknown) ProtoErrorTip::ShowTips(answer->iRet);
-  if (answer && answer->iRet == 0 && answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
+  if (!answer || answer->iRet == unknown) return;
+  if (answer->iRet != 0) {
+    ProtoErrorTip::ShowTips(answer->iRet);
+    return AskAgainIn(untilNextTry);
+  }
+  if (answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
 }
 
 // Who and what stands in the town follows from what the server said last, whichever answer has brought it.
@@ -40,7 +45,6 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   const Ref<TTumeimeiInfo> before = std::exchange(data.TumeimeiInfo, now);
   const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;
   if (isAway) {
-    constexpr int untilNextTry = 10;  // s
     const int64_t left = now->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
     AskAgainIn(left > 0 ? left : untilNextTry);
   }

@@ -157,6 +157,9 @@ TEST_F(LivingTown, TheTravellerComesBackByTheServersClock) {
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   Pass(1);
   tour->stTumeimeiInfo->Status = 0;
+  server.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // for a trouble of its own
+  Pass(10);
+  EXPECT_TRUE(*TownRun::Get().isOnTour);
   Pass(10);
   EXPECT_FALSE(*TownRun::Get().isOnTour);
 }
