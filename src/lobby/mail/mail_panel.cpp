@@ -125,9 +125,10 @@ class Mail_Panel : public CPanelBase {
     SetDeleting(false);
     CloseBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mail); };
     mail_manager_btn->onClick = [this] { SetDeleting(true); };
-    mail_reciverAll_btn->onClick = [] {
+    mail_reciverAll_btn->onClick = [this] {
       Mails().SendBatchGetMailAccessoryReq(E_MAIL_TYPE_SYS_MAIL);
       Mails().SendGetMailListReq();
+      FillLater();  // what is in the open one can't be claimed once more
     };
     mail_canel_btn->onClick = mail_second_canel_btn->onClick = [this] { SetDeleting(false); };
     mail_ok_btn->onClick = [this] { mail_delete_tip_panel->GetNode().SetActive(!CheckMailItems.empty()); };

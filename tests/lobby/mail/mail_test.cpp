@@ -148,16 +148,14 @@ TEST_F(MailTest, WhoClaimsAllMayReadThemAtOnce) {
   Post("木头", 2);
   Open();
   EXPECT_THAT(hand.Read(), Not(Contains("暂无邮件")));
-  std::vector<std::function<void()>> late;  // what the server has done, and not said yet
-  server.On(E_MSG_ID_BATGET_MAILACCESSORY, [&](LobbyClient& client, const TMsgReqBatchGetMailAccessory&) {
-    late.push_back(
-        [client = Weak(&client)] { client->Refuse(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX); });
-  });
+  server.manners.takes = 3;
+  server.Refuse(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX);
+  hand.Press("木头");
   hand.Press("一键领取");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
   hand.Press("木头");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
-  for (const auto& answer : late) answer();
-  Pass(0.5);
+  Pass(10);
   EXPECT_THAT(hand.Read(), Contains("领取"));  // he has no room for it
   hand.Press("返回");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
