@@ -155,7 +155,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     (*later)->isSpare |= (*later)->id == id && (*later)->isLook;
   }
   for (const auto& older : std::vector(questions.begin(), asked)) {
-    const bool isSlow = !Login_Control::IsLogined && IsAboutAccount(older->id);
+    const bool isSlow = !Login_Control::IsLogined && IsAboutAccount(older->id) && !older->isUnreadable;
     if (older->isDoubted && !isSlow && older->askAnew == question->askAnew) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());

@@ -148,12 +148,14 @@ void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TM
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
   if (Login_Control::IsLogined) return;
-  if (!rsp || rsp->iRet != 0) App_Panel::Instance().CloseWindow(WindowID_Logging);
+  const bool mayEnter = rsp && rsp->iRet == 0 && rsp->stTokenInfo;
+  if (!mayEnter) App_Panel::Instance().CloseWindow(WindowID_Logging);
   if (!rsp) return;
   if (rsp->iRet != 0) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
   }
+  if (!mayEnter) return;
   GetModuleData().isEntering = true;
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;

@@ -165,8 +165,9 @@ void App_Panel::ComeHome() {
 void App_Panel::ForgetPlayer() {
   LeaveScene();
   mAtHome.clear();
-  for (const PanelType id : {PanelType::WindowID_RealNameVerifyTips, PanelType::WindowID_RealNameVerifyPanel})
-    CloseWindow(id);  // they ask who he is
+  using enum PanelType;
+  for (const PanelType id : {WindowID_RealNameVerifyTips, WindowID_RealNameVerifyPanel, WindowID_Logging})
+    CloseWindow(id);  // they ask who he is, or wait for him
   // The next one would open them again, with what he has typed and chosen.
   for (const auto& [name, cached] : std::map(CControlBase::mCacheUIPanel)) {
     if (!CUIFrame::Instance().GetControl(name)) CControlBase::RemoveCache(name);

@@ -322,21 +322,32 @@ TEST_F(LoginTest, WhoPressesAgainComesInAllTheSame) {
   EXPECT_FALSE(IsOpen(WindowID_Logging));
 }
 
-TEST_F(LoginTest, ALoginThatIsLostOrRefusedIsNoLongerUnderWay) {
+TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   ComeToTheLogin();
   Register("player_1");
-  server.Refuse(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_FAILED);
-  hand.Press("登录");
-  Pass(0.2);
-  EXPECT_FALSE(IsOpen(WindowID_Logging));
-  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_FAILED);
-  hand.Press("登录");
-  Pass(0.2);
-  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  const auto isUnderWay = [&](double seconds) {
+    hand.Press("登录");
+    Pass(seconds);
+    return IsOpen(WindowID_Logging);
+  };
+  for (const E_MSG_ID id : {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_ENTER_GAME}) {
+    server.Refuse(id, E_SVR_RET_FAILED);
+    EXPECT_FALSE(isUnderWay(0.2));
+    server.Damage(id);
+    EXPECT_FALSE(isUnderWay(20));
+  }
+  server.Refuse(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_SUCCESS);  // accepted, but without a token to enter with
+  EXPECT_FALSE(isUnderWay(0.2));
   LoseAnswerTo([&] { hand.Press("登录"); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
-  hand.Press("登录");
-  Pass(0.2);
+
+  server.Forget(E_MSG_ID_ENTER_GAME);
+  EXPECT_TRUE(isUnderWay(1));
+  server.Write(LobbyServer::Frame(E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
+  Pass(3);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  hand.Press("确定");
+  EXPECT_FALSE(isUnderWay(0.2));
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
