@@ -42,7 +42,7 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
   Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
-  if (reader == player.ID && Served() != &player) ShowTips(player, false);  // he may have left without the button
+  if (Served() != &player && readers.contains(player.ID)) ShowTips(player, false);  // he has left without the button
 }
 
 SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
@@ -57,7 +57,11 @@ void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
 }
 
 void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
-  reader = show ? player.ID : 0;
+  if (show) {
+    readers.insert(player.ID);
+  } else {
+    readers.erase(player.ID);
+  }
   SendShowTips(player.PlayerUinID, show);
 }
 

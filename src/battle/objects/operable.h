@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <set>
 
 #include "battle/entity/context_button.h"
 #include "battle/world/base_entity.h"
@@ -49,7 +50,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   virtual void Describe(LMEvent_MapItemShowName&) const {}  // what it offers to the hero in reach
 
  private:
-  int reader = 0;  // the hero who reads what his press has shown
+  std::set<int> readers;  // heroes who read what their presses have shown
 };
 
 // Tells a thing's view that the own hero has its button now, or no longer. It may come later than he.

@@ -191,6 +191,32 @@ TEST_F(RoomEvents, TellNobodyWhoHasLeft) {
   EXPECT_FALSE(tells);
 }
 
+TEST_F(RoomEvents, TellEachOfAPartyUntilHeLeaves) {
+  const auto booths = Put(10701);
+  const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
+  mate->PlayerUinID = 8;
+  std::set<int64_t> readers;
+  const auto look = [&] {
+    for (const auto& tip : run.Take<LMEvent_OnPlalyerOprate>()) {
+      tip.bShow ? void(readers.insert(tip.PlayerUin)) : void(readers.erase(tip.PlayerUin));
+    }
+  };
+  for (Player* const player : {&Hero(), mate.Get()}) {
+    booths->OnPlayerMove(*player);
+    booths->TriggerOprate(*player);
+  }
+  run.Step();
+  look();
+  EXPECT_THAT(readers, SizeIs(2));
+  for (Player* const player : {&Hero(), mate.Get()}) {
+    player->SetPosition(middle - TSVector{0, 0, 3});
+    booths->OnPlayerMove(*player);
+  }
+  run.Step();
+  look();
+  EXPECT_THAT(readers, IsEmpty());
+}
+
 TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   Room().SetRoomState(ERoomState::ePassed);
   const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
