@@ -135,3 +135,16 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const st
   if (IsEmpty(strs)) return {};
   return Create(strs, from, uin, [](int) { return Choice::eTake; });
 }
+
+std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box) {
+  const auto drops = [](std::string_view cell, bool bAlone) {
+    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), bAlone, EDropItemFrom::eBox);
+  };
+  std::vector<Ref<BattleDropObject>> goods;
+  if (box.iRandomType != 1) goods = drops(box.sItemId, true);
+  if (box.iRandomType != 0) {
+    const auto one = drops(box.sItemId1, false);
+    goods.insert(goods.end(), one.begin(), one.end());
+  }
+  return goods;
+}

@@ -61,3 +61,7 @@ class BattleDropObject : public Object {
                                                                EDropItemFrom from = EDropItemFrom::eDefault,
                                                                int64_t uin = 0);
 };
+
+// What lies in a box: each of its things by its own chance, one of them, or both.
+struct TBoxItem;
+std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box);

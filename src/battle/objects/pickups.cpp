@@ -347,19 +347,6 @@ void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> onAnswer)
 
 // --- boxes
 
-DropList ContentOf(const TBoxItem& box) {
-  const auto drops = [](std::string_view cell, bool bAlone) {
-    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), bAlone, EDropItemFrom::eBox);
-  };
-  DropList goods;
-  if (box.iRandomType != 1) goods = drops(box.sItemId, true);
-  if (box.iRandomType != 0) {
-    const auto one = drops(box.sItemId1, false);
-    goods.insert(goods.end(), one.begin(), one.end());
-  }
-  return goods;
-}
-
 void CGameObjFoodEntity7001::ApplyData() {
   dropData = Ref(data.Entity<DropBoxData>());
   Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);

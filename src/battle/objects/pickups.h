@@ -176,8 +176,6 @@ class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
 
-std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box);
-
 class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it scatters its drops
  public:
   Row<TBoxItem> Box_Data;
