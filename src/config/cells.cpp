@@ -5,6 +5,7 @@
 
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
+#include "platform/text.h"
 
 void ReportOnce(std::string_view cell, const char* what) {
   static std::mutex lock;
@@ -28,4 +29,21 @@ std::vector<int> CellNumbers(std::string_view cell, char separator) {
 }
 std::vector<FP> CellDecimals(std::string_view cell, char separator) {
   return Read(CDTMgr::SpliteStrToFloat, cell, separator);
+}
+
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t numbers) {
+  std::vector<std::vector<int>> entries;
+  for (const std::string_view text : Split(cell, '|')) {
+    auto entry = CellNumbers(text, ';');
+    if (entry.size() >= numbers)
+      entries.push_back(std::move(entry));
+    else if (!entry.empty())
+      ReportOnce(text, Format("{0} has less than {1} numbers in the cell {2}", text, numbers, cell).c_str());
+  }
+  return entries;
+}
+std::vector<CellItem> CellItems(std::string_view cell) {
+  std::vector<CellItem> items;
+  for (const auto& entry : CellEntries(cell, 3)) items.push_back({entry[0], entry[1], entry[2]});
+  return items;
 }

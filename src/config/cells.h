@@ -1,5 +1,4 @@
-// Cells of the game's data that are read in the middle of a fight: one that holds anything but numbers is reported and
-// counts as empty, and the fight goes on.
+// Cells of the game's data with several values. What is damaged is reported once and left out, and the game goes on.
 #pragma once
 
 #include <string_view>
@@ -11,6 +10,14 @@ void ReportOnce(std::string_view cell, const char* what);  // a bullet reads its
 
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
+
+// The entries of a cell like "2;30|3;40": those with at least so many numbers.
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t numbers);
+
+struct CellItem {
+  int kind, id, count;
+};
+std::vector<CellItem> CellItems(std::string_view cell);  // "kind;id;count|…", as prices and rewards are written
 
 // Of a cell that holds one; 0 for an empty one.
 inline int CellNumber(std::string_view cell) {

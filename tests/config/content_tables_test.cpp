@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "battle/world/random_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "config/tables/bullets.h"
 #include "config/tables/characters.h"
+#include "config/tables/constants.h"
 #include "config/tables/effects.h"
 #include "config/tables/equipment.h"
 #include "config/tables/events.h"
@@ -118,7 +120,8 @@ iID  iExp
   ErrorLog log;
   EXPECT_THAT(heroes.GetAllStrengthen(1101), ElementsAre(std::pair(2, 501), std::pair(5, 502)));
   EXPECT_THAT(heroes.GetAllStrengthen(1001), ElementsAre(std::pair(1, 7)));
-  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("one;7"), "character 1001 has level 1 twice"));
+  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("3 has less"), testing::HasSubstr("one;7"),
+                                      "character 1001 has level 1 twice"));
   EXPECT_EQ(heroes.GetStrengthenID(1101, 5), 502);
   EXPECT_EQ(heroes.GetStrengthenID(1101, 3), 0);
   EXPECT_EQ(heroes.GetStrengthenID(7, 1), 0);
@@ -182,6 +185,23 @@ TEST(AttributeChanges, AreReadFromTheirTexts) {
   EXPECT_EQ(CDT_Goods_Goods::GetGoodShowData("Attack + 0").ToString(), " - 0");
 }
 
+TEST(Cells, GiveWhatIsSoundAndReportTheRestOnce) {
+  ErrorLog log;
+  for (int read = 0; read < 2; ++read) {
+    std::vector<int> ids;
+    for (const auto& [kind, id, count] : CellItems("1;2;50|2;many;3|2;30202;10;7||2;30203|")) ids.push_back(id);
+    EXPECT_THAT(ids, ElementsAre(2, 30202));
+    EXPECT_THAT(CellItems(""), IsEmpty());
+  }
+  EXPECT_THAT(log.Take(),
+              ElementsAre("many is no whole number in the cell 2;many;3",
+                          "2;30203 has less than 3 numbers in the cell 1;2;50|2;many;3|2;30202;10;7||2;30203|"));
+  LoadConfig("[Global]\niID sParam1\n1 30\n2 lots\n");
+  EXPECT_EQ(Tables().DT_Global.Number(1), 30);
+  EXPECT_EQ(Tables().DT_Global.Number(2), std::nullopt);
+  EXPECT_EQ(Tables().DT_Global.Number(3), std::nullopt);
+}
+
 TEST(ChapterBoxes, OpenWithTheLayersPassed) {
   const std::string boxes = "[Box_ChapterBox]\niID iChapter iLayer sReward\n";
   LoadConfig(boxes + "1 100 1 2;7;x||3;8;9;1\n2 200 2 \"\"\n3 305 3 \"\"\n5 500 5 \"\"\n");
@@ -196,7 +216,7 @@ TEST(ChapterBoxes, OpenWithTheLayersPassed) {
   EXPECT_EQ(table.GetNextLevel(4), INT_MAX);
   std::vector<std::vector<int>> rewards;
   for (const auto& reward : table.GetRewards(1)) rewards.push_back({reward.type, reward.itemID, reward.count});
-  EXPECT_THAT(rewards, ElementsAre(ElementsAre(2, 7, 0), ElementsAre(3, 8, 9)));
+  EXPECT_THAT(rewards, ElementsAre(ElementsAre(3, 8, 9)));
 
   LoadConfig(boxes + "1 100 1 \"\"\n");
   EXPECT_THAT(Ids(table.GetCurrentList()), ElementsAre(1));

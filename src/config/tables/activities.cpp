@@ -2,16 +2,15 @@
 
 #include <algorithm>
 
-#include "config/tables/cells.h"
+#include "config/cells.h"
 #include "core/log/diagnostic.h"
 #include "proto/bag.h"
 
 static std::vector<Ref<TItemInfo>> Awards(std::string_view cell) {
   std::vector<Ref<TItemInfo>> items;
-  for (const auto& entry : Entries(cell)) {
-    if (entry.size() != 3) continue;
+  for (const auto& [kind, id, count] : CellItems(cell)) {
     const auto& item = items.emplace_back(Make<TItemInfo>());
-    item->iItemType = entry[0], item->iItemId = entry[1], item->iItemCount = entry[2];
+    item->iItemType = kind, item->iItemId = id, item->iItemCount = count;
   }
   return items;
 }

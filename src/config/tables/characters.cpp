@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "config/tables/cells.h"
+#include "config/cells.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
@@ -10,8 +10,8 @@ std::map<int, int> CDT_Character_Char::GetAllStrengthen(int roleID) const {
   std::map<int, int> steps;
   const auto row = DataTableMgr::Instance().Find<TCharacter_Char>(roleID);
   if (!row) return steps;
-  for (const auto& entry : Entries(row->sStrengthen)) {
-    if (entry.size() >= 2 && !steps.emplace(entry[0], entry[1]).second)
+  for (const auto& entry : CellEntries(row->sStrengthen, 2)) {
+    if (!steps.emplace(entry[0], entry[1]).second)
       ReportOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, entry[0]).c_str());
   }
   return steps;

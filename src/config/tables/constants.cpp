@@ -1,6 +1,13 @@
 #include "config/tables/constants.h"
 
+#include "config/cells.h"
 #include "platform/failure.h"
+
+std::optional<int> CDT_Global::Number(int id) const {
+  const auto row = GetItemByID(id);
+  const auto numbers = row ? CellNumbers(row->sParam1, '|') : std::vector<int>();
+  return numbers.empty() ? std::nullopt : std::optional(numbers[0]);
+}
 
 template <>
 int CDT_Config_Config::GetValue<int>(int id) const {

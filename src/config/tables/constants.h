@@ -1,6 +1,7 @@
 // Constants, attributes and what rooms load beforehand.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -13,8 +14,12 @@
 // clang-format on
 
 LOOKUP(CDT_Exp_Exp, TExp_exp, "CDT_Exp_Exp GetItemByID Error ")
-LOOKUP(CDT_Global, TGlobal, "CDT_Global GetItemByID Error ")
 LOOKUP(CDT_Preload_Load, TPreload_load, "CDT_Preload_Load GetItemByID Error ")
+
+struct CDT_Global : ConfigTable<TGlobal> {
+  CDT_Global() : ConfigTable("CDT_Global GetItemByID Error ") {}
+  std::optional<int> Number(int id) const;  // its first value; none without one
+};
 
 struct CDT_Config_Config : ConfigTable<TConfig_config> {
   CDT_Config_Config() : ConfigTable("CDT_Config_Config GetItemByID Error ") {}

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "platform/text.h"
 
 const Neutral_FeedParam* Neutral_FeedParams::GetParambyFeedID(int feedID) const {
   const auto found = std::ranges::find(parameters, feedID, &Neutral_FeedParam::feedID);
@@ -18,12 +18,8 @@ int Neutral_FeedParams::GetCatchPRbyFeedID(int feedID) const {
 
 Neutral_FeedParams CreatureFeeding::GetMonsterParams(std::string_view cell) {
   Neutral_FeedParams params;
-  for (const std::string_view entry : Split(cell, '|')) {
-    std::vector<int> numbers;
-    for (const std::string_view number : Split(entry, ';')) {
-      if (const auto value = ParseInt(number)) numbers.push_back(*value);
-    }
-    if (numbers.size() != 4 || std::ranges::count(entry, ';') != 3) continue;
+  for (const auto& numbers : CellEntries(cell, 4)) {
+    if (numbers.size() > 4) continue;
     params.parameters.push_back(
         {.feedID = numbers[1], .feedType = numbers[0], .feedCount = numbers[2], .catchPR = numbers[3]});
   }

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "config/tables/cells.h"
+#include "config/cells.h"
 
 std::vector<Row<TPktItem>> CDT_PktItem::GetAllItemsByID(int id) const {
   if (GetAllItems().Absent()) LogMissingSheet(error, id);
@@ -29,11 +29,7 @@ std::vector<CDT_Box_ChapterBox::ChapterReward> CDT_Box_ChapterBox::GetRewards(in
   std::vector<ChapterReward> rewards;
   const auto row = GetItemByID(id);
   if (!row) return rewards;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sReward, '|')) {
-    const auto fields = CDTMgr::SpliteStrToString(entry, ';');
-    const auto field = [&](int index) { return ParseInt(At(fields, index)).value_or(0); };
-    if (!fields.empty()) rewards.push_back({field(0), field(1), field(2)});
-  }
+  for (const auto& [kind, id, count] : CellItems(row->sReward)) rewards.push_back({kind, id, count});
   return rewards;
 }
 std::vector<Row<TBox_ChapterBox>> CDT_Box_ChapterBox::GetCurrentList() const {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "config/tables/cells.h"
+#include "config/cells.h"
 #include "core/log/diagnostic.h"
 
 static std::atomic<CDT_Formula*> formulas;  // made on first use; a load before that has nothing to renew
@@ -49,10 +49,8 @@ const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType ty
   }
   auto& offered = m_formulaDetailsDic[{type, factoryLv}];
   for (const auto& formula : formulas->second) {
-    for (const std::string& condition : CDTMgr::SpliteStrToString(formula->sMakeCondition, '|')) {
-      const auto fields = Split(condition, ';');
-      if (fields.size() >= 2 && ParseInt(fields[0]) == int(type) && ParseInt(fields[1]) == factoryLv)
-        offered.push_back(formula);
+    for (const auto& condition : CellEntries(formula->sMakeCondition, 2)) {
+      if (condition[0] == int(type) && condition[1] == factoryLv) offered.push_back(formula);
     }
   }
   return &offered;
@@ -65,6 +63,9 @@ int CDT_FarmItem::GetIndexByState(const TFarmItem& item, int state) {
   if (last != stages.rend()) return int(stages.rend() - last);
   Diagnostic::Error("【GetNameByState 】error :{0}", state);
   return -1;
+}
+static std::string At(const std::vector<std::string>& pieces, int index) {
+  return index >= 0 && std::size_t(index) < pieces.size() ? pieces[std::size_t(index)] : "";
 }
 std::string CDT_FarmItem::GetNameByState(const TFarmItem& item, int state) {
   return At(CDTMgr::SpliteStrToString(item.sName, ';'), GetIndexByState(item, state));
