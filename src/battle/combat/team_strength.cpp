@@ -10,9 +10,8 @@ void CEntityData::AddAttrOnTeamModle() {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
   if (!row) return;
   const auto apply = [&](std::string_view list, const char* key) {
-    for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
-      const auto v = CellNumbers(entry, ';');
-      if (v.size() >= 2 && v[0] == BattleRun::Get().TeamCount()) {
+    for (const auto& v : CellEntries(list, 2)) {
+      if (v[0] == BattleRun::Get().TeamCount()) {
         attribute->Excute(key, v[1]);
         return;
       }

@@ -27,11 +27,6 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-static int GlobalNumber(int id) {
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(id);
-  return row ? ParseInt(row->sParam1).value_or(0) : 0;
-}
-
 Player::Player() { TypeEntity = ETypeEntity::Hero; }
 Player::~Player() = default;
 
@@ -73,8 +68,9 @@ void Player::CallAwake() {
     map->AddEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
   constexpr int soloRevives = 1002, invincibleAfterRevive = 1004;
-  m_ReviveCount = GlobalNumber(soloRevives);
-  invincibleTime = FP(GlobalNumber(invincibleAfterRevive)) * 0.001_fp;
+  const auto& global = CDTMgr::Instance().DT_Global;
+  m_ReviveCount = global.Number(soloRevives).value_or(0);
+  invincibleTime = FP(global.Number(invincibleAfterRevive).value_or(0)) * 0.001_fp;
 }
 
 void Player::CallStart() {

@@ -6,7 +6,6 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
-#include "platform/text.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/post.h"
 
@@ -15,8 +14,7 @@ Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }
 void CReviveComp::CallStart() {
   constexpr int reviveTime = 1001;
   BaseComponent::CallStart();
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(reviveTime);
-  reviveTimeCfg = row ? ParseInt(row->sParam1).value_or(0) : 0;
+  reviveTimeCfg = CDTMgr::Instance().DT_Global.Number(reviveTime).value_or(0);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &CReviveComp::OnPlayerMove});
   }

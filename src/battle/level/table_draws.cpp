@@ -30,9 +30,8 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     int sum = 0;
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
-      for (const std::string& text : CDTMgr::SpliteStrToString(row.sRate, '|')) {
-        const auto entry = CellNumbers(text, ';');
-        if (entry.size() < 2 || entry[0] != teamNum) continue;
+      for (const auto& entry : CellEntries(row.sRate, 2)) {
+        if (entry[0] != teamNum) continue;
         sum += entry[1];
         if (random.Range(0, 10000) < sum) return &row;
       }
@@ -67,9 +66,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   // Drawn for an empty list too: every device must have drawn as often.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
-  for (const std::string& text : CDTMgr::SpliteStrToString(monsters, '|')) {
-    const auto entry = CellNumbers(text, ';');
-    if (entry.size() != 2) continue;
+  for (const auto& entry : CellEntries(monsters, 2)) {
     sum += entry[1];
     if (sum >= roll) return entry[0];
   }

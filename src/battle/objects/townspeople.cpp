@@ -100,9 +100,8 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
 void CRoomObjGoodEntity10725::OnOprateStart() {
   CRoomObjGoodEntity10721::OnOprateStart();
   if (!CfgEventCustom) return;
-  for (const auto& entry : CDTMgr::SpliteStrToString(CfgEventCustom->sPrices, '|')) {
-    const auto fields = CellNumbers(entry, ';');
-    if (fields.size() < 2 || fields[0] != CMapMgr::Get()->CurMapIndex) continue;
+  for (const auto& fields : CellEntries(CfgEventCustom->sPrices, 2)) {
+    if (fields[0] != CMapMgr::Get()->CurMapIndex) continue;
     CostMoney = fields[1];
     return;
   }

@@ -72,15 +72,13 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
     Diagnostic::Error("RandomBoothCount error ! good_goods == null");
     return 0;
   }
-  const auto entries = CDTMgr::SpliteStrToString(good_goods->sArgs, '|');
-  if (entries.empty()) {
+  if (good_goods->sArgs.empty()) {
     Diagnostic::Error("RandomBoothCount error ! 配置错误");
     return 0;
   }
   int sum = 0;
-  for (const auto& entry : entries) {
-    const auto fields = CellNumbers(entry, ';');  // players, booths, weight
-    if (fields.size() != 3 || fields[0] == playerCount) continue;
+  for (const auto& fields : CellEntries(good_goods->sArgs, 3)) {  // players, booths, weight
+    if (fields[0] == playerCount) continue;
     sum += fields[2];
     if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];
   }

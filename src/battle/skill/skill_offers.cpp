@@ -35,8 +35,7 @@ void CHeroSkillRandom::DeInit(const Player& player) {
 void CHeroSkillRandom::InitSkillList() {
   constexpr int newbieLevel = 213;
   const auto& tables = CDTMgr::Instance();
-  const auto global = tables.DT_Global.GetItemByID(newbieLevel);
-  mNewbiePlayerLev = global ? ParseInt(global->sParam1).value_or(0) : 0;
+  mNewbiePlayerLev = tables.DT_Global.Number(newbieLevel).value_or(0);
   mCurPlayerLev = _EntityHero->DataEntity->GetLevel();
   WeightAll = 0;
   _SkillRandomList.clear();

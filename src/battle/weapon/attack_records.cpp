@@ -1,7 +1,6 @@
 #include "battle/weapon/attack_records.h"
 
 #include "config/cells.h"
-#include "config/tables.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
@@ -36,12 +35,7 @@ TSVector PhaseData::ParseVector(std::string_view sOffset) {
 void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
   if (s.empty()) return;
   data.FxIDList.clear(), data.DelayList.clear(), data.DurationList.clear();
-  for (const std::string& entry : CDTMgr::SpliteStrToString(s, '|')) {
-    const auto v = CellNumbers(entry, ';');
-    if (v.size() < 3) {
-      Diagnostic::Error("[PhaseData] FillFxData error " + entry);
-      continue;
-    }
+  for (const auto& v : CellEntries(s, 3)) {
     data.DelayList.push_back(v[0]);
     data.DurationList.push_back(v[1]);
     data.FxIDList.push_back(v[2]);

@@ -23,9 +23,6 @@ namespace {
 
 constexpr FP timeBetweenShots = 0.1_fpf;
 
-// The number of a cell that holds one.
-int WholeNumber(std::string_view text) { return ParseInt(text).value_or(0); }
-
 Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 
 }  // namespace
@@ -199,9 +196,8 @@ void HeroWeaponRemote::PlayCastEffect() {
 }
 
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
-  for (const std::string& entry : CDTMgr::SpliteStrToString(sMultipleTargetAttact, '|')) {
-    const auto parts = Split(entry, ';');
-    if (parts.size() >= 2 && WholeNumber(parts[0]) <= targetNum) return WholeNumber(parts[1]);
+  for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
+    if (entry[0] <= targetNum) return entry[1];
   }
   return 0;
 }

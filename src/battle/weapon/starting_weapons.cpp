@@ -4,11 +4,11 @@
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_run.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
 #include "core/log/diagnostic.h"
-#include "platform/text.h"
 #include "proto/battle_room.h"
 #include "proto/enums.h"
 #include "proto/weapon.h"
@@ -55,15 +55,9 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
   const auto hero = tables.DT_Character_Char.GetItemByID(charId);
   if (!hero) return -1;
   const auto global = tables.DT_Global.GetItemByID(strongerFrom);
-  const auto number = [](std::string_view field) {
-    const auto value = ParseInt(field);
-    if (!value) Diagnostic::Error("[CWeaponComp] 类型转换错误");
-    return value.value_or(0);
-  };
-  for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
-    const auto pair = Split(entry, ';');
-    if (pair.size() < 2 || number(pair[0]) != charId) continue;
-    const int level = number(pair[1]), stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
+  for (const auto& pair : CellEntries(global ? global->sParam1 : std::string_view(), 2)) {
+    if (pair[0] != charId) continue;
+    const int level = pair[1], stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
     return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
   }
   return hero->iWeaponID;

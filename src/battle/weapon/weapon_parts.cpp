@@ -22,8 +22,8 @@ WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
     Diagnostic::Error("[WeaponParts] 没有找到指定的道具:{0}", BelongWp->ID);
     return WeaponPartErr::WeaponItemNoFind;
   }
-  for (const std::string& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
-    if (ParseInt(Split(entry, ';')[0]) == partId) return WeaponPartErr::Succ;
+  for (const auto& part : CellEntries(item->sWeaponParts, 1)) {
+    if (part[0] == partId) return WeaponPartErr::Succ;
   }
   return WeaponPartErr::PartNoMatching;
 }
@@ -130,9 +130,7 @@ int CWeaponComp::GetRandomWeaponPart() {
   const auto item = CurData() ? CDTMgr::Instance().DT_Item.GetItemByID(CurData()->ID) : nullptr;
   if (!item) return 0;
   int r = RandomMgr::Get().Range(0, 10000);
-  for (const auto& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
-    const auto part = CellNumbers(entry, ';');
-    if (part.size() < 2) continue;
+  for (const auto& part : CellEntries(item->sWeaponParts, 2)) {
     if (r < part[1]) return part[0];
     r -= part[1];
   }

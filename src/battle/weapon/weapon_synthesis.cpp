@@ -6,10 +6,8 @@
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
-#include "config/tables.h"
+#include "config/cells.h"
 #include "config/tables/items.h"
-#include "core/log/diagnostic.h"
-#include "platform/text.h"
 #include "shell/events/notify_strings.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -31,18 +29,10 @@ static Formulas ReadFormulas() {
   for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
     if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;
     const auto formula = std::make_shared<WeaponComPoseFormula>();
-    for (const auto& entry : CDTMgr::SpliteStrToString(row.sComPoseFormula, '|')) {
-      std::vector<int> material;
-      for (const std::string_view field : Split(entry, ';')) {
-        if (const auto number = ParseInt(field)) material.push_back(*number);
-      }
-      if (material.size() != 3) {
-        Diagnostic::Error("ID = {0}的武器合成配方有问题！！！", row.iID);
-        material.assign(3, 0);
-      }
-      formula->type.push_back(material[0]);
-      formula->weaponId.push_back(material[1]);
-      formula->needNum.push_back(material[2]);
+    for (const auto& [kind, id, count] : CellItems(row.sComPoseFormula)) {
+      formula->type.push_back(kind);
+      formula->weaponId.push_back(id);
+      formula->needNum.push_back(count);
     }
     formula->targetWeaponId = row.iID;
     formulas.push_back(formula);
