@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/world/battle_run.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
@@ -102,10 +103,9 @@ static UpgradeData ReadStep(std::string_view cell) {
     step.param = parts[0];
     step.value = ParseInt(parts[1]).value_or(0);
   }
-  for (const std::string& cost : CDTMgr::SpliteStrToString(row->sUpClassGold, '|')) {
-    const auto entry = CDTMgr::SpliteStrToInt(cost, ';');
-    step.costType.push_back(entry.size() > 2 ? entry[1] : 0);
-    step.costNum.push_back(entry.size() > 2 ? entry[2] : 0);
+  for (const CellItem& cost : CellItems(row->sUpClassGold)) {
+    step.costType.push_back(cost.id);
+    step.costNum.push_back(cost.count);
   }
   return step;
 }

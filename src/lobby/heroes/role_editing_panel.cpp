@@ -125,9 +125,8 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   };
   const auto& tables = CDTMgr::Instance();
   std::array<Awakening, 2> found;
-  for (const auto& entry : Split(hero.sStrengthen, '|')) {
-    const auto step = CellNumbers(entry, ';');
-    const auto row = step.size() == 2 ? tables.DT_Character_Strength.GetItemByID(step[1]) : nullptr;
+  for (const auto& step : CellEntries(hero.sStrengthen, 2)) {
+    const auto row = tables.DT_Character_Strength.GetItemByID(step[1]);
     if (!row) continue;
     const auto take = [&](Awakening& awakening, int skill, int unlockLvl) {
       if (awakening.unlockLvl == 0 && skill > 1) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};

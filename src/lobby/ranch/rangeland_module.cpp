@@ -12,7 +12,6 @@
 #include "net/proto_controller.h"
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
-#include "platform/text.h"
 #include "proto/enums.h"
 #include "proto/farm.h"
 #include "proto/zone.h"
@@ -138,11 +137,8 @@ std::optional<bool> Rangeland_Module::Feed(const TAnimalSlot& animal, int item, 
     return std::nullopt;
   }
   const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.iAnimalID);
-  const auto isItem = [item](std::string_view food) {
-    const auto numbers = CellNumbers(food, ';');  // kind, item, effect
-    return numbers.size() >= 3 && numbers[1] == item;
-  };
-  const bool likes = row && std::ranges::any_of(Split(row->sFeedEffect, '|'), isItem);
+  const auto foods = row ? CellItems(row->sFeedEffect) : std::vector<CellItem>();
+  const bool likes = std::ranges::count(foods, item, &CellItem::id) > 0;
   if (likes) SendPastureFeedReq(animal.iSlotID, item, cell);
   return likes;
 }

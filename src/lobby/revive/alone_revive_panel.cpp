@@ -24,11 +24,11 @@ class AloneRevive_Panel : public CPanelBase {
   void OnClose() override { AloneRevive_Moudle::GetModule().OnOver(); }
   void OnFill() override {
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
-    const auto price = row ? CellNumbers(row->sParam1, ';') : std::vector<int>();  // kind, item, count
-    if (price.size() < 3) return;
-    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(price[1]);
+    const auto price = row ? CellItems(row->sParam1) : std::vector<CellItem>();
+    if (price.empty()) return;
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(price[0].id);
     Img_Icon->sprite = item ? MarlGameViewMgr::GetItemIcon(item->sIcon) : nullptr;
-    Text_Price->text = std::to_string(price[2]);
+    Text_Price->text = std::to_string(price[0].count);
   }
 
   Child<CButtonVok> Btn_Back{this, "Btn_Back", "放弃"}, Btn_Coin{this, "Btn_Coin"},

@@ -2,7 +2,6 @@
 
 #include "config/cells.h"
 #include "lobby/services/ads.h"
-#include "platform/text.h"
 #include "proto/enums.h"
 #include "ui/framework/app_panel.h"
 
@@ -26,13 +25,7 @@ Rewards RewardsOf(const Records<TItemParam>& items) {
 
 Rewards RewardsOf(std::string_view cell) {
   Rewards rewards;
-  for (const std::string_view entry : Split(cell, '|')) {
-    const auto numbers = CellNumbers(entry, ';');
-    if (numbers.size() > 2)
-      rewards.push_back({numbers[0], numbers[1], numbers[2]});
-    else if (!numbers.empty())
-      ReportOnce(cell, "no reward");
-  }
+  for (const auto& [kind, id, count] : CellItems(cell)) rewards.push_back({kind, id, count});
   return rewards;
 }
 

@@ -1,11 +1,8 @@
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 
-#include "config/tables.h"
 #include "config/tables/activities.h"
-#include "core/log/diagnostic.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "net/proto_controller.h"
-#include "platform/text.h"
 #include "proto/activity.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
@@ -29,28 +26,9 @@ void M::LoginAutoPop() {
 
 // --- the days
 
-static int Number(std::string_view field, const char* error) {
-  const auto number = ParseInt(field);
-  if (!number) Diagnostic::Error("{0}{1}", error, field);
-  return number.value_or(0);
-}
-
-static std::vector<CommonRewardItemInfo> RewardsOf(int day) {
-  std::vector<CommonRewardItemInfo> rewards;
+static Rewards RewardsOf(int day) {
   const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(day);
-  if (!row) return rewards;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAward, '|')) {
-    const auto fields = Split(entry, ';');
-    if (fields.size() < 3) {
-      Diagnostic::Error("[七天签到]配置错误 奖励长度异常");
-      continue;
-    }
-    const int type = Number(fields[0], "[七天配置]配置错误 itemType 整型转换失败 content:");
-    const int id = Number(fields[1], "[七天配置]配置错误 itemId 整型转换失败 content:");
-    const int count = Number(fields[2], "[七天配置]配置错误 itemNum 整型转换失败 content:");
-    rewards.push_back({type, id, count});
-  }
-  return rewards;
+  return row ? RewardsOf(row->sAward) : Rewards();
 }
 
 void M::RefreshAllTasks() {

@@ -119,9 +119,7 @@ float NPCView::GetTipShowTime(int signs) {
 
 int NPCView::ChooseLine(std::string_view lines, int roll) {
   int sum = 0;
-  for (const std::string_view entry : Split(lines, '|')) {
-    const auto line = CellNumbers(entry, ';');
-    if (line.size() < 2) continue;
+  for (const auto& line : CellEntries(lines, 2)) {
     sum += line[1] / 100;
     if (sum > roll) return line[0];
   }

@@ -42,13 +42,7 @@ void WareHouse_Expansion::Reset(int level) {
   const auto row = table.GetItemByID(next);
   if (!row) return Diagnostic::Error("WareHouse_Expansion cfg error:{0}", next);
   CostItem.Clear();
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUpgradeCost, '|')) {
-    const auto numbers = CellNumbers(entry, ';');
-    if (numbers.size() < 3) {
-      Diagnostic::Error("WareHouse_Expansion costItem error:{0}", next);
-      continue;
-    }
-    const int id = numbers[1], need = numbers[2];
+  for (const auto& [kind, id, need] : CellItems(row->sUpgradeCost)) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
     if (!item) {
       Diagnostic::Error("WareHouse_Expansion item error:{0}", id);

@@ -15,13 +15,8 @@ int WS_Item::Owned(const TItem& item) {
   return int(std::min<uint32_t>(Player_Module::GetModule().GetCoinNumById(item.iID), INT_MAX));
 }
 
-bool WS_Item::UpdateSelfWithItemStr(std::string_view itemStr, bool isMaxLevel) {
-  const auto fields = CellNumbers(itemStr, ';');
-  if (fields.size() < 3) {
-    Diagnostic::Error("WS_Item 拆分 {0} 出错", itemStr);
-    return true;
-  }
-  const int id = fields[1], count = fields[2];
+bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
+  const auto& [kind, id, count] = cost;
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   if (!item) {
     Diagnostic::Error("[工坊Item图标] 配置错误 id:{0}", id);

@@ -1,6 +1,7 @@
 // A material that something costs: how many the player has, and how many it takes.
 #pragma once
 
+#include "config/cells.h"
 #include "platform/engine/children.h"
 #include "ui/widgets/button_vok.h"
 
@@ -8,8 +9,7 @@ struct TItem;
 
 class WS_Item : public Component {
  public:
-  // Of an entry kind;item;count. Answers whether he has enough. What can't be read is reported, and costs nothing.
-  bool UpdateSelfWithItemStr(std::string_view itemStr, bool isMaxLevel);
+  bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);  // whether he has enough
   void Init(const TItem& item, int count) { Init(item, Owned(item), count); }
   void Init(const TItem& item, int owned, int count);
   static int Owned(const TItem& item);  // coins by their balance, all else as it lies in the warehouse

@@ -6,7 +6,6 @@
 #include "battle/town/item_flight.h"
 #include "battle/world/timer_system.h"
 #include "config/cells.h"
-#include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -90,15 +89,9 @@ static int FavourOf(int npc) {
 
 std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula) {
   std::vector<MakeCondition> conditions;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(formula.sMakeCondition, '|')) {
-    const auto fields = CellNumbers(entry, ';');
-    if (fields.size() < 2) {
-      Diagnostic::Error("[配方] 配置错误");
-      continue;
-    }
-    const int id = fields[0];
-    conditions.push_back(
-        {id, fields[1], NPCTask_Module::IsNPC(id) ? FavourOf(id) : GetWorkShopLv(E_WORKSHOP_TYPE(id))});
+  for (const auto& entry : CellEntries(formula.sMakeCondition, 2)) {
+    const int id = entry[0];
+    conditions.push_back({id, entry[1], NPCTask_Module::IsNPC(id) ? FavourOf(id) : GetWorkShopLv(E_WORKSHOP_TYPE(id))});
   }
   return conditions;
 }

@@ -1,5 +1,6 @@
 // The window of a workshop: its level, with what the next one costs and brings, and its formulas, which the player
 // unlocks and makes.
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -26,12 +27,12 @@ Formulas FormulasOf(E_WORKSHOP_TYPE type, int level) {
 
 // As many entries as there are cells. Answers whether the player can pay them.
 bool ShowCost(Cells<WS_Item>& cells, std::string_view cost, bool isTopLevel) {
-  const auto entries = CDTMgr::SpliteStrToString(cost, '|');
+  const auto costs = CellItems(cost);
   bool canPay = true;
   for (std::size_t i = 0; i < cells.size(); ++i) {
-    const bool isUsed = i < entries.size();
+    const bool isUsed = i < costs.size();
     cells[i].GetNode().SetActive(isUsed);
-    if (isUsed && !cells[i].UpdateSelfWithItemStr(entries[i], isTopLevel)) canPay = false;
+    if (isUsed && !cells[i].UpdateSelfWithItemStr(costs[i], isTopLevel)) canPay = false;
   }
   return canPay;
 }

@@ -4,7 +4,6 @@
 
 #include "config/cells.h"
 #include "config/common_text.h"
-#include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "ui/framework/app_panel.h"
 
@@ -82,14 +81,7 @@ int App_Panel::ShowPopPanelConst(std::string title, std::vector<PropData> props,
 int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
                      std::function<void()> cancel) {
   std::vector<PropData> props;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(price, '|')) {
-    const auto numbers = CellNumbers(entry, ';');
-    if (numbers.size() < 3) {
-      Diagnostic::Error("FramCfg error");
-      return 0;
-    }
-    props.push_back({.Numebr = numbers[2], .IiD = numbers[1]});
-  }
+  for (const CellItem& item : CellItems(price)) props.push_back({.Numebr = item.count, .IiD = item.id});
   if (!props.empty())
     return App_Panel::Instance().ShowPopPanelConst(std::move(title), std::move(props), std::move(ok),
                                                    std::move(cancel));

@@ -11,10 +11,8 @@
 
 std::vector<std::string> EcoMonsterUICtrl::GetDialog(std::string_view cell) {
   std::vector<std::string> lines;
-  for (const std::string_view entry : Split(cell, '|')) {
-    const auto numbers = CellNumbers(entry, ';');
-    const auto row = numbers.size() == 2 ? CDTMgr::Instance().DT_NPCDialog.GetItemByID(numbers[0]) : nullptr;
-    if (row) lines.emplace_back(row->sContent);
+  for (const auto& line : CellEntries(cell, 2)) {
+    if (const auto row = CDTMgr::Instance().DT_NPCDialog.GetItemByID(line[0])) lines.emplace_back(row->sContent);
   }
   return lines;
 }
