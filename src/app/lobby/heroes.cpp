@@ -93,10 +93,7 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
     const int strengthening = tables.DT_Character_Char.GetStrengthenID(hero->iRoleID, step);
     const auto row = tables.DT_Character_Strength.GetItemByID(strengthening);
     if (!row) return refuse(E_SVR_RET_STRENGTHEN_CFG_ERR);
-    for (const auto& cost : Split(row->sUpClassGold, '|')) {
-      const auto entry = CellNumbers(cost, ';');
-      if (entry.size() > 2) costs.push_back({entry[1], -entry[2]});
-    }
+    std::ranges::copy(LobbyServer::PriceOf(row->sUpClassGold), std::back_inserter(costs));
   }
   if (!client.server.Change(client.Account(), costs, NotifyType_Store)) return refuse(E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   hero->nLvl = int16_t(level);

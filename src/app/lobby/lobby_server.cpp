@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -188,10 +189,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
 
 std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {
   std::vector<Item> price;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) {
-    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
-    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
-  }
+  for (const CellItem& item : CellItems(cell)) price.push_back({item.id, -item.count});
   return price;
 }
 

@@ -9,9 +9,9 @@ using enum E_MSG_ID;
 static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
   constexpr int forCoins = 1;
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
-  const auto price = row ? CDTMgr::SpliteStrToInt(row->sParam1, ';') : std::vector<int>();  // kind, item, count
-  const bool isPaid = request.iRebirthWay != forCoins ||
-                      (price.size() > 2 && client.server.Change(client.Account(), {{price[1], -price[2]}}));
+  const auto price = row ? LobbyServer::PriceOf(row->sParam1) : std::vector<LobbyServer::Item>();
+  const bool isPaid =
+      request.iRebirthWay != forCoins || (!price.empty() && client.server.Change(client.Account(), price));
   if (!isPaid) return client.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   client.Answer(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
 }

@@ -1,7 +1,7 @@
 #include "app/lobby/sign_in.h"
 
 #include "app/lobby/heroes.h"
-#include "config/tables.h"
+#include "config/cells.h"
 #include "config/tables/activities.h"
 #include "proto/activity.h"
 #include "proto/enums.h"
@@ -47,13 +47,11 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, E_SVR_RET_ERR_INVALIDPARAM);
   std::vector<LobbyServer::Item> award;
   std::vector<int> heroes;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAward, '|')) {
-    const auto fields = CDTMgr::SpliteStrToInt(entry, ';');  // type, item, count
-    if (fields.size() < 3) continue;
-    if (fields[0] == E_SERVER_ITEM_TYPE_ROLE)
-      heroes.push_back(fields[1]);
+  for (const auto& [kind, id, count] : CellItems(row->sAward)) {
+    if (kind == E_SERVER_ITEM_TYPE_ROLE)
+      heroes.push_back(id);
     else
-      award.push_back({fields[1], fields[2]});
+      award.push_back({id, count});
   }
   if (const int refusal = client.server.Give(client.Account(), award))
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);

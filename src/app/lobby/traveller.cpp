@@ -1,5 +1,6 @@
 // The traveller of the town: how long she is away, whom she brings along, and what she has for the player each day.
 #include "app/lobby/lobby_server.h"
+#include "config/cells.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
@@ -89,10 +90,7 @@ void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
     return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, E_SVR_RET_FAILED);
   }
   const auto reply = Make<TMsgResDoAnimalEvent>();
-  for (const std::string& award : CDTMgr::SpliteStrToString(effects[choice], '|')) {
-    const auto fields = CDTMgr::SpliteStrToInt(award, ';');  // type, item, count
-    reply->vecRewards.push_back(Items(fields.at(1), fields.at(2)));
-  }
+  for (const CellItem& award : CellItems(effects[choice])) reply->vecRewards.push_back(Items(award.id, award.count));
   if (const int refusal = Give(client, reply->vecRewards)) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, refusal);
   tour.iZoonID = 0;
   client.Answer(E_MSG_ID_DO_ANIMAL_EVENT, reply);

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "app/lobby/weapon_rack.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/weapon.h"
@@ -50,11 +51,8 @@ void OnRaise(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
 }
 
 bool IsOffered(const TFormula& formula, int type, int level) {
-  for (const std::string& entry : CDTMgr::SpliteStrToString(formula.sMakeCondition, '|')) {
-    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
-    if (numbers.size() > 1 && numbers[0] == type && numbers[1] <= level) return true;
-  }
-  return false;
+  return std::ranges::any_of(CellEntries(formula.sMakeCondition, 2),
+                             [=](const auto& condition) { return condition[0] == type && condition[1] <= level; });
 }
 
 // Who unlocks a formula gets its first item, too; only the smithy's weapons are bought one by one.
