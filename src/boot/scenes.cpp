@@ -10,7 +10,6 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "core/framework/game_updater.h"
-#include "core/log/diagnostic.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/reward/game_over_module.h"
@@ -86,9 +85,7 @@ static void BeginBattle() {
   GameOver_Module::Count = 0;
   ++GameOver_Module::run;
   WeaponPlatform_Module::GetModule().OnEnterFight();
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(rewardRatio);
-  const auto ratio = row ? ParseInt(row->sParam1) : std::nullopt;
-  if (!ratio) Diagnostic::Error("the reward ratio is no number");
+  const auto ratio = CDTMgr::Instance().DT_Global.Number(rewardRatio);
   Active_Moudle::RewardRadio = ratio && Active_Moudle::GetActiveResidueTime(richDays) > 0 ? *ratio : 1;
 }
 

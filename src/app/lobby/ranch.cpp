@@ -122,8 +122,7 @@ void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
 void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
   constexpr int roomForFodder = 2004;
   Ranch& ranch = Own(client);
-  const auto most = CDTMgr::Instance().DT_Global.GetItemByID(roomForFodder);
-  const int room = (most ? ParseInt(most->sParam1).value_or(0) : 0) - ranch.fodder;
+  const int room = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
   if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
   if (request.iNum > room) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
   if (!client.server.Change(client.Account(), {{fodderItem, -request.iNum}}, NotifyType_Store))

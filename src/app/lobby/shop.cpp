@@ -112,8 +112,7 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
 
 static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
   constexpr int ticket = 12, perAd = 2008;
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(perAd);
-  client.server.Change(client.Account(), {{ticket, ParseInt(row->sParam1).value_or(0)}});
+  client.server.Change(client.Account(), {{ticket, CDTMgr::Instance().DT_Global.Number(perAd).value_or(0)}});
   client.Answer(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
 }
 

@@ -44,12 +44,7 @@ void AdPopMoudle::ReadLimits() {
   for (const auto& [kind, row] :
        {std::pair(ShowTypeEnum::Fram, 2011), std::pair(ShowTypeEnum::Pasture, 2011),
         std::pair(ShowTypeEnum::DIQIFreeRefresh, 2012), std::pair(ShowTypeEnum::DIQIFreeBuy, 2013)}) {
-    const auto global = CDTMgr::Instance().DT_Global.GetItemByID(row);
-    const auto limit = global ? ParseInt(global->sParam1) : std::nullopt;
-    if (limit)
-      limits[kind] = *limit;
-    else
-      Diagnostic::Error("AdPopMoudle: no limit in row {0}", row);
+    if (const auto limit = CDTMgr::Instance().DT_Global.Number(row)) limits[kind] = *limit;
   }
   Publish();
 }

@@ -13,7 +13,6 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
-#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -93,10 +92,7 @@ int BackPack_Module::ModuleData::GetAllItemCount(int id) const {
 
 std::optional<int> BackPack_Module::Capacity() {
   constexpr int capacity = 2001;
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(capacity);
-  const auto slots = row ? ParseInt(row->sParam1) : std::nullopt;
-  if (!slots) ReportOnce("BackPack capacity", "BackPack: no capacity");  // each box asks
-  return slots;
+  return CDTMgr::Instance().DT_Global.Number(capacity);
 }
 
 bool BackPack_Module::IsBackPackFull(int id, int count) {

@@ -11,8 +11,7 @@
 static constexpr int slotsOfAPage = 24;  // by which pages count, however many boxes they show
 
 static int BoxesOfAPage() {
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(2002);
-  const int boxes = row ? ParseInt(row->sParam1).value_or(0) : 0;
+  const int boxes = CDTMgr::Instance().DT_Global.Number(2002).value_or(0);
   return boxes > 0 ? boxes : slotsOfAPage;
 }
 

@@ -179,10 +179,7 @@ void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TM
 
 int Shop_Module::WatchAdGetTicketNum() {
   constexpr int perAd = 2008;
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(perAd);
-  const auto number = row ? ParseInt(row->sParam1) : 0;
-  if (!number) Diagnostic::Error("[广告商店]无法获得看广告得到的广告券的数量 globalId:{0}", perAd);
-  return number.value_or(0);
+  return CDTMgr::Instance().DT_Global.Number(perAd).value_or(0);
 }
 
 // Two ads may pay at the same time: each claim knows by its handler whether the player is shown what it brought.
