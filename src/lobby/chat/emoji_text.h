@@ -1,4 +1,5 @@
 // A text with small pictures in it, which it names in brackets: "[smile]". Each takes the place of two percent signs.
+// Nothing here uses it, since the chat has tags of its own: it is for other texts with such pictures.
 #pragma once
 
 #include <array>

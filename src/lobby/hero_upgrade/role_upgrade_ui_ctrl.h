@@ -1,4 +1,5 @@
 // What a window about a hero's growth shows of his skills: the one that he has from the start, and those that awake.
+// Nothing here uses it: it is for who builds another such window.
 #pragma once
 
 #include <string>

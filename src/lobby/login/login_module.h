@@ -18,8 +18,7 @@
 
 class Login_Module : public Module<Login_Module>, public IReconnection, public Session {
  public:
-  static int64_t ServerTime();            // Unix seconds; the device's until the server has told its own
-  static DateTime GetFixedDateTimeNow();  // the same on the game's clock
+  static int64_t ServerTime();  // Unix seconds; the device's until the server has told its own
 
   static inline bool bFirstLogin = true;        // nothing was announced in this run
   static inline bool bToggleAgree = false;      // with the terms of use
@@ -59,12 +58,16 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ReConnection(bool bCall);
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: a request only sees to the
-  // connection, and no message brings the answers.
+  // connection.
   void sendFindAccountReq(const std::string& phone, int areaCode);
   void sendFindPasswdReq(const std::string& phone, int areaCode, const std::string& code);
   void sendIdentifyCodeReq(const std::string& phone, int areaCode, std::function<void(bool)> callback);
   int SecondsToNextCode();  // for a phone; 0: one may be asked for
   void SendResetPasswdReq(const std::string& password);
+  void SendFlageCfgReq();
+
+  // --- nothing here calls these: no message brings the answers
+  static DateTime GetFixedDateTimeNow();  // the server's time on the game's clock
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
   void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);
   void ParseFindAccountRsp(const TMsgResFindAccount& rsp);
@@ -77,7 +80,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void BindGuestRsp(int code);  // a guest has become an account
   void QuickLogin();            // without typing
   void ChangeDayNotify();
-  void SendFlageCfgReq();
   void ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp);
   void SendPkgVerUpdateReq();
   void ParsePkgVerUpdateRsp(const GameClient::TPkgVerConfigRsp& rsp);
