@@ -94,7 +94,6 @@ void Login_Module::Connect() {
 void Login_Module::ConnectForHim() {
   if (!Login_Control::IsLogined && ProtoController::IsAccountLate()) {
     NetWorkMgr::Instance()->CloseSocketConnect();
-    GetModuleData().isEntering = false;
     App_Panel::Instance().CloseWindow(WindowID_Logging);
   }
   Connect();
@@ -106,10 +105,10 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
   ModuleData& data = GetModuleData();
   const bool isPhone = loginType == E_LOGIN_TYPE_PHONE_NUMBER;
   const std::string& name = isPhone ? data._sPhoneNumber : account;
-  if (data.isEntering && data.askedFor == name) return;
+  const bool isEntering = data._loginRsp && ProtoController::IsAsked(E_MSG_ID_ENTER_GAME);
+  if (isEntering && data.askedFor == name) return;
   App_Panel::Instance().ShowWindow(WindowID_Logging);
   data.askedFor = name;
-  data.isEntering = false;
   data._loginRsp = nullptr;  // the last login holds: whose entry is under way comes in no more
   if (isPhone) {
     const auto request = Make<TMsgReqLoginByPhone>();
@@ -156,7 +155,6 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
     return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
   }
   if (!mayEnter) return;
-  GetModuleData().isEntering = true;
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
@@ -238,7 +236,7 @@ void Login_Module::OnNoticeShown() {
 // --- into the game
 
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
-  if (!login || !login->stTokenInfo) return;
+  if (!login || !login->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);
   Connect();
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
@@ -270,7 +268,6 @@ static bool IsServersTrouble(int code) {
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
   if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
-  GetModuleData().isEntering = false;
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   if (!rsp || (Login_Control::IsLogined && IsServersTrouble(rsp->iRet))) return EnterAgainLater();
   if (rsp->iRet != 0) {

@@ -34,7 +34,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
     std::string askedFor;              // the account that he has pressed for last
-    bool isEntering = false;           // with it, into the game
     std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
