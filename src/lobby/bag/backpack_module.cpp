@@ -50,11 +50,14 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
+bool IsTool(int id) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  return row && (row->iUseType == 1 || row->iUseType == 2);
+}
 // What he earns of it comes into the bag, and is neither money nor a ware. A tool wears by itself, so it is none.
 bool IsForBag(int id) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  const bool isTool = row && (row->iUseType == 1 || row->iUseType == 2);
-  return row && (isTool || row->iWarehouseSort == 0) && !Player_Module::IsCoin(id);
+  return row && (IsTool(id) || row->iWarehouseSort == 0) && !Player_Module::IsCoin(id);
 }
 
 }  // namespace
@@ -198,9 +201,13 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
     item->shFlag = int16_t(orginType);
     request->vecChangeItem.push_back(item);
   }
-  std::vector<int> items;
-  for (const PropData& prop : props) items.push_back(prop.IiD);
-  Earnings_Module::GetModule().Earn(items, [=, this](const Ref<Earning>& earning) {
+  // They tell whether it was counted. A tool does so only where there is nothing else: he may have one more since the
+  // server has not heard that it broke.
+  std::vector<int> items, tools;
+  for (const PropData& prop : props) {
+    if (prop.Numebr > 0) (IsTool(prop.IiD) ? tools : items).push_back(prop.IiD);
+  }
+  Earnings_Module::GetModule().Earn(items.empty() ? tools : items, [=, this](const Ref<Earning>& earning) {
     earned.clear();
     for (const PropData& prop : props) {
       if (IsForBag(prop.IiD)) earned.push_back(GetModuleData().ledger.Begin(Change::Earns, prop));

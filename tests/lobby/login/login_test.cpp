@@ -245,6 +245,26 @@ TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
   EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 2);
 }
 
+TEST_F(LoginTest, AToolThatComesBackIsNotTakenForAForgottenReward) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int axe = 30301, beans = 10;
+  LobbyAccount& account = AccountOf(server, "player_1");
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  server.Change(account, {{axe, 1}});
+  Pass(1);
+  PropData broken = *bag.GetModuleData().Find({.IiD = axe});
+  broken.Wear = 0;
+  server.Forget(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the next list has it again
+  bag.UpdateItemWear(broken);
+  Pass(40);
+  const int had = account.Owns(beans);
+  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  bag.SendChangeItemReq({{.Numebr = 1, .IiD = axe}, {.Numebr = 5, .IiD = beans}}, OrginType::Battle);
+  Pass(60);
+  EXPECT_EQ(account.Owns(beans), had + 5);
+}
+
 TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
   LogIn("player_1");
   LobbyAccount& account = AccountOf(server, "player_1");
