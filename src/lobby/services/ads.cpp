@@ -48,10 +48,11 @@ static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
-static double claimsUntil = 0;  // by Time::Real, unless all is answered before
+static constexpr double patience = 15;  // s, with a plugin or a server that says nothing
+static double comesUntil = 0;           // to the screen, by Time::Real, unless it ends before
+static double claimsUntil = 0;          // unless all is answered before
 
 void RIZeRezeded::Claim(const std::function<void()>& claim) {
-  constexpr double patience = 15;  // s, with a server that says nothing
   claimsUntil = Time::Real() + patience;
   claim();
 }
@@ -69,12 +70,14 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
   const bool isClaiming = Time::Real() < claimsUntil && ProtoController::IsWaiting();
-  if (NeedResend || isClaiming) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
+  const bool isComing = Time::Real() < comesUntil && AdPlayCb;  // the next one would take its place
+  if (NeedResend || isClaiming || isComing) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
     Keep(AdPlayCb, std::move(adPlayCb));
+    comesUntil = Time::Real() + patience;
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }

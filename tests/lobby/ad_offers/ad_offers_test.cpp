@@ -123,6 +123,30 @@ TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
   player.Pass(10);
 }
 
+// He may fall meanwhile, and is asked at once whether he watches one to live.
+TEST_F(AdsTest, NoOtherTakesThePlaceOfOneOnItsWayToTheScreen) {
+  std::vector<std::string> paid;
+  const auto watches = [&](const char* ad) {
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+    Frames();
+    return RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
+                               AdSituationEnum::AloneRevive);
+  };
+  HeadlessServices::whenShown = {};
+  EXPECT_TRUE(watches("first"));
+  EXPECT_FALSE(watches("second"));
+  HeadlessServices::AnswerAd("4");
+  Pass(1);
+  EXPECT_THAT(paid, ElementsAre("first"));
+  EXPECT_TRUE(watches("third"));  // and nothing is heard of it
+  Pass(16);
+  EXPECT_TRUE(watches("fourth"));
+  HeadlessServices::AnswerAd("3");
+  Pass(1);
+  EXPECT_THAT(paid, ElementsAre("first", "fourth"));
+  HeadlessServices::whenShown = {"1", "4", "3"};
+}
+
 // Whoever sets out while he watches, or is taken along by his captain.
 TEST_F(AdsTest, OneThatEndsWhileScenesChangeIsPaidOnceWithItsTickets) {
   CGameBoot& boot = *CGameBoot::Instance();
