@@ -230,11 +230,12 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   if (input.isInputFire) input.touchState = int(InputUIEventType::PressDown);  // frames tell of no other
 }
 
-// Not for an ad, which nobody shows, nor a weapon that it had once, nor what it cannot pay.
+// Not for an ad, which nobody shows, nor what it cannot pay, nor a weapon that it had once, unless its hand is empty.
 bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
   auto* const offered = dynamic_cast<OfferedPickup*>(&item);
   const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
-  if (arms && arms->Item_Data && known.contains(arms->Item_Data->iID)) return false;
+  const bool armed = hero.WeaponComp->GetMainWeaponID() != -1;
+  if (armed && arms && arms->Item_Data && known.contains(arms->Item_Data->iID)) return false;
   return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
 }
 

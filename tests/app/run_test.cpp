@@ -89,7 +89,7 @@ TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
                            .pictures = 4};  // as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
   EXPECT_EQ(run.result, "won");
-  EXPECT_GE(run.maps, 6);  // three in each of two runs, and more when he has lost one
+  EXPECT_EQ(run.maps, 6);
   EXPECT_THAT(told, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
 
   // Who has had them from the beginning plays the same battles.
