@@ -24,6 +24,7 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
+#include "proto/enums.h"
 #include "proto/npc.h"
 #include "shell/events/battle.h"
 #include "shell/events/reports.h"
@@ -121,6 +122,24 @@ bool SkillShows(int skill) {
     with.Hero().AddPassiveSkill(skill);
     return with.Live(weapon) != without[weapon];
   });
+}
+
+// It hurts who stands before him, or gives itself for his life.
+bool WeaponServes(int weapon) {
+  constexpr int dummy = 119999;
+  Life life;
+  life.Arm(weapon);
+  const auto victim = life.Add(dummy, life.middle + TSVector{0, 0, 1});
+  const int64_t whole = victim->HPValue();
+  for (int frame = 0; frame < 400; ++frame) {
+    const bool fires = frame % 200 < 150;  // long enough for each charge
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? 3 : 0});
+    life.Pass(frame);
+    if (victim->HPValue() < whole) return true;
+  }
+  life.Hero().BeHit(nullptr, int(life.Hero().HPMaxValue()) * 2, life.middle, 0, true, {}, false);
+  return !life.Hero().IsDead();
 }
 
 // A part stays as long as its weapon, and does not lie in the bag, too.
@@ -245,9 +264,12 @@ Ids FoodsOfTheTown() {
 
 TEST(Promises, ComeTrue) {
   LoadSampleGame();
-  Ids skills, parts, favours, achievements;
+  Ids skills, weapons, parts, favours, achievements;
   for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
-  for (const TItem& item : Data().GetAllItem()) parts.merge(NamedIn(item.sWeaponParts, 0));
+  for (const TItem& item : Data().GetAllItem()) {
+    parts.merge(NamedIn(item.sWeaponParts, 0));
+    if (item.iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT) weapons.insert(item.iID);
+  }
   for (const auto& offer : Data().GetAllEvent_Custom()) {
     for (const auto& row : Data().GetAllNPCLevel()) {
       for (int level = 1; row.iNPCID == offer.iNpcId && level <= row.iLvl; ++level) {
@@ -261,6 +283,7 @@ TEST(Promises, ComeTrue) {
     Ids offered;
     bool (*comesTrue)(int id);
   } promises[] = {{"skill", skills, SkillShows},
+                  {"weapon", weapons, WeaponServes},
                   {"part of a weapon", parts, PartLasts},
                   {"food", FoodsOfTheTown(), FoodDoesGood},
                   {"level of favour", favours, PersonHelps},
