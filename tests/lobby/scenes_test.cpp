@@ -61,8 +61,9 @@ TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
       const bool logsOut = std::string_view(name) == "log-out";
       for (const auto& row : GamePanelList::windowClass()) {
         if (!row.ClassName) continue;
-        const bool asksWhoHeIs = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel;
-        EXPECT_EQ(IsOpen(row.id), row.IsOfClient() && !(logsOut && asksWhoHeIs)) << row.ClassName;
+        const bool isAboutHim = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel ||
+                                row.id == WindowID_Logging;
+        EXPECT_EQ(IsOpen(row.id), row.IsOfClient() && !(logsOut && isAboutHim)) << row.ClassName;
       }
       EXPECT_THAT(hand.Read(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));

@@ -236,7 +236,7 @@ void Login_Module::OnNoticeShown() {
 // --- into the game
 
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
-  if (!login || !login->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);
+  if (!login || !login->stTokenInfo) return;
   Connect();
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
