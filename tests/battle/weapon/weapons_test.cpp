@@ -54,7 +54,7 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 88007      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    0                    0                   ""
 88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88017               ""
 88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   10011
-88020      0            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   2001
+88020      0            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   2001|2901
 88021      2            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   ""
 
 [Weapon_Remote]
@@ -86,6 +86,10 @@ iID    iItemType  sName   sWeaponParts             sValues  sComPoseFormula
 88006  3          FormA   70901;10000              ""       ""
 88007  3          FormB   70901;10000              ""       ""
 88010  3          Made    ""                       ""       0;88001;2|0;88002;1
+
+[Skill_skill]
+iID   iSkillID  iSkillType  sAttributes
+2901  2901      1           "MPValueMax + 30"
 
 [Buff_alone]
 iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              iTime
@@ -259,18 +263,20 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_THAT(shots, testing::IsSupersetOf({shot, 9900002}));
 }
 
-TEST_F(WeaponsTest, ChangesHealNobody) {
+TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
   Pick(rifle);
   const int64_t max = Hero().HPMaxValue();
-  Pick(amulet);  // "HPMax + 20"
-  Hero().SetHPValue(40);
+  Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
+  CEntityData& data = *Hero().DataEntity;
+  Hero().SetHPValue(40), data.CurrentMP = 50;
   Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(20), max));
+  EXPECT_EQ(data.CurrentMP, 20);
   Arms().ChangeWeapon();
-  EXPECT_EQ(Hero().HPValue(), 40);
-  Hero().SetHPValue(5);
+  EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(40), int64_t(50)));
+  Hero().SetHPValue(5), data.CurrentMP = 5;
   Arms().ChangeWeapon();
-  EXPECT_EQ(Hero().HPValue(), 1);
+  EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
 }
 
 TEST_F(WeaponsTest, WhatNeverComesBackIsNotWaitedFor) {
