@@ -12,6 +12,7 @@
 std::vector<std::string> EcoMonsterUICtrl::GetDialog(std::string_view cell) {
   std::vector<std::string> lines;
   for (const auto& line : CellEntries(cell, 2)) {
+    if (line.size() > 2) continue;
     if (const auto row = CDTMgr::Instance().DT_NPCDialog.GetItemByID(line[0])) lines.emplace_back(row->sContent);
   }
   return lines;
