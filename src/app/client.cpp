@@ -13,6 +13,7 @@
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
 #include "boot/scenes.h"
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
@@ -242,9 +243,8 @@ void Client::TryToReconnect() {
   if (untilRetry > 0) --untilRetry;
   if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
   Hand other([this] { Picture(); }, 1);  // the first finger may hold something
-  constexpr ECommonText lost{200013};
   const auto texts = other.Read();
-  if (!std::ranges::count(texts, DataTableMgr::Instance().GetCommonTextById(lost)) &&
+  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
       !std::ranges::count(texts, "网络不稳定，游戏已掉线"))
     return;
   try {

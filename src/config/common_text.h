@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+
+#include "config/data_table_mgr.h"
 
 // clang-format off
 enum class ECommonText : int32_t {
@@ -225,3 +228,5 @@ enum class ECommonText : int32_t {
   eText_2200000 = 2200000, eText_3000004 = 3000004
 };
 // clang-format on
+
+inline std::string CommonText(ECommonText text) { return DataTableMgr::Instance().GetCommonTextById(text); }

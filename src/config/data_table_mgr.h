@@ -62,5 +62,3 @@ class DataTableMgr {
   std::atomic<const ConfigBlob*> blob = nullptr;
   std::atomic<bool> started = false;
 };
-
-inline std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }

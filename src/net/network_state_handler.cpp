@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "net/qv_network.h"
 
@@ -20,7 +21,9 @@ void NetworkStateHandler::NotifyError() {
     if (self) self->ReConnect();
   };
   if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
-  if (ToPlayer::Ask) question = ToPlayer::Ask(CommonText(800030), CommonText(200013), retry, retry);
+  if (ToPlayer::Ask)
+    question = ToPlayer::Ask(CommonText(ECommonText::eText_EquipTips), CommonText(ECommonText::eText_networkFailed),
+                             retry, retry);
 }
 
 // Nobody waits for the answer any more.

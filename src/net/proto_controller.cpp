@@ -1,5 +1,6 @@
 #include "net/proto_controller.h"
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
@@ -197,7 +198,7 @@ void ProtoController::Wait(double seconds) {
 }
 
 std::string ProtoErrorTip::GetErrorText(int code) {
-  const std::string text = CommonText(code);
+  const std::string text = CommonText(ECommonText(code));
   return text.empty() ? Format("{0}错误码未配置", code) : text;
 }
 

@@ -43,7 +43,7 @@ static void ShowAttribute(const std::string& change) {
     name = texts.getCommonAttrTextBySTID("Attr_HPRecoverFixed");
   }
   const char* const percent = word(0).find('%') != word(0).npos ? "%" : "";
-  FloatTipsManager::Show(texts.GetCommonTextById(ECommonText::eText_EquipDetailPropBase),
+  FloatTipsManager::Show(CommonText(ECommonText::eText_EquipDetailPropBase),
                          Format("{0}{1}{2}{3}", name, word(1), word(2), percent));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "config/common_text.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
@@ -82,8 +83,8 @@ int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
   return mMaxLayers[chapterId] = levels;
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
-  return Format("{0}{1}.{2}", CommonText(800007), stageid,
-                DataTableMgr::Instance().GetCommonTextById(ECommonText(stageid + 1100100)));
+  constexpr auto chapter = ECommonText::eText_EquipHero;  // its name is older than its text
+  return Format("{0}{1}.{2}", CommonText(chapter), stageid, CommonText(ECommonText(stageid + 1100100)));
 }
 std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelAttributes(int stage, int layer) const {
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_Attributes(stage, layer);

@@ -1,5 +1,6 @@
 #include "lobby/login/account_panels.h"
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "lobby/login/login_input.h"
 #include "lobby/login/login_module.h"
@@ -7,8 +8,10 @@
 #include "platform/text.h"
 #include "ui/framework/ui_frame.h"
 
+using enum ECommonText;
+
 static Login_Module& Login() { return Login_Module::GetModule(); }
-static void Write(const CButtonVok& button, int text) { Label(button.GetNode(), CommonText(text)); }
+static void Write(const CButtonVok& button, ECommonText text) { Label(button.GetNode(), CommonText(text)); }
 
 Login_Panel& AccountPart::Window() const {
   for (const Node* node = &GetNode(); node; node = node->Parent()) {
@@ -36,9 +39,9 @@ void LoginRegist_Panel::OnCreate() {
 }
 
 void LoginRegist_Panel::OnLanguageChange() {
-  input_Account->placeholder = CommonText(200056);
-  Write(*btn_Next, 200071);
-  title->text = CommonText(200067);
+  input_Account->placeholder = CommonText(eText_inputAccount);
+  Write(*btn_Next, eText_NextStep);
+  title->text = CommonText(eText_PersonalizedRegist);
 }
 
 // --- codes for phones
@@ -49,7 +52,7 @@ void VerifyCodePart::OnBtn_SendVerification() {
   Login().sendIdentifyCodeReq(phone, 0, [self = Weak(this)](bool) {
     if (self) self->VerifyCountDown();
   });
-  VertifySentTip->text = CommonText(200068) + "<color=#ffe400> " + phone + "</color>";
+  VertifySentTip->text = CommonText(eText_VertifyCodeHasSentTo) + "<color=#ffe400> " + phone + "</color>";
   VerifyCountDown();
 }
 
@@ -58,16 +61,16 @@ void VerifyCodePart::VerifyCountDown() {
   const int left = Login().SecondsToNextCode();
   btn_GetVerifyCode->SetEnable(left == 0);
   if (left == 0) {
-    Write(*btn_GetVerifyCode, 200041);
+    Write(*btn_GetVerifyCode, eText_getVerification);
     return VertifySentTip->text.clear();
   }
-  Label(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(200066), left));
+  Label(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(eText_Resend), left));
   CallLater("VerifyCountDown", 1, [this] { VerifyCountDown(); });
 }
 
 void VerifyCodePart::OnLanguageChange() {
-  input_PhoneNum->placeholder = CommonText(200043);
-  input_Vertify->placeholder = CommonText(200044);
+  input_PhoneNum->placeholder = CommonText(eText_inputPhone);
+  input_Vertify->placeholder = CommonText(eText_inputVerification);
   VerifyCountDown();
 }
 
@@ -92,16 +95,16 @@ void LoginPhoneReg_Panel::OnCreate() {
 
 void LoginPhoneReg_Panel::OnLanguageChange() {
   VerifyCodePart::OnLanguageChange();
-  Write(*btn_Next, 200071);
-  Write(*btn_Account_Reg, 200067);
-  Write(*btn_OneKey_Reg, 200034);
-  title->text = CommonText(200061);
+  Write(*btn_Next, eText_NextStep);
+  Write(*btn_Account_Reg, eText_PersonalizedRegist);
+  Write(*btn_OneKey_Reg, eText_registOneKey);
+  title->text = CommonText(eText_PhoneRegist);
 }
 
 void LoginFindPwd_Panel::OnLanguageChange() {
   VerifyCodePart::OnLanguageChange();
-  Write(*btn_OK, 200071);
-  title->text = CommonText(1700154);
+  Write(*btn_OK, eText_NextStep);
+  title->text = CommonText(eText_1700154);
 }
 
 void LoginFindPwd_Panel::OnCreate() {
@@ -131,20 +134,20 @@ void LoginPhone_Panel::OnCreate() {
 }
 
 void LoginPhone_Panel::OnLanguageChange() {
-  txt_Phone->text = CommonText(200039);
-  txt_Password->text = CommonText(200005);
-  input_Phone->placeholder = CommonText(200043);
-  input_Pwd->placeholder = CommonText(200045);
-  Write(*btn_Account_Login, 200042);
-  Write(*btn_Phone_Login, 200006);
-  Write(*btn_Phone_Regist, 200061);
+  txt_Phone->text = CommonText(eText_phoneNumber);
+  txt_Password->text = CommonText(eText_password);
+  input_Phone->placeholder = CommonText(eText_inputPhone);
+  input_Pwd->placeholder = CommonText(eText_inputPassword);
+  Write(*btn_Account_Login, eText_accountToLogin);
+  Write(*btn_Phone_Login, eText_login);
+  Write(*btn_Phone_Regist, eText_PhoneRegist);
 }
 
 void LoginFindAccount_Panel::OnLanguageChange() {
-  txt_PhoneNumber->text = CommonText(200039);
-  input_PhoneNum->placeholder = CommonText(200043);
-  Write(*btn_OK, 200001);
-  Write(*btn_Account_Login, 200042);
+  txt_PhoneNumber->text = CommonText(eText_phoneNumber);
+  input_PhoneNum->placeholder = CommonText(eText_inputPhone);
+  Write(*btn_OK, eText_ok);
+  Write(*btn_Account_Login, eText_accountToLogin);
 }
 
 void LoginFindAccount_Panel::OnCreate() {
@@ -160,7 +163,7 @@ void NewPasswordPart::OnCreate() {
   btn_OK->onClick = [this] {
     const std::string password = input_Pwd->field->text;
     if (password != input_PwdVertify->field->text) {
-      LoginInput::Tell(200053);
+      LoginInput::Tell(eText_passwordInconformity);
     } else if (LoginInput::IsInputPasswordValid(password)) {
       Take(password);
     }
@@ -169,9 +172,10 @@ void NewPasswordPart::OnCreate() {
 }
 
 void NewPasswordPart::OnLanguageChange() {
-  for (const auto* const input : {&input_Pwd, &input_PwdVertify}) (*input)->field->placeholder = CommonText(200045);
+  for (const auto* const input : {&input_Pwd, &input_PwdVertify})
+    (*input)->field->placeholder = CommonText(eText_inputPassword);
   Write(*btn_OK, OkText());
-  tip->text = CommonText(200070);
+  tip->text = CommonText(eText_TipForSetPwd);
 }
 
 void LoginSetPwd::Take(const std::string& password) {

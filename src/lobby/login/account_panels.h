@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "config/common_text.h"
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 #include "proto/enums.h"
@@ -90,7 +91,7 @@ class NewPasswordPart : public AccountPart {
   void OnCreate() override;
   void OnLanguageChange() override;
   virtual void Take(const std::string& password) = 0;  // typed twice, and sound
-  virtual int OkText() const = 0;
+  virtual ECommonText OkText() const = 0;
   Child<Text> tip{this, "bg/Tip"};
   Child<PasswordField> input_Pwd{this, "input_Pwd"}, input_PwdVertify{this, "input_PwdVertify"};
   Child<CButtonVok> btn_OK{this, "btn_OK", "确定"}, btn_Back{this, "btn_Back", "返回"};
@@ -103,10 +104,10 @@ class LoginSetPwd : public NewPasswordPart {
 
  private:
   void Take(const std::string& password) override;
-  int OkText() const override { return 200071; }
+  ECommonText OkText() const override { return ECommonText::eText_NextStep; }
 };
 
 class LoginResetPwd : public NewPasswordPart {
   void Take(const std::string& password) override;
-  int OkText() const override { return 200001; }
+  ECommonText OkText() const override { return ECommonText::eText_ok; }
 };

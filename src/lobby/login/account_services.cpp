@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
@@ -30,7 +31,7 @@ void Login_Module::ParseResetPasswdRsp(const TMsgResResetPasswd& rsp) {
   if (!IsRefused(rsp.iRet)) OnResetPwdSuc();
 }
 void Login_Module::OnResetPwdSuc() {
-  FloatTipsManager::Show(CommonText(200062));
+  FloatTipsManager::Show(CommonText(ECommonText::eText_ResetPwdSuccessed));
   CUIFrame::SendNotification(News::Open_Login_Panel, "LoginPanel");
 }
 

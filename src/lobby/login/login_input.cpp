@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "ui/texts/float_tips.h"
 
-bool LoginInput::Tell(int commonText) {
-  FloatTipsManager::Show(CommonText(commonText));
+using enum ECommonText;
+
+bool LoginInput::Tell(ECommonText text) {
+  FloatTipsManager::Show(CommonText(text));
   return false;
 }
 
@@ -21,18 +24,18 @@ bool LoginInput::IsInputPhone(const std::string& text) {
 
 bool LoginInput::IsInputAccountValid(const std::string& text) {
   const std::size_t length = ToUtf16(text).size();
-  if (length == 0) return Tell(200015);
-  if (length < 6 || length > 18) return Tell(200057);
-  if (!IsLetter(text[0])) return Tell(200060);
-  return CommonFunction::IsInputAccountValid(text) || Tell(200058);
+  if (length == 0) return Tell(eText_nameInValid);
+  if (length < 6 || length > 18) return Tell(eText_accountLengthLimit);
+  if (!IsLetter(text[0])) return Tell(eText_accountStartWithLetter);
+  return CommonFunction::IsInputAccountValid(text) || Tell(eText_accountWithLetterAndNum);
 }
 
 bool LoginInput::IsInputPasswordValid(const std::string& text) {
   const std::size_t length = ToUtf16(text).size();
-  if (length == 0) return Tell(200016);
-  return (length >= 6 && length <= 20) || Tell(200059);
+  if (length == 0) return Tell(eText_passwordInValid);
+  return (length >= 6 && length <= 20) || Tell(eText_passwordLengthLimit);
 }
 
 bool LoginInput::IsInputPhoneNumValid(const std::string& text) {
-  return (ToUtf16(text).size() == 11 && std::ranges::none_of(text, IsLetter)) || Tell(200050);
+  return (ToUtf16(text).size() == 11 && std::ranges::none_of(text, IsLetter)) || Tell(eText_phoneNumError);
 }

@@ -3,11 +3,13 @@
 
 #include <string>
 
+#include "config/common_text.h"
+
 struct LoginInput {
   static bool IsInputPhone(const std::string& text);  // looks like one
   static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
   static bool IsInputAccountValid(const std::string& text);
   static bool IsInputPasswordValid(const std::string& text);
   static bool IsInputPhoneNumValid(const std::string& text);
-  static bool Tell(int commonText);  // false
+  static bool Tell(ECommonText text);  // false
 };

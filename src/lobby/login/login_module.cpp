@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/log/diagnostic.h"
 #include "core/log/log_report_mgr.h"
@@ -188,7 +189,7 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
   data._isPhoneNumber = false;
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
-  FloatTipsManager::Show(CommonText(200011));
+  FloatTipsManager::Show(CommonText(ECommonText::eText_registSucc));
 }
 
 void Login_Module::SendZoneListReq() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "core/config/build.h"
 #include "lobby/login/login_input.h"
 #include "lobby/login/login_module.h"
@@ -149,7 +150,7 @@ void Login_Panel::OnBtnRegister() {
 }
 
 void Login_Panel::OnSocialLogin() {
-  if (!Login_Module::bToggleAgree) LoginInput::Tell(200081);
+  if (!Login_Module::bToggleAgree) LoginInput::Tell(ECommonText::eText_UnToggleAgreeTip);
 }
 
 // --- the accounts that he has used

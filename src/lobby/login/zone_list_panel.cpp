@@ -1,8 +1,11 @@
 #include "lobby/login/zone_list_panel.h"
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "lobby/login/login_module.h"
 #include "lobby/login/login_panel.h"
+
+using enum ECommonText;
 
 void ZoneList_Panel::ZoneGroupOption::Awake() {
   toggle->onValueChanged = [this](bool on) {
@@ -42,11 +45,11 @@ void ZoneList_Panel::OnBtnBackClick() {
 }
 
 void ZoneList_Panel::OnLanguageChange() {
-  for (const auto& [label, text] : {std::pair(&IconNormal, 1700174),
-                                    {&IconCrowded, 1700175},
-                                    {&IconMantain, 1700176},
-                                    {&IconNewZone, 200072},
-                                    {&IconHotZone, 200073},
-                                    {&IconRecomand, 200074}})
+  for (const auto& [label, text] : {std::pair(&IconNormal, eText_1700174),
+                                    {&IconCrowded, eText_1700175},
+                                    {&IconMantain, eText_1700176},
+                                    {&IconNewZone, eText_NewZone},
+                                    {&IconHotZone, eText_HotZone},
+                                    {&IconRecomand, eText_RecommandZone}})
     (*label)->text = CommonText(text);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
@@ -18,6 +19,8 @@
 #include "proto/enums.h"
 #include "resources/download/http_download_service.h"
 #include "ui/framework/app_panel.h"
+
+using enum ECommonText;
 
 static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgradeCache/"; }
 
@@ -93,7 +96,7 @@ void PackageDownloader::Check(bool isFresh) {
     std::filesystem::remove(self->_fullPackagePath);
     if (!isFresh) return self->DownloadFullPackage();
     Diagnostic::Error("the new package is damaged: {0}", Digits(crc));
-    self->onFailed(CommonText(200025));
+    self->onFailed(CommonText(eText_updateFailTips));
   });
 }
 
@@ -155,7 +158,7 @@ void CheckVersion::CheckPackageUpdate(Told onComplete, Told onGetMssage) {
 void PackageUpdateManager::CheckPackageUpdate(std::function<void(bool)> onComplete,
                                               std::function<void(bool)> onGetMssage,
                                               std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(200030), CommonText(200017));
+  GameUpdatePanel::SeTitleInfo(CommonText(eText_versionUpdate), CommonText(eText_updating));
   OnComplete = std::move(onComplete);
   OnGetMssage = std::move(onGetMssage);
   OnStartDownload = std::move(onStartDownload);
@@ -197,9 +200,9 @@ bool PackageUpdateManager::CheckPackageCRC(const std::string& forceVersion) cons
 void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
   std::string content = _pkgVersionConfig.sPkgUpdateInfo;
   if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)
-    content += "\r\n" + CommonText(200028) + Format("{0:F1}MB", float(size) / 1024 / 1024);
+    content += "\r\n" + CommonText(eText_total) + Format("{0:F1}MB", float(size) / 1024 / 1024);
   question = App_Panel::Instance().ShowCommonPopPanel(
-      CommonText(200026), content, [this] { StartUpdate(); },
+      CommonText(eText_newVersion), content, [this] { StartUpdate(); },
       [this, showCancel] { showCancel ? SkipUpdate() : ShowUpdateDialog(false); });
 }
 
@@ -219,7 +222,7 @@ void PackageUpdateManager::StartUpdate() {
     Downloader->StartDownload();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
-    fail(CommonText(200025));
+    fail(CommonText(eText_updateFailTips));
   }
 }
 

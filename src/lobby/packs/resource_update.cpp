@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
@@ -25,6 +26,8 @@
 #include "resources/service/asset_service.h"
 #include "ui/framework/app_panel.h"
 
+using enum ECommonText;
+
 namespace fs = std::filesystem;
 using STATE = GameUpdatePanel::STATE;
 
@@ -45,7 +48,7 @@ void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int ve
 void ResourceUpdateManager::CheckResourceUpdate(std::function<void(bool)> onComplete,
                                                 std::function<void(bool)> onGetMssage, int versionNumber,
                                                 std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(200031), CommonText(200017));
+  GameUpdatePanel::SeTitleInfo(CommonText(eText_resourceUpdate), CommonText(eText_updating));
   _versionNumber = versionNumber / FrameConfig::BaseVersionSpliter;
   OnComplete = std::move(onComplete);
   OnGetMssage = std::move(onGetMssage);
@@ -114,9 +117,9 @@ void ResourceUpdateManager::ShowTips() {
   const float MiB = float(size) / 1024 / 1024;
   const std::string text =
       size > 1'048'576 ? Format("{0}MB", int(MiB)) : Format(size > 102'400 ? "{0:F1}MB" : "{0:F2}MB", MiB);
-  question =
-      App_Panel::Instance().ShowCommonPopPanel(CommonText(_config.FindIncConfig(_versionNumber) ? 200027 : 200031),
-                                               Format(CommonText(200033), text), [this] { StartUpdate(); });
+  question = App_Panel::Instance().ShowCommonPopPanel(
+      CommonText(_config.FindIncConfig(_versionNumber) ? eText_incrementUpdate : eText_resourceUpdate),
+      Format(CommonText(eText_newResTips), text), [this] { StartUpdate(); });
 }
 
 // --- fetching it
@@ -128,7 +131,7 @@ void ResourceUpdateManager::Try(const std::function<void()>& step) {
     step();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
-    OnFailed(CommonText(200025));
+    OnFailed(CommonText(eText_updateFailTips));
   }
 }
 
@@ -219,8 +222,8 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
     Services::phone->Restart(0);
   };
   // Who closes it goes on with what is loaded.
-  question = App_Panel::Instance().ShowCommonPopPanel(CommonText(800030), CommonText(200032), restart,
-                                                      [this] { UpdateComplete(true); });
+  question = App_Panel::Instance().ShowCommonPopPanel(CommonText(eText_EquipTips), CommonText(eText_resUpdateRestat),
+                                                      restart, [this] { UpdateComplete(true); });
 }
 
 void ResourceUpdateManager::Reload() {

@@ -34,9 +34,7 @@ void Lobby_Panel::OnInitialize() {
   AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
   SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
   BtnAddLumoDou->onClick = opens(PanelType::WindowID_TopUp);
-  BtnAddGold->onClick = [] {
-    FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_3000004));
-  };
+  BtnAddGold->onClick = [] { FloatTipsManager::Show(CommonText(ECommonText::eText_3000004)); };
 }
 
 void Lobby_Panel::OnOpen() {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "battle/world/config_mgr.h"
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "core/config/frame_application.h"
@@ -22,6 +23,8 @@
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 
+using enum ECommonText;
+
 namespace fs = std::filesystem;
 using enum E_MSG_ID;
 using STATE = GameUpdatePanel::STATE;
@@ -34,7 +37,7 @@ static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip";
 void DataTableUpdateManager::CheckDataTableUpdate(std::function<void(bool)> onComplete,
                                                   std::function<void(bool)> onGotMsgRsp,
                                                   std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(200029), CommonText(200017));
+  GameUpdatePanel::SeTitleInfo(CommonText(eText_configUpdate), CommonText(eText_updating));
   OnComplete = std::move(onComplete);
   OnGotMsgRsp = std::move(onGotMsgRsp);
   OnStartDownload = std::move(onStartDownload);
@@ -118,7 +121,7 @@ void DataTableUpdateManager::Install() {
 
 // Beside the ones in force: those are replaced by whole and right ones only.
 std::string DataTableUpdateManager::Unzip() {
-  std::string why = CommonText(200025);
+  std::string why = CommonText(eText_updateFailTips);
   try {
     const int64_t size = FileUtils::GetExtractedZipSize(ArchivePath());
     if (const DiskSpace space(ArchivePath()); !space.Fits(size)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "lobby/update/update_controller.h"
@@ -9,6 +10,8 @@
 #include "net/qv_network.h"
 #include "platform/text.h"
 #include "ui/framework/windows.h"
+
+using enum ECommonText;
 
 void GameUpdatePanel::SetProgressInfo(STATE state, int downloaded, int total, int speed) {
   State = state;
@@ -64,8 +67,8 @@ std::string GameUpdatePanel::DownloadInfo() {
 
 std::string GameUpdatePanel::SpeedInfo() {
   if (Net_Speed < 0 || State != STATE::DOWNLAOD) return "";
-  if (Net_Speed > 1024) return CommonText(200023) + Format("{0:F1}MB/s", float(Net_Speed) / 1024);
-  return CommonText(200023) + Format("{0}KB/s", Net_Speed);
+  if (Net_Speed > 1024) return CommonText(eText_downloadSpeed) + Format("{0:F1}MB/s", float(Net_Speed) / 1024);
+  return CommonText(eText_downloadSpeed) + Format("{0}KB/s", Net_Speed);
 }
 
 void GameUpdatePanel::ShowProgress() {
@@ -75,9 +78,13 @@ void GameUpdatePanel::ShowProgress() {
   const std::string tick = dots[timesCount++ % 4];
   switch (State) {
     case STATE::NONE: TipsText->text = tick; break;
-    case STATE::DOWNLAOD: TipsText->text = CommonText(200017) + " " + DownloadInfo() + tick; break;
-    case STATE::REINIT: break;                                         // the tip as it was told
-    default: TipsText->text = CommonText(200016 + int(State)) + tick;  // 200018 to 200022
+    case STATE::DOWNLAOD: TipsText->text = CommonText(eText_updating) + " " + DownloadInfo() + tick; break;
+    case STATE::PATCH: TipsText->text = CommonText(eText_compounding) + tick; break;
+    case STATE::CHECK_CRC: TipsText->text = CommonText(eText_verifying) + tick; break;
+    case STATE::SETUP: TipsText->text = CommonText(eText_installing) + tick; break;
+    case STATE::UNZIP: TipsText->text = CommonText(eText_decompressioning) + tick; break;
+    case STATE::RELOAD: TipsText->text = CommonText(eText_loading1) + tick; break;
+    case STATE::REINIT: break;  // the tip as it was told
   }
   netWork_Speed->text = SpeedInfo();
 }

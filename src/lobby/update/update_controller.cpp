@@ -1,5 +1,6 @@
 #include "lobby/update/update_controller.h"
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/update_config.h"
 #include "lobby/packs/package_update.h"
@@ -58,7 +59,8 @@ void UpdateController::WaitForAnswer() {
   Later(step.patience, [this] {
     CloseConnection();
     const auto again = [this] { std::invoke(step.start, this); };
-    question = App_Panel::Instance().ShowCommonPopPanel(CommonText(800030), CommonText(1700128), again, again);
+    question = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
+                                                        CommonText(ECommonText::eText_1700128), again, again);
   });
 }
 

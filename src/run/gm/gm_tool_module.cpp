@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "battle/world/battle_run.h"
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/frame_application.h"
 #include "core/log/diagnostic.h"
@@ -21,7 +22,7 @@ bool GMTool_Module::GetHackAttack() { return BattleRun::Get().mHackAttack; }
 
 bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   if (!Login_Control::IsLogined) {
-    FloatTipsManager::Show(CommonText(1700187));
+    FloatTipsManager::Show(CommonText(ECommonText::eText_1700187));
     return false;
   }
   const auto request = Make<TGMAddItemReq>();

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "config/common_text.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
@@ -16,6 +17,8 @@
 #include "platform/failure.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
+
+using enum ECommonText;
 
 // --- what a player enters
 
@@ -68,18 +71,18 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
   struct Unit {
     int64_t from, size;
     const char* sign;  // or a common text
-    int textId;
+    ECommonText text;
   };
-  static constexpr Unit chinese[] = {{10'000'000'000'000, 1'000'000'000'000, "", 1701008},
-                                     {1'000'000'000, 100'000'000, "", 1701007},
-                                     {100'000, 10'000, "", 1701006}};
-  static constexpr Unit others[] = {{1'000'000'000'000, 1'000'000'000'000, "T", 0},
-                                    {1'000'000'000, 1'000'000'000, "B", 0},
-                                    {1'000'000, 1'000'000, "M", 0},
-                                    {1'000, 1'000, "K", 0}};
+  static constexpr Unit chinese[] = {{10'000'000'000'000, 1'000'000'000'000, "", eText_1701008},
+                                     {1'000'000'000, 100'000'000, "", eText_1701007},
+                                     {100'000, 10'000, "", eText_1701006}};
+  static constexpr Unit others[] = {{1'000'000'000'000, 1'000'000'000'000, "T", {}},
+                                    {1'000'000'000, 1'000'000'000, "B", {}},
+                                    {1'000'000, 1'000'000, "M", {}},
+                                    {1'000, 1'000, "K", {}}};
   if (Build::IsChinaVer) {
     for (const Unit& unit : chinese) {
-      if (number >= unit.from) return std::to_string(number / unit.size) + CommonText(unit.textId);
+      if (number >= unit.from) return std::to_string(number / unit.size) + CommonText(unit.text);
     }
   }
   for (const Unit& unit : others) {

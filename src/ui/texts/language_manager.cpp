@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
@@ -61,9 +62,8 @@ std::string LanguageManager::GetSkillContent(int skillId) const {
 }
 
 std::string LanguageManager::GetSecond(int seconds) const {
-  constexpr int secondsText = 1700073;
   constexpr std::string_view placeholder = "%s1";
-  std::string text = CommonText(secondsText);
+  std::string text = CommonText(ECommonText::eText_1700073);
   if (const auto at = text.find(placeholder); at != text.npos)
     text.replace(at, placeholder.size(), std::to_string(seconds));
   return text;

@@ -4,13 +4,13 @@
 #include "battle/objects/cage.h"
 #include "battle/objects/reward_box.h"
 #include "battle/objects/townspeople.h"
+#include "config/cells.h"
 #include "config/common_text.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/events.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
-#include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
@@ -66,12 +66,10 @@ void CRoomObjGoodView10721::Yell() {
 std::string CRoomObjGoodView10721::GetTips() const {
   if (!event_Custom) return {};
   int line = 0, sum = 0;
-  for (const auto entry : Split(event_Custom->sDialogID, '|')) {
-    const auto fields = DataTableMgr::ConvertStringToIntArray(entry, ';');
-    if (!fields || fields->size() < 2) continue;
-    sum += (*fields)[1];
+  for (const auto& entry : CellEntries(event_Custom->sDialogID, 2)) {
+    sum += entry[1];
     if (CGameBoot::Randoms().Next(0, 10000) >= sum) continue;
-    line = (*fields)[0];
+    line = entry[0];
     break;
   }
   const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line);
@@ -208,10 +206,9 @@ void CRoomObjGoodView10900::OnDestroy() {
 void CRoomObjGoodView10900::PopConfirmBreakPanel() {
   App_Panel& panels = App_Panel::Instance();
   panels.TakeBack(question);
-  question = panels.AskInScene("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
-                               [cage = Weak<CRoomObjGoodView10900>(this)] {
-                                 if (cage) cage->Release();
-                               });
+  question = panels.AskInScene("", CommonText(ECommonText::eText_2200000), [cage = Weak<CRoomObjGoodView10900>(this)] {
+    if (cage) cage->Release();
+  });
 }
 
 void CRoomObjGoodView10900::Release() {
