@@ -1,4 +1,5 @@
-// Weapons that charge: what a charge adds, by time or by shots, what is seen of it, and how one ends.
+// Weapons that charge: what a charge adds, by time or by shots, what is seen of it, and how one ends. How guns that
+// charge by shots spend it stands with their other ways to shoot (gun_volleys.cpp).
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
