@@ -62,7 +62,8 @@ class Evening {
       Pass(Draw(30) / 10.0);
     }
     link.delay = server.manners.takes = 0;
-    for (int i = 0; i < 9; ++i) Pass(10);  // what is on its way comes, and what is lost shows
+    // What is on its way comes, and what is lost shows, one after the other.
+    for (int i = 0; i < 9 || (i < 30 && ProtoController::IsWaiting()); ++i) Pass(10);
     for (int i = 0; i < 20 && ProtoController::IsWaiting(); ++i) Pass(0.1);  // for a hello
   }
 
