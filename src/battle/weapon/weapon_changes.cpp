@@ -142,9 +142,18 @@ void CWeaponComp::PutAway(WeaponNormal& weapon) {
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
   RemoveColliderAI(weapon);
+
+  CEntityData& data = *EntSelf->DataEntity;
+  const int64_t max = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
   RemoveSkills(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
+  // What its skills and its part had added to a maximum they had given him, too: each change would heal him and fill
+  // him up.
+  if (data.MpMax < maxEnergy) data.ChangeMPValue(data.CurrentMP - (energy - (maxEnergy - data.MpMax)));
+  if (data.MaxHP >= max || hp <= 1) return;
+  data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
+  data.SendChangeHPView();
 }
 
 // --- what follows a change
@@ -283,13 +292,6 @@ void CWeaponComp::KeepSkill(int skill) {
 }
 
 void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
-  CEntityData& data = *EntSelf->DataEntity;
-  const int64_t max = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
   const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
-  // What they had added to a maximum they had given him, too: each change of weapons would heal him and fill him up.
-  if (data.MpMax < maxEnergy) data.ChangeMPValue(data.CurrentMP - (energy - (maxEnergy - data.MpMax)));
-  if (data.MaxHP >= max || hp <= 1) return;
-  data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
-  data.SendChangeHPView();
 }

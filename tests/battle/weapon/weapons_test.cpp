@@ -82,9 +82,11 @@ iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iC
 iID    iItemType  sName   sWeaponParts             sValues  sComPoseFormula
 70901  2          Barrel  ""                       9001     ""
 70902  2          Scope   ""                       ""       ""
+70903  2          Charm   ""                       9003     ""
 88001  3          Rifle   "70901;4000|70902;1000"  ""       ""
 88006  3          FormA   70901;10000              ""       ""
 88007  3          FormB   70901;10000              ""       ""
+88009  3          Helper  70903;10000              ""       ""
 88010  3          Made    ""                       ""       0;88001;2|0;88002;1
 
 [Skill_skill]
@@ -94,6 +96,7 @@ iID   iSkillID  iSkillType  sAttributes
 [Buff_alone]
 iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              iTime
 9001  9001     2          5|1|1|0|0      1             "(Attack + 10):*:BuffLv"  0
+9003  9003     0          ""             1             "HPMax + 20"              0
 )";
 
 struct WeaponsTest : ArenaTest {
@@ -277,6 +280,12 @@ TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
   Hero().SetHPValue(5), data.CurrentMP = 5;
   Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
+
+  Pick(helper);
+  ASSERT_EQ(Arms().OnPickWeaponPart(70903, 1), WeaponPartErr::Succ);  // "HPMax + 20"
+  Hero().SetHPValue(40);
+  for (int i = 0; i < 4; ++i) Arms().ChangeWeapon();
+  EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
 }
 
 TEST_F(WeaponsTest, WhatNeverComesBackIsNotWaitedFor) {
