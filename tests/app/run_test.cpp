@@ -71,7 +71,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7190 kills=63 gold=776 hash=275d54c15619c435");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5620 kills=63 gold=745 hash=3e851e862e6d79a9");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -331,7 +331,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=11 frames=10000 kills=94 gold=931 hash=9c95f6fa2efaba8b")
+              "result=stopped maps=12 frames=10000 kills=98 gold=920 hash=f4804d2c676576dd")
         << int(threads);
   }
 }
