@@ -179,9 +179,9 @@ Routine ClientBoot::RunSwitches() {
     const bool isBattle = switches.front().scene->IsBattle();
     co_await Ended(Run(LoadScene()));
     switches.pop_front();
-    // A battle that has come up uncovers itself. Any other scene is to be seen, unless he is called to a team's battle,
-    // and so is what was left of a failure.
-    if ((!isBattle || !launcher) && !Battle_Module::GetModule().IsCalled()) App_Panel::Instance().CloseLoading();
+    // A battle that has come up uncovers itself; what was left of one that failed is to be seen. So is any other scene,
+    // unless he is called to a team's battle.
+    if (isBattle ? !launcher : !Battle_Module::GetModule().IsCalled()) App_Panel::Instance().CloseLoading();
   }
 }
 
