@@ -154,7 +154,7 @@ bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool result = NPCView::OnPlayerOprate(press);
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
-  if (std::exchange(asked, {})) {
+  if (const auto read = std::exchange(asked, {}); read && read == RefreshPrice()) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);
   } else if (mNPCTips && (asked = RefreshPrice())) {
     mNPCTips->ShowRefeshInfo(asked->cost, asked->free);
