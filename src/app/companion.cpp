@@ -148,14 +148,14 @@ void Companion::Befriend() {
 
 // --- into the battle
 
-bool Companion::IsCalled() {
+bool Companion::HasMatch() {
   const auto& match = Battle_Module::GetModule().match;
   return match && match->stage != TeamMatch::Stage::Over;
 }
 
 // Whoever leads may be lost on the way: then it is the next one.
 void Companion::SetOut() {
-  while (!IsCalled()) {
+  while (!HasMatch()) {
     if (word.first != leader) {
       LeaveRoom();
       Befriend();
@@ -204,13 +204,13 @@ void Companion::Lead() {
   Tell("has them around him");
   int frame = 0;
   WaitUntil("the way into the battle", [&] {
-    if (!IsCalled() && frame++ % again == 0) tour.Use("Entrance/50000");  // or again: it may have got lost
-    return IsCalled();
+    if (!HasMatch() && frame++ % again == 0) tour.Use("Entrance/50000");  // or again: it may have got lost
+    return HasMatch();
   });
 }
 
 void Companion::Follow() {
-  const auto isOver = [this] { return IsCalled() || word.first != leader; };
+  const auto isOver = [this] { return HasMatch() || word.first != leader; };
   const auto isIn = [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); };
   while (!isIn()) {  // what he answers may get lost, and he is invited again
     WaitUntil("an invitation", [&] {

@@ -52,7 +52,7 @@ class Companion {
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
   void WaitForBattle();  // to which he is called
   void Tell(const std::string& line) const;
-  static bool IsCalled();
+  static bool HasMatch();
   const Seat& seat;
   TeamWord word;
   bool isDone = false;

@@ -56,7 +56,7 @@ class Friend : public Companion {
     for (int64_t end = quiet + minute; now() < end;) {
       if (now() < quiet) Act();
       for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.Frame();
-      if (IsCalled()) {
+      if (HasMatch()) {
         WaitForBattle();
         Tell(Format("fights in a team of {0}", BattleRun::Get().TeamCount()));
       }

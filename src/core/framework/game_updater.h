@@ -47,9 +47,8 @@ class CGameUpdater : public Component {
   // --- nothing here calls these
   static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
   static void RemoveLateUpdate(const Action& action);
-  static void AddFixedUpdate(const Action& action) {
-    GetUpdater().onFixedUpdate.Add(action);
-  }  // 50 times in a second of the game
+  // 50 times in a second of the game.
+  static void AddFixedUpdate(const Action& action) { GetUpdater().onFixedUpdate.Add(action); }
   static void RemoveFixedUpdate(const Action& action);
   static void UpdaterDispose();
   static float TimeAlive();  // scaled, like DeltaTime

@@ -1,5 +1,5 @@
-// Plane geometry and curves in floats, for what is shown. The battle has numbers of its own. Nothing
-// here calls it: it is for views that move along curves.
+// Plane geometry and curves in floats, for what is shown. The battle has numbers of its own. Nothing here calls it: it
+// is for views that move along curves.
 #pragma once
 
 #include <optional>

@@ -214,14 +214,14 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
 }
 
-bool M::IsClaimed(int award) {
+bool M::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
   return ProtoController::IsAsked(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 
 void M::SendGetHonorAwardReq(int award, bool doubled) {
-  if (IsClaimed(award)) return;
+  if (IsBeingClaimed(award)) return;
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = doubled;

@@ -74,7 +74,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   static void GMSendActivateAchiReq(int achievement);  // for the debug tool
   void SendChangeShowreq(int achievement, int place);
   void SendGetHonorAwardReq(int award, bool doubled);
-  static bool IsClaimed(int award);  // and the server has not answered
+  static bool IsBeingClaimed(int award);  // and the server has not answered
   void SendActivateCupReq(int cup);
 
   // --- a visit to a friend

@@ -71,7 +71,7 @@ struct Achievement_AwardItem : Component {
     haveGotAward->SetActive(Known().IsClaimed(award));
     btnGetAward->GetNode().SetActive(!Known().IsClaimed(award));
     label->text = Known().IsReached(award) ? "领取" : "未达成";
-    btnGetAward->SetGray(Known().IsReached(award) && !Museum().IsClaimed(award.iID));
+    btnGetAward->SetGray(Known().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
@@ -145,7 +145,7 @@ class Achievement_Panel : public CPanelBase {
   void OnFill() override;
   static Row<THonorValue> Claimable() {
     const auto award = Known().NextAward();
-    return award && Known().IsReached(*award) && !Museum().IsClaimed(award->iID) ? award : nullptr;
+    return award && Known().IsReached(*award) && !Museum().IsBeingClaimed(award->iID) ? award : nullptr;
   }
 };
 

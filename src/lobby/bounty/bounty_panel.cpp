@@ -127,7 +127,7 @@ void NpcRewardTask_Panel::OnInitialize() {
   };
   BtnGetRewardDouble->onClick = [] {
     const auto* const selected = Selected();
-    if (!selected || Board().IsClaimed(selected->TaskId)) return;
+    if (!selected || Board().IsBeingClaimed(selected->TaskId)) return;
     ClaimForAd(AdSituationEnum::RewardTask, [id = selected->TaskId] {
       const auto* const task = Board().Find(id);
       if (task && task->ProgressType == CanGetReward) Board().ReqDrawDayTaskAward(id, true);
@@ -171,7 +171,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   m_BtnNoComplete->GetNode().SetActive(task.ProgressType == IsDoingTask);
   m_BtnAlreadyComplete->GetNode().SetActive(task.ProgressType == AlreadyGetReward);
   for (const auto* const button : {&m_btnGetReward, &BtnGetRewardDouble})
-    (*button)->SetGray(!Board().IsClaimed(task.TaskId));
+    (*button)->SetGray(!Board().IsBeingClaimed(task.TaskId));
   m_BtnNoComplete->SetGray(false);
   m_BtnAlreadyComplete->SetGray(false);
 }

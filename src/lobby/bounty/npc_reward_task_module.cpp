@@ -126,14 +126,14 @@ void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& 
   if (answer) RefreshAllTasks(answer->vecTaskData);
 }
 
-bool M::IsClaimed(int task) {
+bool M::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
   return ProtoController::IsAsked(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 
 void M::ReqDrawDayTaskAward(int task, bool doubled) {
-  if (IsClaimed(task)) return;
+  if (IsBeingClaimed(task)) return;
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = doubled;

@@ -65,7 +65,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   void AskAnew() { ReqGetDayTaskInfo(0); }
   void ReqGetDayTaskInfo(int task);  // 0: all
   void ReqDrawDayTaskAward(int task, bool doubled);
-  static bool IsClaimed(int task);                                      // and the server has not answered
+  static bool IsBeingClaimed(int task);                                 // and the server has not answered
   void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);  // a gift; -1: from no slot of the bag
   void SendReqModifyTaskTime(int lastRefresh);                          // these two for the debug tool
   void SendReqSetDayTaskGM(int task);

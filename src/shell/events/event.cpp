@@ -3,7 +3,7 @@
 #include "platform/failure.h"
 #include "shell/events/event_arg.h"
 
-// All events together: two keys of one number do not build here.
+// All events but the demonstrations': two keys of one number do not build here.
 #include "shell/events/battle.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"

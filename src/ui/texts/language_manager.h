@@ -22,7 +22,7 @@ class LanguageManager : public Singleton<LanguageManager> {
   std::string GetSkillName(int skillId) const;  // empty for an unknown one
   std::string GetSkillContent(int skillId) const;
 
-  // --- nothing here calls these: there is one language
+  // --- nothing here calls these
   static std::string_view getLanguagePrefix();     // of its columns in the game's data: "sEN"
   static std::span<const Language> languagedic();  // that the player can choose
   void ChangeLanguage(std::string_view code);      // nothing for an unknown one

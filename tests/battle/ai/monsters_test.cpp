@@ -419,7 +419,6 @@ TEST_F(MonstersTest, SummonersKeepToTheirQuotas) {
   EXPECT_EQ(call->Tick(0.066_fp), EAIBehaviorState::FAIL);
 }
 
-// Weapons fall where their owner is, and nobody can jump.
 TEST_F(MonstersTest, WhoIsCalledBesideASmallRoomAppearsInIt) {
   const auto caller = Add(119999);
   for (const TSVector corner : {TSVector{-8, 0, 8}, {8, 0, 8}, {8, 0, -8}, {-8, 0, -8}}) {
@@ -429,6 +428,7 @@ TEST_F(MonstersTest, WhoIsCalledBesideASmallRoomAppearsInIt) {
   }
 }
 
+// Weapons fall where their owner is, and nobody can jump.
 TEST_F(MonstersTest, WhoDiesInALeapFalls) {
   const auto hopper = Add(100101);
   ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));

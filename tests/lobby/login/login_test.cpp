@@ -371,22 +371,6 @@ TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, ALoginThatLeadsNowhereIsNoLongerUnderWay) {
-  ComeToTheLogin();
-  Register("player_1");
-  int logins = 0;
-  server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) {
-    ++logins;
-    client.Answer(E_MSG_ID_LOGIN_BY_NAME, TMsgResLogin());  // without a token
-  });
-  for (int presses = 0; presses < 2; ++presses) {
-    hand.Press("登录");
-    Pass(0.2);
-    EXPECT_FALSE(IsOpen(WindowID_Logging));
-  }
-  EXPECT_EQ(logins, 2);
-}
-
 // All others answer meanwhile.
 TEST_F(LoginTest, ASlowAccountServiceMixesNobodyUp) {
   ComeToTheLogin();

@@ -52,7 +52,7 @@ void AIBehavior_attack::Initialize() {
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {  // as fast as its weapon, whatever a pattern has set
     if (AniFSMState* const state = Machine().GetState(name)) state->ResetSpeedAdjust();
   }
-  if (_needRotate) Turning().RotateUpdate(Target());
+  if (self && _needRotate) Turning().RotateUpdate(Target());
 }
 
 EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
