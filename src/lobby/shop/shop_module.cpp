@@ -160,8 +160,24 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
   request->iBuyNum = iBuyNum;
   request->bAdFree = isFree;
   if (ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request, &TMsgReqBuySaleItem::bAdFree)) return;
-  ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
+  if (isFree && row) {
+    Earnings_Module::GetModule().Earn({row->iItemId}, [=, this](const Ref<Earning>& earning) {
+      ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnTaken, earning,
+                           Refusals::HandedOver);
+    });
+  } else {
+    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+  }
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
+}
+
+void CommonShop_Module::OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                                const Ref<Earning>& earning) {
+  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+  if (!answer || answer->iRet == 0) return OnBought(request, answer);
+  ProtoErrorTip::ShowTips(answer->iRet);
+  AskAnew();
 }
 
 void CommonShop_Module::AskAnew() { NPCTask_Module::GetModule().SendReqHHZStore(); }
@@ -182,7 +198,7 @@ int Shop_Module::WatchAdGetTicketNum() {
   return CDTMgr::Instance().DT_Global.Number(perAd).value_or(0);
 }
 
-// Two ads may pay at the same time: each claim knows by its handler whether the player is shown what it brought.
+// Several claims may wait for the server: each knows by its handler whether the player is shown what it brought.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
   Earnings_Module::GetModule().Earn({adTickets.ItemId}, [this, then](const Ref<Earning>& earning) {

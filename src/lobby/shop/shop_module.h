@@ -59,4 +59,6 @@ class CommonShop_Module : public Module<CommonShop_Module> {
 
  private:
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
+  void OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+               const Ref<struct Earning>& earning);
 };

@@ -233,6 +233,20 @@ TEST_F(LoginTest, WhatAnAdHasPaidForComesThoughTheConnectionEnds) {
   EXPECT_EQ(owned(), had + 2 * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum);
 }
 
+TEST_F(LoginTest, WhatTheMerchantGivesForAnAdComesThoughTheConnectionEnds) {
+  LogIn("player_1");
+  Pass(3);
+  constexpr int sale = 101, wheat = 30201;
+  const int had = AccountOf(server, "player_1").Owns(wheat, NotifyType_Store);
+  server.silent = true;
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, true);
+  Pass(1);
+  server.silent = false;
+  server.Drop();
+  Pass(10);
+  EXPECT_EQ(AccountOf(server, "player_1").Owns(wheat, NotifyType_Store), had + 5);
+}
+
 TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
   LogIn("player_1");
   Pass(3);

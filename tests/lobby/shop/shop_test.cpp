@@ -140,7 +140,7 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   merchant.SendReqBuySaleItem(101, 1, true);  // after an ad
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
-  Pass(0.5);
+  Pass(3);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
