@@ -5,7 +5,6 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "proto/shop.h"
-#include "proto/zone.h"
 
 using enum E_MSG_ID;
 

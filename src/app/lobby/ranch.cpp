@@ -8,7 +8,6 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/time/time_util.h"
-#include "platform/text.h"
 #include "proto/zone.h"
 #include "shell/app/common_function.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <iterator>
 #include <map>
 
 #include "battle/entity/player.h"
@@ -317,7 +316,7 @@ void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>&
   EndMove(move, bool(answer));
 }
 
-// An empty list may be missing.
+// A list that the server leaves out is an empty one.
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   auto& items = GetModuleData()._Item;
   std::map<std::pair<int, int64_t>, int> known;  // by the item and its number

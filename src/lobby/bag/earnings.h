@@ -1,7 +1,7 @@
 // What the player has earned and the lobby server may not have counted yet: a run's reward, an ad's tickets. It is
 // asked for until it is counted, through lost connections and log-outs, and is counted once:
 //   Earnings_Module::GetModule().Earn({adTickets.ItemId}, [](const Ref<Earning>& earning) {
-//     ProtoController::Ask(E_MSG_ID_WATCH_AD, request, &shop, &Shop_Module::OnTickets, earning);
+//     ProtoController::Ask(E_MSG_ID_WATCH_AD, request, &shop, &Shop_Module::OnTickets, earning, Refusals::HandedOver);
 //   });
 // Whoever hears the answer passes it on:
 //   Earnings_Module::GetModule().OnAnswer(earning, bool(answer));

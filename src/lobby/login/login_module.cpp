@@ -150,8 +150,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   if (Login_Control::IsLogined) return;
   const bool mayEnter = rsp && rsp->iRet == 0 && rsp->stTokenInfo;
   if (!mayEnter) App_Panel::Instance().CloseWindow(WindowID_Logging);
-  if (!rsp) return;
-  if (rsp->iRet != 0) {
+  if (rsp && rsp->iRet != 0) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
   }

@@ -65,7 +65,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendResetPasswdReq(const std::string& password);
   void SendFlageCfgReq();
 
-  // --- nothing here calls these: no message brings the answers
+  // --- nothing here calls these
   static DateTime GetFixedDateTimeNow();  // the server's time on the game's clock
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
   void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);
@@ -106,7 +106,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnLoginSuccessed();
   void EnterFirstScene();
   static void Connect();
-  void ConnectForHim();
+  static void ConnectForHim();
   // after a lost connection
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
