@@ -70,7 +70,7 @@ std::vector<Ref<Change>> BagLedger::Settle(const std::vector<PropData>& list) {
   See(list);
   std::vector<Ref<Change>> lost;
   std::ranges::copy_if(changes, std::back_inserter(lost), &Change::isLost);
-  std::erase_if(changes, &Change::isLost);
+  std::erase_if(changes, [](const Ref<Change>& change) { return change->isLost; });
   std::ranges::stable_sort(lost, {}, &Change::kind);
   for (const auto& change : lost) {
     int& sum = sums[Of(*change)];
