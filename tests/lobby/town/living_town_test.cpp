@@ -72,6 +72,12 @@ struct LivingTown : LobbyTest {
     UseInTown(hand, id);
     Pass(0.5);
   }
+  void UseUpAdsForGoods() {  // the merchant's new ones cost money from now on
+    while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+      AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
+      Pass(0.2);
+    }
+  }
   int Owns(int item) { return server.Account(77).Owns(item); }
   int Stored(int item) { return server.Account(77).Owns(item, NotifyType_Store); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
@@ -443,11 +449,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   EXPECT_NE(sales()[0], 0);
   hand.Press("返回");
 
-  AdPopMoudle& ads = AdPopMoudle::GetModule();
-  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
-    ads.SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
-    Pass(0.2);
-  }
+  UseUpAdsForGoods();
   const auto before = sales();
   Use(merchant);
   EXPECT_EQ(sales(), before);
@@ -461,10 +463,7 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
   constexpr int merchant = 2005, beans = 10;
   server.Change(server.Account(77), {{beans, 1000}});
   OpenWindow();
-  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
-    AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
-    Pass(0.2);
-  }
+  UseUpAdsForGoods();
   Use(merchant);
   const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
   EXPECT_EQ(goods(), 3u);
@@ -482,10 +481,7 @@ TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
   constexpr int merchant = 2005, beans = 10;
   server.Change(server.Account(77), {{beans, 1000}});
   OpenWindow();
-  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
-    AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
-    Pass(0.2);
-  }
+  UseUpAdsForGoods();
   Use(merchant);
   EXPECT_THAT(hand.Read(), testing::Contains("免费1"));
   NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free one
