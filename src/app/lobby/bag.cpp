@@ -25,12 +25,7 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
   item->usIndex = slot.usIndex;
   item->shWear = slot.shWear;
   item->lUniqID = slot.lUniqID;
-  const auto kind = Make<TChangeTypeInfo>();
-  kind->usType = NotifyType_Item;
-  kind->astChangeItemlist = {item};
-  const auto news = Make<TMsgChangeNotify>();
-  news->astChangeTypeList = {kind};
-  client.Push(E_MSG_ID_CHANGE_NOTIFY, *news);
+  client.PushChange(NotifyType_Item, item);
 }
 
 // A stack that has room for all of it, or a free place: materials come to hand, tools and what is larger do not.

@@ -301,6 +301,15 @@ std::string LobbyClient::Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE
   return LobbyServer::Frame(id, body, type);
 }
 
+void LobbyClient::PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item) {
+  const auto type = Make<TChangeTypeInfo>();
+  type->usType = kind;
+  type->astChangeItemlist = {item};
+  TMsgChangeNotify news;
+  news.astChangeTypeList = {type};
+  Push(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+}
+
 void LobbyClient::Write(std::string_view bytes) {
   if (closing || server.losesAnswers) return;
   sent += int64_t(bytes.size());

@@ -73,7 +73,8 @@ class LobbyClient : public Object {
   void Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) { Answer(id, *reply); }
   void Refuse(E_MSG_ID id, int code);
   void Push(E_MSG_ID id, const TarsStruct& news);
-  void Close();  // what was said before still arrives
+  void PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item);  // of one thing
+  void Close();                                                       // what was said before still arrives
   LobbyServer& server;
 
  private:

@@ -123,12 +123,7 @@ void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore
   item->iChangeCnt = person.iLvl - levelBefore;
   item->iCurCnt = person.iLvl;
   item->vecExtData.assign(bytes.begin(), bytes.end());
-  const auto kind = Make<TChangeTypeInfo>();
-  kind->usType = NotifyTYPE_Npc_Lvl;
-  kind->astChangeItemlist = {item};
-  TMsgChangeNotify news;
-  news.astChangeTypeList = {kind};
-  client.Push(E_MSG_ID_CHANGE_NOTIFY, news);
+  client.PushChange(NotifyTYPE_Npc_Lvl, item);
 }
 
 void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {

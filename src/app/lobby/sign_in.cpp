@@ -32,12 +32,7 @@ void Bring(LobbyClient& client, int hero) {
   const auto item = Make<TChangeItem>();
   item->iID = hero;
   item->iChangeCnt = item->iCurCnt = 1;
-  const auto kind = Make<TChangeTypeInfo>();
-  kind->usType = NotifyType_Role;
-  kind->astChangeItemlist = {item};
-  TMsgChangeNotify news;
-  news.astChangeTypeList = {kind};
-  client.Push(E_MSG_ID_CHANGE_NOTIFY, news);
+  client.PushChange(NotifyType_Role, item);
 }
 
 void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
