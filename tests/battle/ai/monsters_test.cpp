@@ -154,6 +154,43 @@ TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
   }
 }
 
+TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
+  struct Told : AIBehavior_told {
+    using AIBehavior_told::AIBehavior_told;
+    Routine Run() override {
+      said += 'A';
+      if (mood == "hasty") co_return;
+      co_await NextFrame();
+      said += 'B';
+      co_await For(0.1_fp);  // two frames
+      if (mood == "angry") throw Failure("lost its temper");
+      if (mood == "fatal") Abort();  // what it does may kill it
+      said += 'C';
+      co_await NextFrame();
+      said += 'D';
+    }
+    bool GoesOn() override { return mood != "bored"; }
+    void LastAct() override { said += '!'; }
+    std::string mood, said;
+  };
+  const struct {
+    const char *mood, *story;  // a small letter for what each frame has come to: runs, succeeds, fails, is aborted
+  } cases[] = {
+      {"", "ArBrrCrD!sAr"}, {"hasty", "A!sA!s"}, {"bored", "A!sA!s"}, {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
+  const auto monster = Add(119999);
+  for (const auto& [mood, story] : cases) {
+    const auto told = Make<Told>(*monster);
+    told->mood = mood;
+    while (told->said.size() < std::string_view(story).size()) {
+      try {
+        told->said += " rsfa"[int(told->Tick(0.066_fp))];
+      } catch (const Failure&) {}
+      run.Step();
+    }
+    EXPECT_EQ(told->said, story) << mood;
+  }
+}
+
 // Else it would depend on the moment in which its memory goes, and that is each device's own.
 TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   struct Listener : AIBehavior_entity {

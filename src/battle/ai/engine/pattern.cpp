@@ -243,3 +243,26 @@ Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rot
   auto* const muzzle = Muzzle();
   return muzzle ? muzzle->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }
+
+// --- told patterns
+
+Wait AIBehavior_told::For(FP seconds) const {
+  return {[this, end = Now() + seconds] { return Now() > end; }};
+}
+
+void AIBehavior_told::Initialize() {
+  AIBehavior_move::Initialize();
+  told.emplace(Run());
+  GoOn();
+}
+
+EAIBehaviorState AIBehavior_told::FrameTick(FP) {
+  if (!GoesOn()) return SUCCESS;
+  if (Now() > waitsSince && told->IsDue()) GoOn();
+  return told->IsOver() ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_told::GoOn() {
+  waitsSince = Now();
+  told->Resume();
+}

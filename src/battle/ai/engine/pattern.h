@@ -2,14 +2,29 @@
 //
 // What a run changes on its monster by the functions below is taken back when it ends, whatever ends it: also a stun, a
 // lure, a room that is left, or the monster's death. So hardly any pattern needs an end of its own.
+//
+// What a monster does one thing after the other is told so:
+//   struct AIBehavior_move1500070301 : AIBehavior_told {  // a marked strike, which comes also when it is cut short
+//     Routine Run() override {
+//       const TSVector place = Entity->AttackTarget() ? Entity->AttackTarget()->Position() : Entity->Position();
+//       TakeUp(1500070301);
+//       mark.Show(place);
+//       AtEnd("mark", [this] { mark.Hide(); });
+//       co_await For(0.4_fp);
+//       ShootFrom(place, Rotation::identity);
+//     }
+//     Mark mark;
+//   };
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "battle/ai/engine/entity_behavior.h"
 #include "battle/ai/engine/mark.h"
+#include "platform/engine/routine.h"
 #include "shell/events/player_input.h"
 
 class CWeaponBulletCreater;
@@ -97,4 +112,23 @@ class AIBehavior_move : public AIBehavior_entity {
   Ref<WpObj_Base> takenUp;  // none: it shoots with what is in its hand
   FP extraSpeed;
   int run = 0;  // another number once it was cut short
+};
+
+// A pattern that succeeds when its routine has ended. It can be cut short wherever the routine waits, and then goes on
+// no more: each run begins anew.
+class AIBehavior_told : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  virtual Routine Run() = 0;              // up to its first wait in the frame in which the pattern begins
+  virtual bool GoesOn() { return true; }  // looked at in each frame, also in the first one; else the run is over
+  Wait For(FP seconds) const;             // of the world. NextFrame() and Until(...) are those of the world, too
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  void GoOn();
+  std::optional<Routine> told;
+  FP waitsSince;
 };
