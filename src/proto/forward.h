@@ -1,6 +1,4 @@
-// All records of the protocol, declared.
+// All records of the protocol, declared. The build finds their names, as the list changes only when they do.
 #pragma once
 
-#define RECORD(name, ...) struct name;
-#include "proto/all_records.inc"
-#undef RECORD
+#include "proto/record_names.inc"

@@ -3,27 +3,7 @@
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
-#include "proto/account.h"
-#include "proto/activity.h"
-#include "proto/bag.h"
-#include "proto/battle_end.h"
-#include "proto/battle_items.h"
-#include "proto/battle_room.h"
-#include "proto/counts.h"
-#include "proto/envelope.h"
-#include "proto/farm.h"
-#include "proto/frame_sync.h"
-#include "proto/friend.h"
-#include "proto/mail.h"
-#include "proto/museum.h"
-#include "proto/npc.h"
-#include "proto/role.h"
-#include "proto/shop.h"
-#include "proto/single_play.h"
-#include "proto/task.h"
-#include "proto/team_room.h"
-#include "proto/weapon.h"
-#include "proto/zone.h"
+#include "proto/record_headers.inc"
 
 namespace {
 
@@ -48,8 +28,10 @@ constexpr Message messages[] = {
 #include "proto/message_list.inc"
 #undef MSG
 };
+static_assert(std::ranges::adjacent_find(messages, std::ranges::greater_equal{}, &Message::id) == std::end(messages),
+              "message_list.inc has each number once, in their order");
 
-const Message* Find(E_MSG_ID id) {  // the list is in the order of the numbers
+const Message* Find(E_MSG_ID id) {
   const auto found = std::ranges::lower_bound(messages, id, {}, &Message::id);
   return found != std::end(messages) && found->id == id ? found : nullptr;
 }

@@ -1,26 +1,6 @@
 // What the records are made of, for whoever visits them.
-#include "proto/account.h"
-#include "proto/activity.h"
-#include "proto/bag.h"
-#include "proto/battle_end.h"
-#include "proto/battle_items.h"
-#include "proto/battle_room.h"
-#include "proto/counts.h"
-#include "proto/envelope.h"
-#include "proto/farm.h"
-#include "proto/frame_sync.h"
-#include "proto/friend.h"
-#include "proto/mail.h"
-#include "proto/museum.h"
-#include "proto/npc.h"
-#include "proto/role.h"
-#include "proto/shop.h"
-#include "proto/single_play.h"
+#include "proto/record_headers.inc"
 #include "proto/tars_visitors.h"
-#include "proto/task.h"
-#include "proto/team_room.h"
-#include "proto/weapon.h"
-#include "proto/zone.h"
 
 #define RECORD(name, ...)                                                      \
   void name::Visit([[maybe_unused]] TarsWriter& visitor) const { __VA_ARGS__ } \
