@@ -191,6 +191,27 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
   }
 }
 
+TEST_F(MonstersTest, WhileEverybodyStandsStillAToldPatternsTimeGoesOnButNotItsPause) {
+  struct Told : AIBehavior_told {
+    using AIBehavior_told::AIBehavior_told;
+    Routine Run() override {
+      const auto step = [this] { ++steps; };
+      co_await (pauses ? Pause(0.3_fp, step) : For(0.3_fp, step));
+    }
+    bool pauses = false;
+    int steps = 0;
+  };
+  const auto monster = Add(119999);
+  for (const auto& [pauses, steps] : {std::pair(false, 2), {true, 5}}) {
+    const auto told = Make<Told>(*monster);
+    told->pauses = pauses;
+    told->Tick(0.066_fp);
+    run.Step(10);  // in which nobody asks it
+    while (told->Tick(0.066_fp) == EAIBehaviorState::RUNNING) run.Step();
+    EXPECT_EQ(told->steps, steps);
+  }
+}
+
 // Else it would depend on the moment in which its memory goes, and that is each device's own.
 TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   struct Listener : AIBehavior_entity {

@@ -246,19 +246,42 @@ Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rot
 
 // --- told patterns
 
-Wait AIBehavior_told::For(FP seconds) const {
-  return {[this, end = Now() + seconds] { return Now() > end; }};
+static Wait Doing(std::function<void()> meanwhile, auto over) {
+  if (!meanwhile) return {over};
+  meanwhile();
+  return {[meanwhile = std::move(meanwhile), over] {
+    meanwhile();
+    return over();
+  }};
+}
+Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
+  return Doing(std::move(meanwhile), [this, end = Now() + seconds] { return Now() > end; });
+}
+Wait AIBehavior_told::Pause(FP seconds, std::function<void()> meanwhile) const {
+  return Doing(std::move(meanwhile), [this, end = acted + seconds] { return acted >= end; });
+}
+
+Wait AIBehavior_told::Turned() {
+  isRotateFinish = false;
+  Rotate();
+  return {[this] {
+    if (isRotateFinish) return true;
+    Rotate();
+    return false;
+  }};
 }
 
 void AIBehavior_told::Initialize() {
   AIBehavior_move::Initialize();
+  acted = 0;
   told.emplace(Run());
   GoOn();
 }
 
-EAIBehaviorState AIBehavior_told::FrameTick(FP) {
+EAIBehaviorState AIBehavior_told::FrameTick(FP deltaTime) {
+  acted += deltaTime;
   if (!GoesOn()) return SUCCESS;
-  if (Now() > waitsSince && told->IsDue()) GoOn();
+  if (Now() > waitsSince && told->IsDue() && State() == RUNNING) GoOn();  // what it does meanwhile may abort it
   return told->IsOver() ? SUCCESS : RUNNING;
 }
 

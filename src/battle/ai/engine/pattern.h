@@ -123,12 +123,18 @@ class AIBehavior_told : public AIBehavior_move {
  protected:
   virtual Routine Run() = 0;              // up to its first wait in the frame in which the pattern begins
   virtual bool GoesOn() { return true; }  // looked at in each frame, also in the first one; else the run is over
-  Wait For(FP seconds) const;             // of the world. NextFrame() and Until(...) are those of the world, too
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
+
+  // --- what it waits for; and NextFrame() and Until(...), whose frames are those of the world, too. "meanwhile" is
+  // done in each frame, from this one to the one in which it goes on.
+  Wait For(FP seconds, std::function<void()> meanwhile = {}) const;    // of the world
+  Wait Pause(FP seconds, std::function<void()> meanwhile = {}) const;  // that it acts: not while everybody stands still
+  Wait Turned();                                                       // see Rotate
+  FP Acted() const { return acted; }                                   // s, with this frame; 0 while it begins
 
  private:
   void GoOn();
   std::optional<Routine> told;
-  FP waitsSince;
+  FP waitsSince, acted;
 };
