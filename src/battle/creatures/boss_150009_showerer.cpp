@@ -193,20 +193,17 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {  // two bullets at on
 
 struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
   explicit AIBehavior_move15000906(::Entity& entity) : AIBehavior_move14001002(entity, 8, 15000906, nullptr) {}
-  void Initialize() override {
-    AIBehavior_move14001002::Initialize();
-    m_WareCount = 3;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (m_Timmer < 0.5_fp || !TurnOver()) return RUNNING;
-    Machine().ChangeState("Skill03");
+  Routine Run() override {
+    Turning().RotateHero(Entity->AttackTarget());
     TakeUp(mWeaponId);
-    FireRing();
-    m_Timmer = 0;
-    return --m_WareCount < 1 ? SUCCESS : RUNNING;
+    for (int ring = 0; ring < 3; ++ring) {
+      co_await Pause(0.5_fp);
+      while (!TurnOver()) co_await NextFrame();
+      Machine().ChangeState("Skill03");
+      TakeUp(mWeaponId);
+      FireRing();
+    }
   }
-  int m_WareCount = 0;  // still to come
 };
 
 struct AIBehaviorTree_150009 : AIBehaviorTree_skilledBoss {

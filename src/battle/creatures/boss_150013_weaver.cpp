@@ -155,31 +155,22 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then 
   AIBehavior_move15001303(::Entity& entity, int bulletCount, int angle)
       : AIBehavior_move120029(entity, bulletCount, angle),
         m_WarningEffect(strikes, Mark(entity, 4000163, AoeRange(1500130302))) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     Turning().RotateHero(Target());
-    fansLeft = 2;
-    strikesLeft = strikes;
-    m_Timmer = 0;
     TakeUp(1500130301);
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    const ::Entity* const target = Target();
-    if (!target) return SUCCESS;
-    if (!TurnOver()) return RUNNING;
-    if (fansLeft == 0 && strikesLeft == 0) return m_Timmer > untilStrike ? SUCCESS : RUNNING;
-    if (m_Timmer <= 1) return RUNNING;
-    m_Timmer = 0;
-    if (fansLeft > 0) {
-      --fansLeft;
+    for (int fan = 0; fan < 2; ++fan) {
+      co_await Pause(1);
+      while (!TurnOver()) co_await NextFrame();
       Machine().ChangeState("Skill02");
       FireFan();
-    } else {
-      Strike(m_WarningEffect[--strikesLeft], target->Position());
     }
-    return RUNNING;
+    for (Mark& mark : m_WarningEffect) {
+      co_await Pause(1);
+      Strike(mark, Target()->Position());
+    }
+    co_await Pause(untilStrike);
   }
+  bool GoesOn() override { return Target(); }
   void Strike(Mark& mark, TSVector place) {
     Machine().ChangeState("Skill03");
     mark.Show(place, 800);
@@ -192,18 +183,16 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then 
   static constexpr std::size_t strikes = 5;
   static constexpr FP untilStrike = 0.8_fp;
   std::vector<Mark> m_WarningEffect;
-  int fansLeft = 0;
-  std::size_t strikesLeft = 0;
-  FP m_Timmer;  // since the last fan or mark
 };
 
 struct AIBehavior_move15001304 : AIBehavior_move120029 {
   using AIBehavior_move120029::AIBehavior_move120029;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     Turning().RotateHero(Target());
     TakeUp(1500130401);
     Machine().ChangeState("Skill02");
+    while (!TurnOver()) co_await NextFrame();
+    FireFan();
   }
 };
 

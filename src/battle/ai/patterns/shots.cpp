@@ -9,41 +9,27 @@
 
 using enum EAIBehaviorState;
 
-void AIBehvaior_Move110021::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehvaior_Move110021::Run() {
   Turning().RotateHero(Entity->AttackTarget());
-}
-
-EAIBehaviorState AIBehvaior_Move110021::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
+  while (!TurnOver()) co_await NextFrame();
   PlayAttackAnimation();
   Later(0.3_fp, [this] {
     TakeUp(m_WeaponID);
     Shoot({0, 1.1_fp, 0});
   });
-  return SUCCESS;
 }
 
-void AIBehavior_move110021::Initialize() {
-  AIBehavior_move::Initialize();
-  m_BulletCount = shots;
-  m_Timmer = 0;
+Routine AIBehavior_move110021::Run() {
   Turning().RotateUpdate(Target());
   PlayAttackAnimation();
-}
-
-EAIBehaviorState AIBehavior_move110021::FrameTick(FP deltaTime) {
-  if (m_BulletCount < 1 || !Target()) return SUCCESS;
-  m_Timmer += deltaTime;
-  if (!isRotateFinish) {
-    Rotate();
-  } else if (m_Timmer >= m_WareTimeRate) {
-    m_Timmer = 0;
+  for (int shot = 0; shot < shots; ++shot) {
+    const FP loaded = Acted() + m_WareTimeRate;
+    if (shot > 0) co_await NextFrame();
+    co_await Turned();
+    while (Acted() < loaded) co_await NextFrame();
     CreateBullet();
-    isRotateFinish = false;
-    --m_BulletCount;
   }
-  return RUNNING;
+  co_await NextFrame();
 }
 
 void AIBehavior_move110028::Initialize() {
@@ -54,7 +40,7 @@ void AIBehavior_move110028::Initialize() {
 
 AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                                              std::string effect_path)
-    : AIBehavior_move(entity),
+    : AIBehavior_told(entity),
       attackInterval(interval),
       attackAnimSpd(atkAnimSpd),
       attackDistance(attackDis),
@@ -63,41 +49,26 @@ AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int 
   entity.playAttackWhenAniEnd = false;
 }
 
-void AIBehavior_move110012::Initialize() {
-  AIBehavior_move::Initialize();
-  startTime = Now();
+Routine AIBehavior_move110012::Run() {
   TakeUp(bulletID);
   PlayAttackAnimation(attackAnimSpd, attackAnimSpd);
-}
-
-EAIBehaviorState AIBehavior_move110012::FrameTick(FP) {
-  Turning().RotateHero(Entity->AttackTarget());
-  if (!IsExpire(startTime, attackInterval)) return RUNNING;
+  co_await For(attackInterval, [this] { Turning().RotateHero(Entity->AttackTarget()); });
   CreateBullet();
   Later(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
     attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());
   });
-  return SUCCESS;
 }
 
-void AIBehavior_move120010_Anim::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_move120010_Anim::Run() {
   PlayAttackAnimation();
+  co_await For(1);
 }
 
-void AIBehavior_aimedShots::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_aimedShots::Run() {
   TakeUp(weapon);
-}
-
-EAIBehaviorState AIBehavior_aimedShots::FrameTick(FP) {
-  if (!isRotateFinish) {
-    Rotate();
-    return RUNNING;
-  }
+  co_await Turned();
   Fire();
-  return SUCCESS;
 }
 
 // --- figures
@@ -137,34 +108,19 @@ void AIBehavior_move120011::GenerateBullets() {
   PlayAttackAnimation();
 }
 
-void AIBehavior_move12000801::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_move12000801::Run() {
   TakeUp(weapon);
-}
-
-EAIBehaviorState AIBehavior_move12000801::FrameTick(FP) {
-  if (!isRotateFinish) {
-    Rotate();
-    if (!isRotateFinish) return RUNNING;
-    startTime = Now();
-    PlayAttackAnimation();
-    return RUNNING;
-  }
-  if (!IsExpire(startTime, attackInterval)) return RUNNING;
+  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+  PlayAttackAnimation();
+  co_await For(attackInterval);
   for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, offsetAngle * i);
-  return SUCCESS;
 }
 
-void AIBehavior_move120029::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_move120029::Run() {
   Turning().RotateHero(Entity->AttackTarget());
   PlayAttackAnimation();
-}
-
-EAIBehaviorState AIBehavior_move120029::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
+  while (!TurnOver()) co_await NextFrame();
   FireFan();
-  return SUCCESS;
 }
 
 void AIBehavior_move120029::FireFan() {
@@ -180,28 +136,21 @@ void AIBehavior_move120029::FireFan() {
   }
 }
 
-void AIBehavior_move120025::Initialize() {
-  AIBehavior_move::Initialize();
-  startTime = Now();
+Routine AIBehavior_move120025::Run() {
   TakeUp(12002501);
   Shoot({0, 0, -0.5_fp});
   TakeUp(12002502);
   Shoot({0, 0.5_fp, -0.5_fp});
+  co_await For(duration);
 }
 
-void AIBehavior_move14001002::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_move14001002::Run() {
   Turning().RotateHero(Entity->AttackTarget());
   TakeUp(mWeaponId);
   if (m_PlayAni) m_PlayAni();
-  m_Timmer = 0;
-}
-
-EAIBehaviorState AIBehavior_move14001002::FrameTick(FP deltaTime) {
-  m_Timmer += deltaTime;
-  if (m_Timmer < 0.5_fp || !TurnOver()) return RUNNING;
+  co_await Pause(0.5_fp);
+  while (!TurnOver()) co_await NextFrame();
   FireRing();
-  return SUCCESS;
 }
 
 void AIBehavior_move14001002::FireRing() {

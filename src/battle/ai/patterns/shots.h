@@ -9,34 +9,29 @@
 #include "battle/entity/entity.h"
 
 // Turns to its target. Its shot comes 0.3 s after this has ended.
-class AIBehvaior_Move110021 : public AIBehavior_move {
+class AIBehvaior_Move110021 : public AIBehavior_told {
  public:
-  AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_move(entity), m_WeaponID(weaponID) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_told(entity), m_WeaponID(weaponID) {}
 
  private:
+  Routine Run() override;
   const int m_WeaponID;
 };
 
 // Shots one after the other. It aims anew before each.
-class AIBehavior_move110021 : public AIBehavior_move {
+class AIBehavior_move110021 : public AIBehavior_told {
  public:
   AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)
-      : AIBehavior_move(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
+      : AIBehavior_told(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
+  bool GoesOn() override { return Target(); }
   virtual void CreateBullet() { Shoot({0, 1.6_fp, 1.4_fp}); }
 
  private:
   const int shots;
   const FP m_WareTimeRate;  // s between two at least
-  int m_BulletCount = 0;    // still to come
-  FP m_Timmer;
 };
 
 // One shot at once.
@@ -55,44 +50,38 @@ class AIBehavior_move110028 : public AIBehavior_move {
 };
 
 // Faces its target while it winds up, and fires one bullet. A flash follows ahead of it.
-class AIBehavior_move110012 : public AIBehavior_move {
+class AIBehavior_move110012 : public AIBehavior_told {
  public:
   AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                         std::string effect_path = "Prefab/Monster/Bullet/Monster_110012");
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the shot to the flash
   virtual void CreateBullet() { Shoot({}); }
 
  private:
   const FP attackInterval, attackAnimSpd, attackDistance;  // s; runs a second; units
   const int bulletID;
-  FP startTime;
   Mark attackEff;
 };
 
 // Shows an attack for a second, for patterns that only make bullets.
-class AIBehavior_move120010_Anim : public AIBehavior_move {
+class AIBehavior_move120010_Anim : public AIBehavior_told {
  public:
-  using AIBehavior_move::AIBehavior_move;
+  using AIBehavior_told::AIBehavior_told;
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP) override {
-    return IsExpire(startRotateTime, 1) ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
-  }
+ private:
+  Routine Run() override;
 };
 
 // Draws a weapon, turns to its target, and fires all at once.
-class AIBehavior_aimedShots : public AIBehavior_move {
+class AIBehavior_aimedShots : public AIBehavior_told {
  public:
-  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_move(entity), weapon(weapon) {}
+  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_told(entity), weapon(weapon) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   virtual void Fire() = 0;
 
  private:
@@ -117,65 +106,52 @@ class AIBehavior_move120011 : public AIBehavior_move {
 };
 
 // Turns, winds up, and fires three bullets side by side.
-class AIBehavior_move12000801 : public AIBehavior_move {
+class AIBehavior_move12000801 : public AIBehavior_told {
  public:
   AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon)
-      : AIBehavior_move(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+      : AIBehavior_told(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
 
  private:
+  Routine Run() override;
   const FP offsetAngle, attackInterval;  // degrees; s
   const int weapon;
-  FP startTime;  // when it had turned
 };
 
 // Turns, and fires a fan of the weapon in its hand.
-class AIBehavior_move120029 : public AIBehavior_move {
+class AIBehavior_move120029 : public AIBehavior_told {
  public:
   AIBehavior_move120029(::Entity& entity, int bulletCount, int angle)  // degrees between two bullets
-      : AIBehavior_move(entity), m_BulletCount(bulletCount), m_Angle(angle) {}
+      : AIBehavior_told(entity), m_BulletCount(bulletCount), m_Angle(angle) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   void FireFan();
 
   const int m_BulletCount, m_Angle;
 };
 
 // Leaves two bullets behind itself, and stays with them for a while.
-class AIBehavior_move120025 : public AIBehavior_move {
+class AIBehavior_move120025 : public AIBehavior_told {
  public:
-  AIBehavior_move120025(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP) override {
-    return IsExpire(startTime, duration) ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
-  }
+  AIBehavior_move120025(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
 
  private:
+  Routine Run() override;
   const FP duration;
-  FP startTime;
 };
 
 // A ring. playAni: what it shows meanwhile.
-class AIBehavior_move14001002 : public AIBehavior_move {
+class AIBehavior_move14001002 : public AIBehavior_told {
  public:
   AIBehavior_move14001002(::Entity& entity, int bulletCount, int weaponId, std::function<void()> playAni)
-      : AIBehavior_move(entity), m_BulletCount(bulletCount), mWeaponId(weaponId), m_PlayAni(std::move(playAni)) {}
+      : AIBehavior_told(entity), m_BulletCount(bulletCount), mWeaponId(weaponId), m_PlayAni(std::move(playAni)) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   void FireRing();
 
   const int m_BulletCount, mWeaponId;
   const std::function<void()> m_PlayAni;
-  FP m_Timmer;  // s
 };
 
 // Fires a bullet that splits on its way, and makes those that it splits into, also after this has ended.
