@@ -333,20 +333,23 @@ struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that
   const FP AngleInterval;
 };
 
-struct AIBehavior_move110027 : AIBehavior_move_MultipleBullets {  // a stream that follows its target
+struct AIBehavior_move110027 : AIBehavior_told {  // a stream that follows its target
   AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalCNnt, createinterval, 11002701) {}
-  void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
+      : AIBehavior_told(entity), totalCnt(totalCNnt), createInterval(createinterval) {}
+  Routine Run() override {
     attackTarget = Entity->AttackTarget();
+    TakeUp(11002701);
+    if (!GoesOn()) co_return;
+    const auto follow = [this] { Turning().RotateHero(attackTarget.Get()); };
+    for (int i = 0; i < totalCnt; ++i) {
+      if (i > 0) co_await For(createInterval, follow);
+      Shoot({0, 0, 0.5_fp});
+    }
+    co_await For(0, follow);
   }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (IsGone(attackTarget.Get())) return SUCCESS;
-    Turning().RotateHero(attackTarget.Get());
-    return AIBehavior_move_MultipleBullets::FrameTick(deltaTime);
-  }
-  bool bLaunchAfterAllCreated() const override { return false; }
-  BulletOffset GetBulletOffsetByIndex(int) override { return {{0, 0, 0.5_fp}, 0}; }
+  bool GoesOn() override { return !IsGone(attackTarget.Get()); }
+  const int totalCnt;
+  const FP createInterval;
   Weak<::Entity> attackTarget;
 };
 

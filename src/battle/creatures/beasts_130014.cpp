@@ -107,8 +107,8 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that 
   AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
       : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, createinterval), direction(direc), offsetX(offset) {}
   void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
     Entity->InitWeapon(12001401);
+    AIBehavior_move_MultipleBullets::Initialize();
   }
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {

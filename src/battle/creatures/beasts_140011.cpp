@@ -65,8 +65,8 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {  // a ring
   AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP createinterval, FP radinterval)
       : AIBehavior_move_MultipleBullets(entity, totalbullet, createinterval, 14001103), radInterval(radinterval) {}
   void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
     startAngle = (Entity->transform->GetAngle() + 180) % 360;
+    AIBehavior_move_MultipleBullets::Initialize();
   }
   void Terminate() override {
     AIBehavior_move_MultipleBullets::Terminate();

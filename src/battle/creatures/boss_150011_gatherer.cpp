@@ -92,8 +92,8 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
         warnMs((warnInterval * 1000).Floor()),
         Radius(maxRad) {}
   void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
     InitBulletPos();
+    AIBehavior_move_MultipleBullets::Initialize();
   }
   void InitBulletPos() {
     constexpr FP MinRadius = 3;

@@ -11,24 +11,14 @@ using enum EAIBehaviorState;
 
 // --- volley
 
-void AIBehavior_move_MultipleBullets::Initialize() {
-  AIBehavior_move::Initialize();
-  curBulletCnt = 0;
-  lastCreateTime = 0;
+Routine AIBehavior_move_MultipleBullets::Run() {
   if (weapon != 0) TakeUp(weapon);
-}
-
-EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
-  if (!bIsCreateFinish()) {
-    if (!bCreateBulletsPerFrame()) {
-      if (IsExpire(lastCreateTime, createInterval)) CreateBulletOne(curBulletCnt);
-    } else {
-      while (!bIsCreateFinish()) CreateBulletOne(curBulletCnt);
-    }
-    return RUNNING;
+  for (int i = 0; i < totalBulletCnt; ++i) {
+    if (i > 0 && !bCreateBulletsPerFrame()) co_await For(createInterval);
+    CreateBulletOne(i);
   }
+  co_await NextFrame();
   LetFly();
-  return SUCCESS;
 }
 
 void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
@@ -37,98 +27,64 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
   if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
     Hold(bullet, bLaunchAfterAllCreated(), bVisibleDuringCreating());
   }
-  lastCreateTime = Now();
-  ++curBulletCnt;
 }
 
 // --- several shots
 
-void AIBehavior_MultiAttack::Initialize() {
-  AIBehavior_move::Initialize();
-  curAttackCnt = 0;
-  target = Entity->AttackTarget();
+Routine AIBehavior_MultiAttack::Run() {
+  const Weak<::Entity> target(Entity->AttackTarget());
+  const auto follow = [this, target] {
+    if (isFollowTarget) Turning().RotateHero(target.Get());
+  };
   if (weapon != 0) TakeUp(weapon);
-}
-
-EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {
-  if (!isRotateFinish) {
-    Rotate();
-    return RUNNING;
+  co_await Turned();
+  for (curAttackCnt = 0; curAttackCnt < totalAttackCnt; ++curAttackCnt) {
+    if (curAttackCnt > 0) co_await For(attackInterval, follow);
+    CreateBullet();
   }
-  if (curAttackCnt >= totalAttackCnt) return SUCCESS;
-  if (isFollowTarget && target) Turning().RotateHero(target.Get());
-  if (curAttackCnt == 0) Attack();
-  if (IsExpire(startAtkTime, attackInterval)) Attack();
-  return RUNNING;
-}
-
-void AIBehavior_MultiAttack::Attack() {
-  startAtkTime = Now();
-  CreateBullet();
-  ++curAttackCnt;
+  co_await NextFrame();
 }
 
 // --- beam
 
-void AIBehavior_RoundLaser::Initialize() {
-  AIBehavior_move::Initialize();
-  passTime = 0;
-  started = false;
+Routine AIBehavior_RoundLaser::Run() {
+  co_await Pause(1.2_fp);
+  Carry(Shoot({}));
+  for (;; co_await NextFrame()) {
+    constexpr FP step = 1;  // degrees a frame
+    Turning().SetRotate((Turning().GetCurrentAngle() + step) % 360);
+    Turning().RotateDir();
+    if (Acted() > 7.5_fp) co_return;
+  }
 }
-
-EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
-  passTime += deltaTime;
-  if (passTime < warningTime) return RUNNING;
-  if (!std::exchange(started, true)) Carry(Shoot({}));
-  Turning().SetRotate((Turning().GetCurrentAngle() + rotateSpeed) % 360);
-  Turning().RotateDir();
-  return passTime > duration ? SUCCESS : RUNNING;
-}
-
-// --- the last one
 
 // --- a burst
 
-void AIBehavior_move15000602::Initialize() {
-  AIBehavior_move::Initialize();
-  bulletCount = shots;
-  atkTime = Now() + atkCDTime;
+Routine AIBehavior_move15000602::Run() {
   TakeUp(weapon);
   Turning().RotateHero(Target());
   PlayState("Skill02");
-}
-
-EAIBehaviorState AIBehavior_move15000602::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
-  if (bulletCount <= 0) return SUCCESS;
-  if (atkTime <= Now()) {
-    atkTime = Now() + atkCDTime;
+  for (int shot = 0; shot < shots; ++shot) {
+    co_await For(0.2_fp);
+    while (!TurnOver()) co_await NextFrame();
     Fire();
-    --bulletCount;
   }
-  return RUNNING;
+  co_await NextFrame();
 }
 
 // --- one shot
 
 AIBehavior_move15000202::AIBehavior_move15000202(::Entity& entity, int weapon)
-    : AIBehavior_move(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
+    : AIBehavior_told(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
 
-void AIBehavior_move15000202::Initialize() {
-  AIBehavior_move::Initialize();
-  isAttacked = false;
+Routine AIBehavior_move15000202::Run() {
   TakeUp(weapon);
-}
-
-EAIBehaviorState AIBehavior_move15000202::FrameTick(FP) {
-  if (!isRotateFinish) {
-    Rotate();
-    if (isRotateFinish) OnTurned();
-    return RUNNING;
-  }
-  if (!isAttacked && !Target()) return SUCCESS;
-  if (!std::exchange(isAttacked, true)) Attack();
-  return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
+  for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+  OnTurned();
+  co_await NextFrame();
+  if (!Target()) co_return;
+  Attack();
+  while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
 }
 
 void AIBehavior_move15000202::OnTurned() { Machine().ChangeState("Skill02"); }

@@ -4,91 +4,73 @@
 #include "battle/ai/engine/pattern.h"
 
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
-class AIBehavior_move_MultipleBullets : public AIBehavior_move {
+class AIBehavior_move_MultipleBullets : public AIBehavior_told {
  public:
   AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval, int weapon = 0)
-      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
+      : AIBehavior_told(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
 
  protected:
   struct BulletOffset {
     TSVector offset;  // right, up and forward of the owner
     FP angle;         // from where he faces
   };
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   virtual bool bLaunchAfterAllCreated() const { return true; }
   virtual bool bCreateBulletsPerFrame() const { return false; }  // all in one frame
   virtual bool bVisibleDuringCreating() const { return true; }
   virtual void CreateBulletOne(int index);
   virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
-  bool bIsCreateFinish() const { return curBulletCnt >= totalBulletCnt; }
-
-  int totalBulletCnt, curBulletCnt = 0;
-  FP createInterval, lastCreateTime;
+  const int totalBulletCnt;
 
  private:
+  const FP createInterval;
   const int weapon;  // which it draws for that. 0: the one in its hand
 };
 
 // Turns to its target and shoots at it several times.
-class AIBehavior_MultiAttack : public AIBehavior_move {
+class AIBehavior_MultiAttack : public AIBehavior_told {
  public:
   AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         totalAttackCnt(totalAtkCnt),
         attackInterval(atkInterval),
         isFollowTarget(followTarget),
         weapon(weapon) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual void Attack();
+  Routine Run() override;
   virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
 
   const int totalAttackCnt;
-  int curAttackCnt = 0;
+  int curAttackCnt = 0;  // before this one
   const FP attackInterval;
-  FP startAtkTime;
   const bool isFollowTarget;
-  Weak<::Entity> target;
 
  private:
   const int weapon;  // as above
 };
 
 // Turns to its target, and shoots again and again.
-class AIBehavior_move15000602 : public AIBehavior_move {
+class AIBehavior_move15000602 : public AIBehavior_told {
  public:
   AIBehavior_move15000602(::Entity& entity, int weapon, int shots)
-      : AIBehavior_move(entity), weapon(weapon), shots(shots) {}
+      : AIBehavior_told(entity), weapon(weapon), shots(shots) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   virtual void Fire() { Shoot({0, 0, 1}, 0, true); }
 
  private:
-  static constexpr FP atkCDTime = 0.2_fp;
   const int weapon, shots;
-  int bulletCount = 0;  // still to come
-  FP atkTime;           // of the next one
 };
 
 // Stands still as a warning, then fires its weapon's beam and sweeps it round.
-class AIBehavior_RoundLaser : public AIBehavior_move {
+class AIBehavior_RoundLaser : public AIBehavior_told {
  public:
-  using AIBehavior_move::AIBehavior_move;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  using AIBehavior_told::AIBehavior_told;
 
  private:
-  static constexpr FP duration = 7.5_fp, warningTime = 1.2_fp;  // both since its start
-  static constexpr FP rotateSpeed = 1;                          // degrees a frame
-  FP passTime;
-  bool started = false;
+  Routine Run() override;
 };
 
 // --- figures
@@ -144,13 +126,12 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a l
 };
 
 // Turns to its target, fires once, and stays as long as the bullet lasts.
-class AIBehavior_move15000202 : public AIBehavior_move {
+class AIBehavior_move15000202 : public AIBehavior_told {
  public:
   AIBehavior_move15000202(::Entity& entity, int weapon);
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   FP maxRotateTime() const override { return 1; }
   virtual void OnTurned();
   virtual void Attack();
@@ -159,7 +140,6 @@ class AIBehavior_move15000202 : public AIBehavior_move {
  private:
   const int weapon;
   const FP attackTime;
-  bool isAttacked = false;
 };
 
 // --- what shooters need
