@@ -2,23 +2,14 @@
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
-#include "battle/world/frame_time.h"
 
-class TimedMove : public AIBehavior_move {
+class TimedMove : public AIBehavior_told {
  public:
-  TimedMove(::Entity& entity, FP seconds) : AIBehavior_move(entity), fTimeMax(seconds) {}
+  TimedMove(::Entity& entity, FP seconds) : AIBehavior_told(entity), fTimeMax(seconds) {}
 
  protected:
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    fTimePassed = 0;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    fTimePassed += LogicFrameDeltaFP;
-    return fTimePassed > fTimeMax ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
-  }
+  Routine Run() override { co_await Pause(fTimeMax); }
 
  private:
   const FP fTimeMax;
-  FP fTimePassed;
 };

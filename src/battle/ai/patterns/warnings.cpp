@@ -33,17 +33,12 @@ void AIBehavior_move130005::Initialize() {
   }
 }
 
-void AIBehavior_move110010Warning::Initialize() {
-  AIBehavior_move::Initialize();
-  startTime = Now();
+Routine AIBehavior_move110010Warning::Run() {
   warningEff.Hide();
   const CustomTSTransform& at = *Entity->transform;
   warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, 0, at.GetRotation());
-}
-
-EAIBehaviorState AIBehavior_move110010Warning::FrameTick(FP) {
-  warningEff.Stretch({warningSize.x * (grows ? Min((Now() - startTime) / duration, 1) : FP(1)), warningSize.y});
-  if (startTime + duration >= Now()) return RUNNING;
+  co_await For(duration, [this, start = Now()] {
+    warningEff.Stretch({warningSize.x * (grows ? Min((Now() - start) / duration, 1) : FP(1)), warningSize.y});
+  });
   warningEff.Hide();
-  return SUCCESS;
 }

@@ -41,10 +41,10 @@ class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first 
 inline constexpr bool LineGrows = true;  // to its length, while it is shown
 
 // A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
-class AIBehavior_move110010Warning : public AIBehavior_move {
+class AIBehavior_move110010Warning : public AIBehavior_told {
  public:
   AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         duration(dura),
         offsetZ(offsetz),
         warningSize(warnize),
@@ -52,10 +52,8 @@ class AIBehavior_move110010Warning : public AIBehavior_move {
         warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
 
-  FP startTime;
   const FP duration, offsetZ;  // s, units
   const TSVector2 warningSize;
   const bool grows;
