@@ -203,16 +203,11 @@ struct AIBehavior_move15000605 : AIBehavior_move {
 struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s later, anywhere in the room
   explicit AIBehavior_move15000604(::Entity& entity)
       : AIBehavior_vanish(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
-  void Initialize() override {
-    AIBehavior_vanish::Initialize();
-    skillTime = Now() + 2;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (skillTime > Now()) return RUNNING;
+  Routine Run() override {
+    Vanish();
+    co_await For(2);
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) ComeBack(room->RandomPositionInRoom(2));
-    return SUCCESS;
   }
-  FP skillTime;  // when he comes back
 };
 
 struct AIBehaviorTree_150006 : AIBehaviorTree_skilledBoss {  // rings, bursts and walls of bullets, and it vanishes

@@ -133,8 +133,8 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and 
     all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
     return all;
   }
-  void Initialize() override {
-    AIBehavior_vanish::Initialize();
+  Routine Run() override {
+    Vanish();
     Show = false;
     // What is asked for last comes first: it still stands on the ground.
     LaterInRun(0.28_fp, [this] {
@@ -142,12 +142,9 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and 
       landing = Entity->Position();
       Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));
     });
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!Show) return RUNNING;
+    while (!Show) co_await NextFrame();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     ComeBack(room ? room->NearestFree(landing) : landing);
-    return SUCCESS;
   }
   void OnBulletDestroy(const std::string&, int, const EventArgs& args) {
     landing = args[0].As<TSVector>();

@@ -2,11 +2,6 @@
 
 #include "battle/entity/entity.h"
 
-void AIBehavior_vanish::Initialize() {
-  AIBehavior_move::Initialize();
-  Vanish();
-}
-
 void AIBehavior_vanish::Vanish() {
   away = true;
   AtEnd("away", [this, home = Entity->Position()] {  // interrupted while it was gone: it is back where it vanished

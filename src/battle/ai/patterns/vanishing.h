@@ -3,11 +3,10 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// Vanishes in a flash. When and where it comes back is a subclass's business.
-class AIBehavior_vanish : public AIBehavior_move {
+// Vanishes and comes back in a flash. When and where is a subclass's business.
+class AIBehavior_vanish : public AIBehavior_told {
  protected:
-  AIBehavior_vanish(::Entity& entity, const Mark& flash) : AIBehavior_move(entity), left(flash), entered(flash) {}
-  void Initialize() override;
+  AIBehavior_vanish(::Entity& entity, const Mark& flash) : AIBehavior_told(entity), left(flash), entered(flash) {}
   void Vanish();                     // 0.28 s later
   void ComeBack(TSVector position);  // it is seen 0.28 s later, also when the run is over by then
 
