@@ -125,7 +125,7 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
 
 AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
                                                  std::vector<int> spawnID, FP DomainRange)
-    : AIBehavior_move(entity),
+    : AIBehavior_told(entity),
       spawnInterval(spawninterval),
       delayTime(delay),
       totalCount(totalcount),
@@ -133,12 +133,22 @@ AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninter
       domainRange(DomainRange),
       spawnEffs(std::size_t(totalcount), Mark(entity, 4000176)) {}
 
-void AIBehavior_move15000205::Initialize() {
-  AIBehavior_move::Initialize();
-  curSpawnCount = 0;
+bool AIBehavior_move15000205::GoesOn() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  return room && room->GetCurRoomMonsterCount() <= 4;
+}
+
+Routine AIBehavior_move15000205::Run() {
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SetSpawnPos(*room);
   Machine().ChangeState("Skill01");
-  startTime = Now();
+  co_await For(delayTime);
+  for (std::size_t i = 0; i < spawnPos.size(); ++i) {
+    if (i > 0) co_await For(spawnInterval);
+    const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
+    if (const auto monster = CallMonster(*Entity, id, spawnPos[i])) {
+      spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);
+    }
+  }
 }
 
 // On a square around it, but on no side where a wall is near.
@@ -158,52 +168,18 @@ void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
   }
 }
 
-EAIBehaviorState AIBehavior_move15000205::FrameTick(FP) {
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (!room || room->GetCurRoomMonsterCount() > 4) return SUCCESS;
-  if (!IsExpire(startTime, delayTime)) return RUNNING;
-  if (curSpawnCount == 0 || IsExpire(startSpawnTime, spawnInterval)) Spawn();
-  return curSpawnCount == totalCount ? SUCCESS : RUNNING;
-}
-
-void AIBehavior_move15000205::Spawn() {
-  const auto i = std::size_t(curSpawnCount++);
-  const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
-  if (const auto monster = CallMonster(*Entity, id, spawnPos[i])) {
-    spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);
-  }
-  startSpawnTime = Now();
-}
-
 // --- monsters along the walls
 
-void AIBehavior_move15000802::Initialize() {
-  AIBehavior_move::Initialize();
-  waitTime = 0;
+Routine AIBehavior_move15000802::Run() {
   Turning().RotateHero(Target());
-}
-
-EAIBehaviorState AIBehavior_move15000802::FrameTick(FP deltaTime) {
-  if (!TurnOver()) return RUNNING;
-  if (waitTime == 0) {
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) return SUCCESS;
-    Warning(*room);
-  }
-  waitTime += deltaTime;
-  if (waitTime < 0.2_fp) return RUNNING;
-  GenerateMonster();
-  return SUCCESS;
-}
-
-void AIBehavior_move15000802::Warning(const CRoomInstance& room) {
-  tSVectorPos.clear();
-  for (Mark& mark : warningEffects) mark.Show(tSVectorPos.emplace_back(room.NearestFree(RandomPosition(room))), 2000);
-}
-
-void AIBehavior_move15000802::GenerateMonster() {
+  while (!TurnOver()) co_await NextFrame();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) co_return;
+  std::vector<TSVector> places;
+  for (Mark& mark : warningEffects) mark.Show(places.emplace_back(room->NearestFree(RandomPosition(*room))), 2000);
+  for (int frame = 0; frame < 3; ++frame) co_await NextFrame();
   PlayState("Skill03");
-  for (const TSVector place : tSVectorPos) {
+  for (const TSVector place : places) {
     CallMonster(*Entity, MonsterIDs[std::size_t(RandomMgr::Get().Range(0, int(MonsterIDs.size())))], place);
   }
 }

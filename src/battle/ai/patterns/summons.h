@@ -83,18 +83,15 @@ class AIBehavior_divide : public AIBehavior_entity {
 // --- skills of bosses
 
 // Monsters around the place where it stands, one after the other.
-class AIBehavior_move15000205 : public AIBehavior_move {
+class AIBehavior_move15000205 : public AIBehavior_told {
  public:
   AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
                           std::vector<int> spawnID = {140001, 140002, 140003, 140004}, FP DomainRange = 4);
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
  private:
+  Routine Run() override;
+  bool GoesOn() override;  // until the room is full
   void SetSpawnPos(const CRoomInstance& room);
-  void Spawn();
 
   const FP spawnInterval, delayTime;  // s
   const int totalCount;
@@ -102,30 +99,20 @@ class AIBehavior_move15000205 : public AIBehavior_move {
   const FP domainRange;
   std::vector<Mark> spawnEffs;
   std::vector<TSVector> spawnPos;
-  int curSpawnCount = 0;
-  FP startTime, startSpawnTime;  // startSpawnTime: of the last one
 };
 
 // Circles along the walls, and a moment later a monster in each.
-class AIBehavior_move15000802 : public AIBehavior_move {
+class AIBehavior_move15000802 : public AIBehavior_told {
  public:
   AIBehavior_move15000802(::Entity& entity, std::size_t monsterCount, std::vector<int> MonsterIDs, FP radiusRatio = 2)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         MonsterIDs(std::move(MonsterIDs)),
         warningEffects(monsterCount, Mark(entity, 4000176, radiusRatio)) {}
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
  private:
-  void Warning(const CRoomInstance& room);
-  void GenerateMonster();
-
+  Routine Run() override;
   const std::vector<int> MonsterIDs;
   std::vector<Mark> warningEffects;
-  std::vector<TSVector> tSVectorPos;
-  FP waitTime;  // since the circles have come
 };
 
 // Somewhere along the inside of its walls.
