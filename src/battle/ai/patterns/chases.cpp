@@ -57,48 +57,40 @@ void AIBehavior_move1052::Initialize() {
 
 // --- sprints
 
-void AIBehavior_sprint::Initialize() {
-  AIBehavior_move::Initialize();
-  bBack = false;
-  starttime = LogicTime();
-  SetHatred();
-  if (const ::Entity* const target = Entity->AttackTarget()) {
-    const TSVector2 jitter = DrawDirection(2);
-    direction = DirectionTo(*Entity, *target, jitter);
-  }
-}
-
 void AIBehavior_sprint::SetRun(const char* clip, FP extraSpeed) {
   if (!plan.firstClip) return;
   SetClip("Run", clip);
   SetExtraSpeed("Run", extraSpeed);
 }
 
-EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
-  if (!Entity->AttackTarget()) return SUCCESS;
-  const FP elapsed = LogicTime() - starttime;
-  if (elapsed < plan.backTime) {
+bool AIBehavior_sprint::GoesOn() { return Entity->AttackTarget() && LogicTime() - starttime < plan.durationTime; }
+
+Routine AIBehavior_sprint::Run() {
+  starttime = LogicTime();
+  SetHatred();
+  const ::Entity* const target = Entity->AttackTarget();
+  if (!target) co_return;
+  const TSVector2 jitter = DrawDirection(2);
+  const TSVector direction = Ground(DirectionTo(*Entity, *target, jitter));
+  for (; LogicTime() - starttime < plan.backTime; co_await NextFrame()) {
     if (Entity->WalkCtrl->GetMoving()) {
       Walk();
-      return RUNNING;
+      continue;
     }
-    Head(Ground(direction) * plan.firstLength);
-    m_MoveData._moveDirection = Ground(direction) * (plan.away ? -1 : 1);
+    Head(direction * plan.firstLength);
+    m_MoveData._moveDirection = direction * (plan.away ? -1 : 1);
     SetRun(plan.firstClip, -0.5_fp);
     StartWalk();
-    return RUNNING;
   }
-  if (elapsed >= plan.durationTime) return SUCCESS;
-  if (!std::exchange(bBack, true)) {
-    m_MoveData.direction = Ground(direction) * plan.moveRatio;
-    m_MoveData._moveDirection = {};
-    SetRun("Run", 0);
-    Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
-    OnBackEvent();
+  m_MoveData.direction = direction * plan.moveRatio;
+  m_MoveData._moveDirection = {};
+  SetRun("Run", 0);
+  Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
+  OnBackEvent();
+  for (;; co_await NextFrame()) {
+    Walk();
+    OnSprintUpdate();
   }
-  Walk();
-  OnSprintUpdate();
-  return RUNNING;
 }
 
 // --- chases

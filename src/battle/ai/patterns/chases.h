@@ -27,7 +27,7 @@ class AIBehavior_move1052 : public AIBehavior_move {
 };
 
 // Moves at its own speed first, then sprints the way it faces.
-class AIBehavior_sprint : public AIBehavior_move {
+class AIBehavior_sprint : public AIBehavior_told {
  protected:
   struct Plan {
     FP backTime, durationTime;  // the sprint's start and end
@@ -36,9 +36,9 @@ class AIBehavior_sprint : public AIBehavior_move {
     bool away;                  // backs off in the first phase, its face to the target
     const char* firstClip;      // of the state "Run" in the first phase; none: the animation stays
   };
-  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_move(entity), plan(plan) {}
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_told(entity), plan(plan) {}
+  Routine Run() override;
+  bool GoesOn() override;
   virtual void SetHatred() {}
   virtual void OnSprintUpdate() {}
   virtual void OnBackEvent() {}
@@ -48,8 +48,6 @@ class AIBehavior_sprint : public AIBehavior_move {
 
   const Plan plan;
   FP starttime;
-  TSVector2 direction;
-  bool bBack = false;
 };
 struct AIBehavior_move5049 : AIBehavior_sprint {
   explicit AIBehavior_move5049(::Entity& entity) : AIBehavior_sprint(entity, {1.5_fp, 2, 5, 0.1_fp, false, nullptr}) {}

@@ -90,26 +90,22 @@ bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
 }
 
 AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int min, int max)
-    : AIBehavior_move(entity),
+    : AIBehavior_told(entity),
       Move_NextDurationTimeMin(FP(max == -1 ? min : std::min(min, max)) / 1000),
       Move_NextDurationTimeMax(FP(std::max(min, max)) / 1000) {}
 
-void AIBehavior_move100102::Initialize() {
-  AIBehavior_move::Initialize();
-  endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
-  direction = DrawDirection(1).Normalized();
-}
-
-EAIBehaviorState AIBehavior_move100102::FrameTick(FP) {
-  if (Turning().GetAttacking()) return RUNNING;
-  if (Now() >= endTime) return SUCCESS;
-  if (Entity->WalkCtrl->GetMoving()) {
-    Walk();
-  } else {
-    Head({direction.x, 0, direction.y});
-    StartWalk();
+Routine AIBehavior_move100102::Run() {
+  const FP endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
+  const TSVector2 direction = DrawDirection(1).Normalized();
+  for (; Turning().GetAttacking() || Now() < endTime; co_await NextFrame()) {
+    if (Turning().GetAttacking()) continue;
+    if (Entity->WalkCtrl->GetMoving()) {
+      Walk();
+    } else {
+      Head({direction.x, 0, direction.y});
+      StartWalk();
+    }
   }
-  return RUNNING;
 }
 
 // --- away from the edge
@@ -119,20 +115,15 @@ bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
   return room && !room->IsInside(Entity->Position(), offset - 1.5_fp);
 }
 
-void AIBehavior_move15000101_move::Initialize() {
-  AIBehavior_move::Initialize();
-  startTime = Now();
-  bIsCloseToBound = IsCloseToBound(InRange);
-  if (!bIsCloseToBound) return;
+Routine AIBehavior_move15000101_move::Run() {
+  if (!IsCloseToBound(InRange)) co_return;
   const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   Head((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
            .Normalized());
   StartWalk();
-}
-
-EAIBehaviorState AIBehavior_move15000101_move::FrameTick(FP) {
-  if (IsExpire(startTime, 1) || !bIsCloseToBound) return SUCCESS;
-  bIsCloseToBound = IsCloseToBound(OutRange);
-  Walk();
-  return RUNNING;
+  const FP startTime = Now();
+  for (bool isClose = true; isClose && !IsExpire(startTime, 1); co_await NextFrame()) {
+    isClose = IsCloseToBound(OutRange);
+    Walk();
+  }
 }

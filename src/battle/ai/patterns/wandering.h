@@ -33,33 +33,23 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
 };
 
 // Wanders in one direction for a random time.
-class AIBehavior_move100102 : public AIBehavior_move {
+class AIBehavior_move100102 : public AIBehavior_told {
  public:
   AIBehavior_move100102(::Entity& entity, int min, int max);  // ms
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
  private:
+  Routine Run() override;
   const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;
-  FP endTime;
-  TSVector2 direction;
 };
 
 // Who stands near the edge of the room gets away from it.
-class AIBehavior_move15000101_move : public AIBehavior_move {
+class AIBehavior_move15000101_move : public AIBehavior_told {
  public:
   AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)  // from the edge, where it begins and ends
-      : AIBehavior_move(entity), InRange(inRange), OutRange(outRange) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+      : AIBehavior_told(entity), InRange(inRange), OutRange(outRange) {}
 
  private:
+  Routine Run() override;
   bool IsCloseToBound(FP offset) const;
   const FP InRange, OutRange;
-  bool bIsCloseToBound = false;
-  FP startTime;
 };
