@@ -460,24 +460,18 @@ struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, e
 
 struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes as it lands, and stays for a second
   explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99, 8, false) {}
-  void Initialize() override {
-    AIBehavior_move100101::Initialize();
-    m_HasAtk = false;
-  }
-  EAIBehaviorState OnFly() override {
-    if (m_HasAtk) return Now() - m_Timmer >= 1 ? SUCCESS : RUNNING;
-    if (Fly(Now() - delaytime) == RUNNING) return RUNNING;
+  Routine Run() override {
+    Aim();
+    const FP start = Now() + untilLeap;
+    for (; Now() < start; co_await NextFrame()) ShowWarning();
+    while (!Fly(Now() - start)) co_await NextFrame();
     Machine().ForceState("Skill03");
     TakeUp(14001001);
     Shoot({0, 0, 1});
     mWarning.Hide();
-    m_Timmer = Now();
-    m_HasAtk = true;
-    return RUNNING;
+    co_await For(1);
   }
   void LastAct() override {}
-  bool m_HasAtk = false;
-  FP m_Timmer;  // when it struck
 };
 
 struct AIBehavior_move14001003 : AIBehavior_move {  // eight shots, none quite straight

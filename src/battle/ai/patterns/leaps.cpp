@@ -20,19 +20,19 @@ static constexpr TSVector aboveGround{0, 0.1_fp, 0};
 // --- arcs
 
 void AIBehavior_leap::Initialize() {
-  AIBehavior_move::Initialize();
   startpos = Entity->Position();
+  AIBehavior_told::Initialize();
 }
 
-EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
+bool AIBehavior_leap::Fly(FP passed) {
   if (!Entity->ableToMoveVertical) LeaveGround();
   if (passed >= alltime) {
     Land();
-    return SUCCESS;
+    return true;
   }
   const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
   Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
-  return RUNNING;
+  return false;
 }
 
 void AIBehavior_leap::FindFreeSpot() {
@@ -43,10 +43,15 @@ void AIBehavior_leap::FindFreeSpot() {
   way = {spot.x - startpos.x, 0, spot.z - startpos.z};
 }
 
-void AIBehavior_move100101::Initialize() {
-  AIBehavior_leap::Initialize();
+Routine AIBehavior_move100101::Run() {
+  Aim();
+  const FP start = Now() + untilLeap;
+  for (; Now() < start; co_await NextFrame()) ShowWarning();
+  while (!Fly(Now() - start)) co_await NextFrame();
+}
+
+void AIBehavior_move100101::Aim() {
   AtEnd("warning", [this] { mWarning.Hide(); });
-  delaytime = Now() + 0.15_fp;
   const ::Entity* const target = Target();
   if (!target) return;  // as far as the last time
   const TSVector toTarget = target->Position() - startpos;
@@ -58,12 +63,6 @@ void AIBehavior_move100101::Initialize() {
   Turning().RotateHero(startpos + way);
   disOffset = toTarget.Normalized() * 0.5_fp;
   if (isJumpInPlace) way = {};
-}
-
-EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
-  if (Now() >= delaytime) return OnFly();
-  ShowWarning();
-  return RUNNING;
 }
 
 void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
@@ -79,28 +78,13 @@ void AIBehavior_move105105::Initialize() {
   AIBehavior_move100101::Initialize();
 }
 
-void AIBehavior_move101103::Initialize() {
-  AIBehavior_leap::Initialize();
-  bPlaySkill = false;
-  starttime = 0;
+Routine AIBehavior_move101103::Run() {
+  constexpr FP delaytime = 0.3_fp;
   FindFreeSpot();
   Machine().ChangeState(sAnimateName);
-}
-
-EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
-  constexpr FP delaytime = 0.3_fp;
-  starttime += LogicFrameDeltaFP;
-  if (starttime < delaytime) {
-    Head(way);
-    return RUNNING;
-  }
-  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
-  const EAIBehaviorState state = Fly(starttime - delaytime);
-  if (state == SUCCESS) Strike();
-  return state;
-}
-
-void AIBehavior_move101103::Strike() {
+  for (; Acted() < delaytime; co_await NextFrame()) Head(way);
+  Machine().ForceState("Call");
+  while (!Fly(Acted() - delaytime)) co_await NextFrame();
   const int weapon = Entity->RowWeapon();
   if (weapon != 0) {
     TakeUp(weapon);
@@ -114,7 +98,7 @@ void AIBehavior_move101103::Strike() {
 
 AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP speed, FP startheight, FP landheight,
                                                    int effectID, int bulletID)
-    : AIBehavior_move(entity),
+    : AIBehavior_told(entity),
       parabolaSpd(speed),
       startHeight(startheight),
       landHeight(landheight),
@@ -122,25 +106,15 @@ AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP spee
       mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)),
       landingEff(entity, effectID) {}
 
-void AIBehavior_FixedParabola::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_FixedParabola::Run() {
   target = Entity->AttackTarget();
   endPos = Entity->Position();  // until it takes off
-  isCloseToBound = false;
+  if (!GoesOn()) co_return;
+  for (Rotate(target.Get()); !isRotateFinish; Rotate(target.Get())) co_await NextFrame();
+  co_await Landed();
 }
 
-EAIBehaviorState AIBehavior_FixedParabola::FrameTick(FP) {
-  if (IsGone(target.Get())) return SUCCESS;
-  if (!isRotateFinish) {
-    Rotate(target.Get());
-    return RUNNING;
-  }
-  if (IsEnd()) return SUCCESS;
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && !room->IsInside(Entity->Position(), 0.8_fp)) isCloseToBound = true;
-  UpdateMove();
-  return RUNNING;
-}
+bool AIBehavior_FixedParabola::GoesOn() { return !IsGone(target.Get()); }
 
 void AIBehavior_FixedParabola::Rotate(::Entity* other) {
   AIBehavior_move::Rotate(other);
@@ -156,6 +130,7 @@ void AIBehavior_FixedParabola::TakeOff() {
   const FP angle = Entity->transform->GetAngle();
   endPos = {beginPos.x + Sin(angle) * distance, 0, beginPos.z + Cos(angle) * distance};
   bezierControlPos = (beginPos + endPos) * 0.5_fp + TSVector::up * maxHeight;
+  isCloseToBound = false;
   LeaveGround();
   StartParabola();
 }
@@ -171,7 +146,18 @@ void AIBehavior_FixedParabola::StartParabola() {
   startTime = Now();
 }
 
-void AIBehavior_FixedParabola::UpdateMove() {
+Wait AIBehavior_FixedParabola::Landed() {
+  return {[this] {
+    const FP height = Entity->Position().y, passed = Now() - startTime;
+    if (passed >= 0.8_fp && (passed > 10 || Abs(height - landHeight) < 0.5_fp || height < 0)) return true;
+    Fly();
+    return false;
+  }};
+}
+
+void AIBehavior_FixedParabola::Fly() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && !room->IsInside(Entity->Position(), 0.8_fp)) isCloseToBound = true;
   if (isCloseToBound) {
     const TSVector position = Entity->Position();
     if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * 2));
@@ -179,12 +165,6 @@ void AIBehavior_FixedParabola::UpdateMove() {
   }
   const FP t = Clamp((Now() - startTime) / totalDuration, 0, 1), left = 1 - t;
   Entity->SetPosition(beginPos * (left * left) + bezierControlPos * (t * 2 * left) + endPos * (t * t));
-}
-
-bool AIBehavior_FixedParabola::IsEnd() {
-  if (Now() < startTime + 0.8_fp) return false;
-  const FP height = Entity->Position().y;
-  return Now() > startTime + 10 || Abs(height - landHeight) < 0.5_fp || height < 0;
 }
 
 void AIBehavior_FixedParabola::LastAct() {
@@ -214,10 +194,9 @@ void AIBehavior_move140011_Jump::LastAct() {
   ShootFrom(endPos, Rotation::identity);
 }
 
-void AIBehavior_move_DivideFrom150001::Initialize() {
-  AIBehavior_FixedParabola::Initialize();
+Routine AIBehavior_move_DivideFrom150001::Run() {
+  target = Entity->AttackTarget();
   Entity->SetHide(false);
-  isRotateFinish = true;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (const MonsterEntity* const boss = room ? room->GetBossEntity() : nullptr) {
     const Rotation facing = boss->transform->GetRotation();
@@ -230,13 +209,16 @@ void AIBehavior_move_DivideFrom150001::Initialize() {
     Turning().SetRotate(startEuler.y);
     Entity->transform->SetRotation(Rotation::Euler(startEuler.x, startEuler.y, startEuler.z));
   });
+  if (!target) co_return;
+  Fly();
+  co_await Landed();
 }
 
-EAIBehaviorState AIBehavior_move_DivideFrom150001::FrameTick(FP deltaTime) {
+bool AIBehavior_move_DivideFrom150001::GoesOn() {
   constexpr FP rotateSpd = 15;  // degrees a frame
   curEuler.x = (curEuler.x + rotateSpd) % 360;
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
-  return AIBehavior_FixedParabola::FrameTick(deltaTime);
+  return AIBehavior_FixedParabola::GoesOn();
 }
 
 // --- a steered arc
@@ -334,19 +316,39 @@ void AIBehavior_Parabola::LastAct() {
 
 // --- up, and down on somebody
 
-void AIBehavior_move_FlyAndFallAttack::Initialize() {
-  AIBehavior_move::Initialize();
+Routine AIBehavior_move_FlyAndFallAttack::Run() {
   TakeUp(15000302);
-  isRising = true;
-  stopInAir = isPlayedFallAnim = false;
   LeaveGround();
   SetSpeedFactor(upSpeed);
   m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
   m_MoveData.angle = 90;
   StartWalk();
-  if (!Entity->GoLogic) return;
-  Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
-  AtEnd("layer", [this] { Living() ? BeHitAgain(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+  if (Entity->GoLogic) {
+    Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
+    AtEnd("layer", [this] { Living() ? BeHitAgain(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+  }
+  for (;; co_await NextFrame()) {
+    if (const ::Entity* const target = Entity->AttackTarget()) {
+      m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
+    }
+    Walk();
+    if (Entity->Position().y > maxHeight) break;
+  }
+  EndWalk();
+  const FP stop = Now();
+  co_await For(fallInterval - 0.5_fp);
+  SetClipSpeed(FallAnimName, 2);
+  Machine().ChangeState(FallAnimName);
+  while (!IsExpire(stop, fallInterval)) co_await NextFrame();
+  Dive();
+  for (FP last = Entity->Position().y + 1;;) {
+    co_await NextFrame();
+    const FP height = Entity->Position().y;
+    if (height < 1 || height >= std::exchange(last, height)) break;
+    Walk();
+  }
+  EndWalk();  // also where something holds it
+  Land();
 }
 
 void AIBehavior_move_FlyAndFallAttack::BeHitAgain(FP delay) {
@@ -356,33 +358,7 @@ void AIBehavior_move_FlyAndFallAttack::BeHitAgain(FP delay) {
   });
 }
 
-EAIBehaviorState AIBehavior_move_FlyAndFallAttack::FrameTick(FP) {
-  if (!isRising) return Falling() ? SUCCESS : RUNNING;
-  Rising();
-  return RUNNING;
-}
-
-void AIBehavior_move_FlyAndFallAttack::Rising() {
-  if (!stopInAir) {
-    if (const ::Entity* const target = Entity->AttackTarget()) {
-      m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
-    }
-    Walk();
-    if (Entity->Position().y <= maxHeight) return;
-    stopInAir = true;
-    startFallTime = Now();
-    EndWalk();
-    return;
-  }
-  if (IsExpire(startFallTime, fallInterval - 0.5_fp) && !std::exchange(isPlayedFallAnim, true)) {
-    SetClipSpeed(FallAnimName, 2);
-    Machine().ChangeState(FallAnimName);
-  }
-  if (IsExpire(startFallTime, fallInterval)) Dive();
-}
-
 void AIBehavior_move_FlyAndFallAttack::Dive() {
-  isRising = false;
   const TSVector position = Entity->Position(), ground{position.x, 0, position.z};
   const ::Entity* const target = Entity->AttackTarget();
   const TSVector goal =
@@ -391,17 +367,5 @@ void AIBehavior_move_FlyAndFallAttack::Dive() {
   const TSVector way = goal - position;
   Head(way.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
-  lastHeight = position.y + 1;
   StartWalk(false);
-}
-
-bool AIBehavior_move_FlyAndFallAttack::Falling() {
-  const FP height = Entity->Position().y;
-  if (height >= 1 && height < std::exchange(lastHeight, height)) {
-    Walk();
-    return false;
-  }
-  EndWalk();  // also where something holds it
-  Land();
-  return true;
 }

@@ -6,12 +6,12 @@
 #include "battle/ai/engine/pattern.h"
 
 // Flies along an arc to the place that the subclass chooses.
-class AIBehavior_leap : public AIBehavior_move {
+class AIBehavior_leap : public AIBehavior_told {
  protected:
-  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_move(entity), g(g), alltime(alltime) {}
+  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_told(entity), g(g), alltime(alltime) {}
   void Initialize() override;
-  EAIBehaviorState Fly(FP passed);  // s since it took off
-  void FindFreeSpot();              // within 5 cells; without a room the way stays as it was
+  bool Fly(FP passed);  // s since it took off. Whether it has landed
+  void FindFreeSpot();  // within 5 cells; without a room the way stays as it was
 
   FP g, alltime;  // height and time of the flight
   TSVector startpos, way;
@@ -29,15 +29,14 @@ class AIBehavior_move100101 : public AIBehavior_leap {
         mWarning(entity, 4000163) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
   void LastAct() override;
   virtual void ShowWarning();
-  virtual EAIBehaviorState OnFly() { return Fly(Now() - delaytime); }
+  void Aim();
 
-  const FP findrange, maxJumpRange;  // along each axis
+  static constexpr FP untilLeap = 0.15_fp;  // s, in which the mark is shown
+  const FP findrange, maxJumpRange;         // along each axis
   const bool isJumpInPlace;
-  FP delaytime;  // when it takes off
   TSVector disOffset;
   Mark mWarning;
 };
@@ -58,35 +57,29 @@ class AIBehavior_move101103 : public AIBehavior_leap {
   AIBehavior_move101103(::Entity& entity, std::string sAnimate)
       : AIBehavior_leap(entity, 6, 1), sAnimateName(std::move(sAnimate)) {}
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
  private:
-  void Strike();
+  Routine Run() override;
   const std::string sAnimateName;
-  FP starttime;  // since its start
-  bool bPlaySkill = false;
 };
 
 // Turns to its target and jumps half a unit short of it, or as far as it can see. A mark shows where it will land. Near
 // the edge of the room it sinks down where it is.
-class AIBehavior_FixedParabola : public AIBehavior_move {
+class AIBehavior_FixedParabola : public AIBehavior_told {
  public:
   // Units and units a second. effectID: shown for a while where it has landed. bulletID: whose range the mark shows.
   AIBehavior_FixedParabola(::Entity& entity, FP range, FP speed, FP startheight, FP landheight, int effectID,
                            int bulletID = 1500050501);
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
+  bool GoesOn() override;  // while its target lives
   void Rotate(::Entity* target) override;
   void LastAct() override;
   virtual void InitTotalDistance(TSVector beginpos);  // sets distance
   virtual void StartParabola();
-  virtual void UpdateMove();
-  virtual bool IsEnd();
   void TakeOff();
+  void Fly();
+  Wait Landed();  // flies on until then
 
   const FP parabolaSpd, startHeight, landHeight, maxDistance;
   TSVector beginPos, endPos, bezierControlPos;
@@ -126,11 +119,9 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  public:
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
 
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
  private:
+  Routine Run() override;
+  bool GoesOn() override;
   TSVector curEuler, startEuler;  // degrees
 };
 
@@ -166,11 +157,11 @@ class AIBehavior_Parabola : public AIBehavior_move {
 };
 
 // Rises, hovers, and dives to a point beside its target. Nothing hits it until a moment after it has landed.
-class AIBehavior_move_FlyAndFallAttack : public AIBehavior_move {
+class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
  public:
   AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP downSpd, FP maxheight, FP interval,
                                    const char* fallAnimName)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         upSpeed(upSpd),
         downSpeed(downSpd),
         maxHeight(maxheight),
@@ -178,17 +169,12 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_move {
         FallAnimName(fallAnimName) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  Routine Run() override;
 
  private:
-  void Rising();
   void Dive();
-  bool Falling();             // whether it has landed
   void BeHitAgain(FP delay);  // but not while it is unseen in its next dash
 
   const FP upSpeed, downSpeed, maxHeight, fallInterval;  // fallInterval: s in the air
   const char* const FallAnimName;
-  FP startFallTime, lastHeight;
-  bool isRising = true, stopInAir = false, isPlayedFallAnim = false;
 };
