@@ -111,15 +111,11 @@ Routine AIBehavior_FixedParabola::Run() {
   endPos = Entity->Position();  // until it takes off
   if (!GoesOn()) co_return;
   for (Rotate(target.Get()); !isRotateFinish; Rotate(target.Get())) co_await NextFrame();
+  TakeOff();
   co_await Landed();
 }
 
 bool AIBehavior_FixedParabola::GoesOn() { return !IsGone(target.Get()); }
-
-void AIBehavior_FixedParabola::Rotate(::Entity* other) {
-  AIBehavior_move::Rotate(other);
-  if (isRotateFinish) TakeOff();
-}
 
 void AIBehavior_FixedParabola::TakeOff() {
   beginPos = Entity->Position() + TSVector{0, startHeight, 0};

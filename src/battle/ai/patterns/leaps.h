@@ -73,7 +73,6 @@ class AIBehavior_FixedParabola : public AIBehavior_told {
  protected:
   Routine Run() override;
   bool GoesOn() override;  // while its target lives
-  void Rotate(::Entity* target) override;
   void LastAct() override;
   virtual void InitTotalDistance(TSVector beginpos);  // sets distance
   virtual void StartParabola();
