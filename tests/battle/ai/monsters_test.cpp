@@ -668,7 +668,7 @@ TEST_F(MonstersTest, ABeamSweepsRound) {
   const auto beam = AIBehaviorUtility::GetRoundLaser(*turret);
   int frames = 0;
   const FP heading = turret->transform->GetAngle();
-  while (beam->Tick(0.066_fp) == EAIBehaviorState::RUNNING) ++frames;
+  for (; beam->Tick(0.066_fp) == EAIBehaviorState::RUNNING; ++frames) run.Step();
   EXPECT_EQ(frames, 113);
   EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
