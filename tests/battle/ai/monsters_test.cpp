@@ -194,21 +194,18 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
 TEST_F(MonstersTest, WhileEverybodyStandsStillAToldPatternsTimeGoesOnButNotItsPause) {
   struct Told : AIBehavior_told {
     using AIBehavior_told::AIBehavior_told;
-    Routine Run() override {
-      const auto step = [this] { ++steps; };
-      co_await (pauses ? Pause(0.3_fp, step) : For(0.3_fp, step));
-    }
+    Routine Run() override { co_await (pauses ? Pause(0.3_fp) : For(0.3_fp)); }
     bool pauses = false;
-    int steps = 0;
   };
   const auto monster = Add(119999);
-  for (const auto& [pauses, steps] : {std::pair(false, 2), {true, 5}}) {
+  for (const auto& [pauses, ticks] : {std::pair(false, 2), {true, 5}}) {
     const auto told = Make<Told>(*monster);
     told->pauses = pauses;
     told->Tick(0.066_fp);
     run.Step(10);  // in which nobody asks it
-    while (told->Tick(0.066_fp) == EAIBehaviorState::RUNNING) run.Step();
-    EXPECT_EQ(told->steps, steps);
+    int count = 2;
+    for (; told->Tick(0.066_fp) == EAIBehaviorState::RUNNING; ++count) run.Step();
+    EXPECT_EQ(count, ticks);
   }
 }
 

@@ -246,19 +246,17 @@ Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rot
 
 // --- told patterns
 
-static Wait Doing(std::function<void()> meanwhile, auto over) {
-  if (!meanwhile) return {over};
+Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
+  const FP end = Now() + seconds;
+  if (!meanwhile) return {[this, end] { return Now() > end; }};
   meanwhile();
-  return {[meanwhile = std::move(meanwhile), over] {
+  return {[this, end, meanwhile = std::move(meanwhile)] {
     meanwhile();
-    return over();
+    return Now() > end;
   }};
 }
-Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
-  return Doing(std::move(meanwhile), [this, end = Now() + seconds] { return Now() > end; });
-}
-Wait AIBehavior_told::Pause(FP seconds, std::function<void()> meanwhile) const {
-  return Doing(std::move(meanwhile), [this, end = acted + seconds] { return acted >= end; });
+Wait AIBehavior_told::Pause(FP seconds) const {
+  return {[this, end = acted + seconds] { return acted >= end; }};
 }
 
 Wait AIBehavior_told::Turned() {

@@ -126,12 +126,12 @@ class AIBehavior_told : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
-  // --- what it waits for; and NextFrame() and Until(...), whose frames are those of the world, too. "meanwhile" is
-  // done in each frame, from this one to the one in which it goes on.
-  Wait For(FP seconds, std::function<void()> meanwhile = {}) const;    // of the world
-  Wait Pause(FP seconds, std::function<void()> meanwhile = {}) const;  // that it acts: not while everybody stands still
-  Wait Turned();                                                       // see Rotate
-  FP Acted() const { return acted; }                                   // s, with this frame; 0 while it begins
+  // --- what it waits for; and NextFrame() and Until(...), whose frames are those of the world, too
+  // Of the world. "meanwhile" is done in each frame, from this one to the one in which it goes on.
+  Wait For(FP seconds, std::function<void()> meanwhile = {}) const;
+  Wait Pause(FP seconds) const;       // that it acts: not while everybody stands still
+  Wait Turned();                      // see Rotate
+  FP Acted() const { return acted; }  // s, with this frame; 0 while it begins
 
  private:
   void GoOn();
