@@ -29,35 +29,31 @@ namespace {
 
 // --- stands
 
-struct AIBehavior_move151001_Aiming : AIBehavior_move {  // a line grows to its target, and then follows it
+struct AIBehavior_move151001_Aiming : AIBehavior_told {  // a line grows to its target, and then follows it
   explicit AIBehavior_move151001_Aiming(::Entity& entity)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         preLineEff(entity, "Prefab/Monster/Pev/Line_Pev"),
         preCirEff(entity, "Prefab/Monster/Pev/Point_Pev") {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    curDistance = 0;
+  Routine Run() override {
     AtEnd("marks", [this] {
       preLineEff.Hide();
       preCirEff.Hide();
     });
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    const ::Entity* const target = Target();
-    if (!target) return RUNNING;
-    Turning().RotateHero(target);
-    const TSVector way = target->Position() - Entity->Position();
-    const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
-    curDistance = Min(curDistance + 1.4_fp, way.Length());
-    preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, 0,
-                    Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
-    preLineEff.Stretch({curDistance, 0.2_fp});
-    preCirEff.Show(target->Position() + TSVector::up);
-    return RUNNING;
+    for (FP curDistance;; co_await NextFrame()) {
+      const ::Entity* const target = Target();
+      if (!target) continue;
+      Turning().RotateHero(target);
+      const TSVector way = target->Position() - Entity->Position();
+      const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
+      curDistance = Min(curDistance + 1.4_fp, way.Length());
+      preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, 0,
+                      Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
+      preLineEff.Stretch({curDistance, 0.2_fp});
+      preCirEff.Show(target->Position() + TSVector::up);
+    }
   }
 
   Mark preLineEff, preCirEff;
-  FP curDistance;
 };
 
 struct AIBehavior_move151001_Shoot : AIBehavior_move {
@@ -146,22 +142,23 @@ bool IsInner(const CRoomInstance& room, TSVector place, int margin) {  // farthe
   return margin < x && x < room.RoomWidth() - margin && margin < y && y < room.RoomHeight() - margin;
 }
 
-struct AIBehavior_move15000101 : AIBehavior_move {  // monsters who leap out of him
+struct AIBehavior_move15000101 : AIBehavior_told {  // monsters who leap out of him
   AIBehavior_move15000101(::Entity& entity, int total, FP interval)
-      : AIBehavior_move(entity), totalCreateCount(total), genInterval(interval) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    curCreateCount = 0;
+      : AIBehavior_told(entity), totalCreateCount(total), genInterval(interval) {}
+  Routine Run() override {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    isFinish = !room || room->GetCurRoomMonsterCount() > 2;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    const ::Entity* const target = Target();
-    if (isFinish || !target) return SUCCESS;
-    Turning().RotateHero(target);
-    if (worldMgr->GetMonsters().size() > 5 || curCreateCount == totalCreateCount) return SUCCESS;
-    if (curCreateCount == 0 || IsExpire(startGenTime, genInterval)) GenerateMonster();
-    return RUNNING;
+    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
+    FP next;  // when another one comes
+    for (int left = totalCreateCount;; co_await NextFrame()) {
+      const ::Entity* const target = Target();
+      if (!target) co_return;
+      Turning().RotateHero(target);
+      if (left == 0 || worldMgr->GetMonsters().size() > 5) co_return;
+      if (Now() <= next) continue;
+      GenerateMonster();
+      next = Now() + genInterval;
+      --left;
+    }
   }
 
   void GenerateMonster() {
@@ -174,35 +171,27 @@ struct AIBehavior_move15000101 : AIBehavior_move {  // monsters who leap out of 
       monster->SetHide(true);  // until it leaps
       monster->ActionMode = 1;
     }
-    startGenTime = Now();
-    ++curCreateCount;
     Later(1.4_fp, [this] { Machine().ChangeState("Skill01"); });
   }
 
   const int totalCreateCount;
   const FP genInterval;
-  int curCreateCount = 0;
-  FP startGenTime;  // of the last one
-  bool isFinish = false;
 };
 
-struct AIBehavior_move15000102_Warning : AIBehavior_move {  // gathers his strength
+struct AIBehavior_move15000102_Warning : AIBehavior_told {  // gathers his strength
   AIBehavior_move15000102_Warning(::Entity& entity, FP warningInterval)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         showInterval(warningInterval),
         chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     chargeEff.Show(Entity->Position() + TSVector::up);
     AtEnd("charge", [this] { chargeEff.Hide(); });
     Machine().ChangeState("Skill02");
-    startShowTime = Now();
+    co_await For(showInterval);
   }
-  EAIBehaviorState FrameTick(FP) override { return IsExpire(startShowTime, showInterval) ? SUCCESS : RUNNING; }
 
   const FP showInterval;
   Mark chargeEff;
-  FP startShowTime;
 };
 
 struct AIBehavior_move15000104 : AIBehavior_move15000202 {  // turns for a while, also when he faces his target before
@@ -222,24 +211,21 @@ struct AIBehavior_move15000104 : AIBehavior_move15000202 {  // turns for a while
 };
 
 // Stands around himself, one after the other. They fire a moment after the last has come, or when he is cut short.
-struct AIBehavior_move15000105 : AIBehavior_move {
+struct AIBehavior_move15000105 : AIBehavior_told {
   AIBehavior_move15000105(::Entity& entity, FP angleInterval, FP genInterval, FP dis, int totalCount)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         angleInterval(angleInterval),
         genInterval(genInterval),
         distance(dis),
-        totalGenCount(totalCount),
         genEffs(std::size_t(totalCount), Mark(entity, 4000176)) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsGone(stand.Get()); });
-    curGenCount = 0;
     Machine().ChangeState("Skill03");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (curGenCount == totalGenCount) return IsExpire(genStartTime, 1.2_fp) ? SUCCESS : RUNNING;
-    if (curGenCount == 0 || IsExpire(genStartTime, genInterval)) GenerateStand();
-    return RUNNING;
+    for (std::size_t i = 0; i < genEffs.size(); ++i) {
+      if (i > 0) co_await For(genInterval);
+      GenerateStand(int(i) * angleInterval, genEffs[i]);
+    }
+    co_await For(1.2_fp);
   }
   void LastAct() override {
     bool first = true;
@@ -254,24 +240,18 @@ struct AIBehavior_move15000105 : AIBehavior_move {
   }
 
  private:
-  void GenerateStand() {
-    const int i = curGenCount++;
-    genStartTime = Now();
-    const FP angle = i * angleInterval;
+  void GenerateStand(FP angle, Mark& mark) {
     const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * distance;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const auto stand = room && IsInner(*room, place, 1) ? CallMonster(*Entity, 151001, place) : nullptr;
     if (!stand) return;
     standMonsters.push_back(stand);
-    genEffs[std::size_t(i)].Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);
+    mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);
   }
 
   const FP angleInterval, genInterval, distance;
-  const int totalGenCount;
-  std::vector<Mark> genEffs;
+  std::vector<Mark> genEffs;  // one for each
   std::vector<Weak<MonsterEntity>> standMonsters;
-  int curGenCount = 0;
-  FP genStartTime;  // of the last one
 };
 
 struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
