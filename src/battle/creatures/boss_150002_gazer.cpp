@@ -81,74 +81,51 @@ struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // a beam that runs 
 };
 
 // Three beams, each after a turn and a moment in which its target can get away.
-struct AIBehavior_move15000203 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000203 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  bool GoesOn() override { return Target(); }
+  Routine Run() override {
     TakeUp(15000203);
-    curAtkCount = 0;
-    isPause = false;
-    startAtkTime = Now();
     Machine().ChangeState("Skill02");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!Target()) return SUCCESS;
-    if (!isRotateFinish) {
-      Turning().RotateUpdate(Target());
-      if (IsExpire(startAtkTime, 0.5_fp)) {
-        isRotateFinish = true;
-        startAtkTime = Now();
-        Machine().ChangeState("Skill02");
-      }
-      return RUNNING;
-    }
-    if (!isPause && IsExpire(startAtkTime, 1)) {
+    const auto aim = [this] { Turning().RotateUpdate(Target()); };
+    FP startAtkTime = Now();  // or of the last shot
+    for (int left = 3;;) {
+      for (aim(); !IsExpire(startAtkTime, 0.5_fp); aim()) co_await NextFrame();
+      Machine().ChangeState("Skill02");
+      co_await For(1);
       ShootAimed({}, 0, true);
       startAtkTime = Now();
-      ++curAtkCount;
       Machine().ChangeState("Idle");
-      isPause = true;
+      if (--left == 0) co_return;
+      co_await For(0.2_fp);
+      co_await NextFrame();
     }
-    if (curAtkCount == 3) return SUCCESS;
-    if (isPause && IsExpire(startAtkTime, 0.2_fp)) isRotateFinish = isPause = false;
-    return RUNNING;
   }
-
-  FP startAtkTime;  // or when it had turned
-  int curAtkCount = 0;
-  bool isPause = false;
 };
 
 // Lays a fan of bullets around itself, and lets them go one by one, on a path that winds through the fan.
-struct AIBehavior_move15000204 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000204 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  using Fan = std::array<Ref<BulletBaseEntity>, 36>;  // in the order in which they go
+  Routine Run() override {
     TakeUp(15000204);
-    built = launched = 0;
-    isGenerateFinished = false;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      if (!isRotateFinish) return RUNNING;
-      endGenTime = Now() + 1;
-      Machine().ChangeState("Skill03");
-    } else if (isGenerateFinished) {
-      if (launched == bulletsData.size()) return SUCCESS;
-      if (IsExpire(lastLaunchTime, 0.1_fp)) Launch();
-    } else {
-      if (built < int(bulletsData.size())) Build();
-      isGenerateFinished = built == int(bulletsData.size()) && Now() > endGenTime;
-      lastLaunchTime = Now();
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    Machine().ChangeState("Skill03");
+    Fan bulletsData;
+    for (int i = 0; i < int(bulletsData.size()); ++i) {
+      co_await NextFrame();
+      Build(i / 6, i % 6, bulletsData);
     }
-    return RUNNING;
+    for (const auto& bullet : bulletsData) {
+      co_await For(0.1_fp);
+      if (bullet) bullet->EnableMoving(true);
+    }
+    co_await NextFrame();
   }
   FP maxRotateTime() const override { return 1; }
 
-  void Build() {
-    const int group = built / 6, place = built % 6;  // of a group: two at each of three distances, left and right
-    ++built;
+  // Each group has two at each of three distances, left and right.
+  void Build(int group, int place, Fan& bulletsData) {
     const FP distance = 1.5_fp + (2 - place / 2) * 1.5_fp, angle = (group + 1) * 13.5_fp;
     const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
     const bool right = place % 2 != 0;
@@ -157,16 +134,6 @@ struct AIBehavior_move15000204 : AIBehavior_move {
     const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
     bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;
   }
-  void Launch() {
-    if (const auto bullet = std::exchange(bulletsData[launched++], nullptr)) bullet->EnableMoving(true);
-    lastLaunchTime = Now();
-  }
-
-  std::array<Ref<BulletBaseEntity>, 36> bulletsData;  // in the order in which they go
-  int built = 0;
-  std::size_t launched = 0;
-  FP lastLaunchTime, endGenTime;  // endGenTime: none goes before it
-  bool isGenerateFinished = false;
 };
 
 struct AIBehaviorTree_150002 : AIBehaviorTree_judgedBoss {
