@@ -64,116 +64,81 @@ class Bullet1500040501 : public Bullet12000401 {  // the front of a charge
 
 // --- skills
 
-struct AIBehavior_move15000402 : AIBehavior_move {  // ten rings, each turned a little further
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000402 : AIBehavior_told {  // ten rings, each turned a little further
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(13000802);
-    curLaunchCnt = 0;
-    startTime = 0;
+    for (int ring = 0; ring < 10; ++ring) {
+      if (ring > 0) co_await For(0.1_fp);
+      for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16, true);
+    }
+    co_await NextFrame();
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (curLaunchCnt == 10) return SUCCESS;
-    if (!IsExpire(startTime, 0.1_fp)) return RUNNING;
-    for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + curLaunchCnt * 16, true);
-    ++curLaunchCnt;
-    startTime = Now();
-    return RUNNING;
-  }
-
-  int curLaunchCnt = 0;
-  FP startTime;  // of the last ring
 };
 
-struct AIBehavior_move15000403 : AIBehavior_move {  // marks the place where its target stands, and strikes there
-  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_move(entity), warningEff(entity, 4000163, 2) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its target stands, and strikes there
+  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), warningEff(entity, 4000163, 2) {}
+  Routine Run() override {
     TakeUp(15000403);
-    startTime = Now();
     const ::Entity* const target = Target();
-    hasPlace = target;
-    if (!target) return;
-    targetPos = target->Position() + TSVector::up * 0.1_fp;
+    if (!target) co_return;
+    const TSVector targetPos = target->Position() + TSVector::up * 0.1_fp;
     warningEff.Show(targetPos);
     AtEnd("mark", [this] { warningEff.Hide(); });
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!hasPlace) return SUCCESS;
-    if (Now() < startTime + 1) return RUNNING;
+    co_await For(1);
     if (const auto bullet = Shoot({}, 0, true)) bullet->SetPosition(targetPos);
-    return SUCCESS;
   }
 
   Mark warningEff;
-  TSVector targetPos;
-  FP startTime;
-  bool hasPlace = false;
 };
 
 // Leaps onto the place where its target stands. A mark shows it, and hurts who is near when it lands.
-struct AIBehavior_move15000404_Rising : AIBehavior_move {
+struct AIBehavior_move15000404_Rising : AIBehavior_told {
   explicit AIBehavior_move15000404_Rising(::Entity& entity)
-      : AIBehavior_move(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    phase = Facing;
+      : AIBehavior_told(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
+  Routine Run() override {
     const ::Entity* const target = Target();
-    if (!target) return;
+    if (!target) co_return;
     Turning().RotateHero(target);
-    targetPos = target->Position();
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room) return;
-    if (!room->IsPosInRoom(targetPos, {3, 0, 3})) targetPos = Entity->Position().Lerp(targetPos, 0.8_fp);
-    targetPos = room->NearestFree(targetPos);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    switch (phase) {
-      case Facing:
-        if (!Target()) return SUCCESS;
-        if (TurnOver()) Crouch();
-        return RUNNING;
-      case Crouching: return RUNNING;
-      case Climbing:
-        Walk();
-        if (GroundDistance() > dis / 2 + 3) return RUNNING;
-        phase = Diving;
-        lastWay = targetPos.DistanceTo(Entity->Position()) + 1;
-        return RUNNING;
-      case Diving: return Dive();
-    }
-    return SUCCESS;
-  }
+    targetPos = LandingPlace(target->Position());
+    while (!TurnOver()) co_await NextFrame();
+    if (!Target()) co_return;
 
-  void Crouch() {
-    phase = Crouching;
-    dis = GroundDistance();
+    const FP dis = GroundDistance();
     Machine().ChangeState("Skill01");
     warningEff.Show(targetPos + TSVector::up * 0.1_fp);
     AtEnd("mark", [this] { warningEff.Hide(); });
     LaterInRun(0.25_fp, [this] { TakeOff(); });
-  }
-  void TakeOff() {
-    phase = Climbing;
-    LeaveGround();
-    SetLayer(CLayerMgr::Bullet);
-    SetSpeedFactor(7);
-    Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
-    StartWalk(false);
-  }
-  EAIBehaviorState Dive() {
-    const TSVector way = targetPos - Entity->Position();
-    if (way.Length() > 0.6_fp && way.Length() < std::exchange(lastWay, way.Length())) {
+    const auto inTheAir = [this] { return Entity->ableToMoveVertical; };
+    co_await Until(inTheAir);
+    for (Walk(); GroundDistance() > dis / 2 + 3; Walk()) co_await NextFrame();
+
+    FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;  // it only gets shorter
+    for (;;) {
+      co_await NextFrame();
+      const TSVector way = targetPos - Entity->Position();
+      if (way.Length() <= 0.6_fp || way.Length() >= std::exchange(lastWay, way.Length())) break;
       Aim(way);
       Walk();
-      return RUNNING;
     }
     Entity->SetPosition(targetPos);  // also when it was too fast, or something held it
     for (Player* const player : worldMgr->GetPlayers()) {
       if (player->Position().DistanceTo(targetPos) <= 5)
         player->BeHit(nullptr, 3, player->Position(), 0, false, {}, false);
     }
-    return SUCCESS;
+  }
+
+  TSVector LandingPlace(TSVector place) const {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return place;
+    return room->NearestFree(room->IsPosInRoom(place, {3, 0, 3}) ? place : Entity->Position().Lerp(place, 0.8_fp));
+  }
+  void TakeOff() {
+    LeaveGround();
+    SetLayer(CLayerMgr::Bullet);
+    SetSpeedFactor(7);
+    Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
+    StartWalk(false);
   }
   void Aim(TSVector way) {
     Head(way.Normalized());
@@ -184,11 +149,8 @@ struct AIBehavior_move15000404_Rising : AIBehavior_move {
     return TSVector{way.x, 0, way.z}.Length();
   }
 
-  enum { Facing, Crouching, Climbing, Diving } phase = Facing;
   Mark warningEff;
   TSVector targetPos;
-  FP dis;      // to there over the ground, when it crouched
-  FP lastWay;  // of the dive: it only gets shorter
 };
 
 struct AIBehavior_move15000404_Attack : AIBehavior_move {
