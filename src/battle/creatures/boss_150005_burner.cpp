@@ -190,41 +190,27 @@ struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target 
   std::deque<Spot> spots;
 };
 
-struct AIBehavior_move15000502 : AIBehavior_move {  // puts up a wall of fire before itself
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000502 : AIBehavior_told {  // puts up a wall of fire before itself
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     PlayState("Skill02");
     TakeUp(15000502);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!TurnOver()) return RUNNING;
+    while (!TurnOver()) co_await NextFrame();
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 6, at.GetRotation());
-    return SUCCESS;
   }
 };
 
 // Orbs in an arc before itself, and three seconds later others along the walls.
-struct AIBehavior_move15000504 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    hasShootBulletScreen = false;
+struct AIBehavior_move15000504 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     PlayState("Skill01");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!hasShootBulletScreen) {
-      const ::Entity* const target = Target();
-      if (!target) return SUCCESS;
-      CreateBulletTypeOne(*target);
-      hasShootBulletScreen = true;
-      waitTime = Now() + 3;
-      return RUNNING;
-    }
-    if (waitTime > Now()) return RUNNING;
+    const ::Entity* const target = Target();
+    if (!target) co_return;
+    CreateBulletTypeOne(*target);
+    co_await For(3);
     CreateBulletTypeTwo();
-    return SUCCESS;
   }
 
   void CreateBulletTypeOne(const ::Entity& target) {
@@ -244,76 +230,60 @@ struct AIBehavior_move15000504 : AIBehavior_move {
     TakeUp(1500050402);
     for (int i = 0; i < 12; ++i) ShootFrom(RandomPosition(*room), Rotation::identity);
   }
-
-  bool hasShootBulletScreen = false;  // the arc
-  FP waitTime;
 };
 
 // Pulls its target to itself, marks the strip ahead, and fires two blasts along it.
-struct AIBehavior_move15000505 : AIBehavior_move {
-  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_move(entity), warningEffect(entity, 4000257) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    phase = Waiting;
-    dtMoveSpeed = 0;
+struct AIBehavior_move15000505 : AIBehavior_told {
+  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_told(entity), warningEffect(entity, 4000257) {}
+  bool GoesOn() override {
+    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);  // whatever else it does
+    return Target();
+  }
+  Routine Run() override {
     zSize = fullSize;
     TakeUp(1500050501);
     SetExtraSpeed("Skill01", 0.33_fp - 1);
     PlayState("Skill01");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);
-    ::Entity* const target = Target();
-    if (!target) return SUCCESS;
-    switch (phase) {
-      case Waiting: phase = Pulling; break;
-      case Pulling: Pull(*target); break;
-      case Pulled:
-        if (atkStartTime < Now()) Attack(1500050502, Struck);
-        break;
-      case Struck:
-        if (atkStartTime < Now()) Attack(1500050503, Over);
-        break;
-      case Over:
-        if (atkStartTime < Now()) return SUCCESS;
+    co_await NextFrame();
+    Shoot(Entity->transform->Forward(), 0, true);
+    FP dtMoveSpeed;  // share of the way left that its target comes nearer, a frame
+    for (Pull(dtMoveSpeed); dtMoveSpeed <= 0.9_fp; Pull(dtMoveSpeed)) co_await NextFrame();
+    Warning();
+    const Wait blast = For(1.5_fp);
+    while (dtMoveSpeed <= 1) {
+      co_await NextFrame();
+      Pull(dtMoveSpeed);
     }
-    return RUNNING;
+    co_await blast;
+    Attack(1500050502);
+    co_await For(2);
+    Attack(1500050503);
+    co_await For(2);
   }
 
-  void Pull(::Entity& target) {
-    const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
-    if (dtMoveSpeed == 0) Shoot(forward, 0, true);
-    target.SetPosition(target.Position().Lerp(position + forward, dtMoveSpeed));
+  void Pull(FP& share) {
+    ::Entity& target = *Target();
+    target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), share));
     CMapMgr::Get()->PutOnFreeCell(target);  // in each frame: he can walk away whenever this ends
-    const bool warned = dtMoveSpeed > 0.9_fp;
-    dtMoveSpeed += 0.032_fp;
-    if (!warned && dtMoveSpeed > 0.9_fp) Warning();
-    if (dtMoveSpeed > 1) phase = Pulled;
+    share += 0.032_fp;
   }
   void Warning() {
     const CustomTSTransform& at = *Entity->transform;
     SetStrip(0);
     warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());
-    atkStartTime = Now() + 1.5_fp;
   }
   void SetStrip(FP size) {
     zSize = size;
-    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Clamp(zSize, 0, 2.15_fp)});
+    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Min(zSize, 2.15_fp)});
   }
-  void Attack(int id, int next) {
-    phase = next;
-    atkStartTime = Now() + 2;
+  void Attack(int id) {
     TakeUp(id);
     Shoot({}, 0, true);
   }
 
   static constexpr FP fullSize = 2;
-  enum { Waiting, Pulling, Pulled, Struck, Over };
-  int phase = Waiting;
   Mark warningEffect;
-  FP zSize;         // of the strip
-  FP dtMoveSpeed;   // share of the way left that its target comes nearer, a frame
-  FP atkStartTime;  // of the next blast
+  FP zSize;  // of the strip
 };
 
 struct AIBehaviorTree_150005 : AIBehaviorTree_skilledBoss {
