@@ -80,35 +80,22 @@ class Bullet15000805 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15000801 : AIBehavior_move {  // three rings, the second turning the other way
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    m_CurWareCount = 0;
-    m_Timmer = 0;
+struct AIBehavior_move15000801 : AIBehavior_told {  // three rings, the second turning the other way
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(15000801);
     Turning().RotateUpdate(Target());
     PlayAttackAnimation();
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (m_CurWareCount == 3) return SUCCESS;
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    for (const bool toTheRight : {true, false, true}) {
+      for (int frame = 0; frame < 8; ++frame) co_await NextFrame();  // half a second
+      for (int i = 0; i < 8; ++i) {
+        const auto made = ShootAimed(TSVector::up, 45 * i);
+        if (auto* const bullet = dynamic_cast<Bullet15000801*>(made.Get())) bullet->RotateDir = toTheRight;
+      }
     }
-    m_Timmer += deltaTime;
-    if (m_Timmer < 0.5_fp) return RUNNING;
-    m_Timmer = 0;
-    for (int i = 0; i < 8; ++i) {
-      const auto made = ShootAimed(TSVector::up, 45 * i);
-      if (auto* const bullet = dynamic_cast<Bullet15000801*>(made.Get())) bullet->RotateDir = m_CurWareCount % 2 == 0;
-    }
-    ++m_CurWareCount;
-    return RUNNING;
+    co_await NextFrame();
   }
-
-  int m_CurWareCount = 0;
-  FP m_Timmer;  // since the last ring
 };
 
 struct AIBehavior_move15000803 : AIBehavior_move15000602 {
