@@ -100,23 +100,17 @@ struct AIBehavior_move15001001 : AIBehavior_move110022 {  // pushes its wall bef
   bool playRunAnim() const override { return false; }
 };
 
-struct AIBehavior_move15001003 : AIBehavior_move {  // the bomb
-  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_move(entity), Delay(delay) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
+struct AIBehavior_move15001003 : AIBehavior_told {  // the bomb
+  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_told(entity), Delay(delay) {}
+  Routine Run() override {
     Entity->playAttackWhenAniEnd = false;
     SetClipSpeed("Skill01", 1);
     Machine().ChangeState("Skill01");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, Delay)) return RUNNING;
+    co_await For(Delay);
     TakeUp(1500100301);
     Shoot({0, 4, 2});
-    return SUCCESS;
   }
   const FP Delay;
-  FP startTime;
 };
 
 struct AIBehavior_move15001004 : AIBehvaior_move13001501 {
