@@ -187,30 +187,27 @@ class EntityComp15001105 : public EntityComp, public IAttackable {  // the orb: 
 };
 
 // Hides in an orb in the middle of the room. Each blow at that adds a shard, and all of them fly in the end.
-struct AIBehavior_move15001105 : AIBehavior_move {
+struct AIBehavior_move15001105 : AIBehavior_told {
   AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
-      : AIBehavior_move(entity), duration(dura), bullets(bullets) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), duration(dura), bullets(bullets) {}
+  Routine Run() override {
     bullets.clear();
-    bIsSpaceAppeared = false;
-    startTime = Now();
     TakeUp(1500110503);
     Hide();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();
+    const TSVector centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();
     Entity->SetPosition(centerPos);
     AtEnd("shards", [this] {
       for (const auto& bullet : std::exchange(bullets, {})) {
         if (!IsGone(bullet.Get())) bullet->Launch();
       }
     });
+    const FP startTime = Now();
+    co_await For(0.5_fp);
+    CreateSpace(centerPos);
+    while (!IsExpire(startTime, duration)) co_await NextFrame();
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsExpire(startTime, 0.5_fp) && !std::exchange(bIsSpaceAppeared, true)) CreateSpace();
-    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
-  }
-  void CreateSpace() {
+  void CreateSpace(TSVector centerPos) {
     const auto compSpace =
         worldMgr->CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, centerPos, Rotation::identity, Entity);
     if (auto* const part = dynamic_cast<EntityComp*>(compSpace.Get())) part->SetOwner(Entity);
@@ -219,9 +216,6 @@ struct AIBehavior_move15001105 : AIBehavior_move {
 
   const FP duration;
   Shards& bullets;  // of its tree
-  FP startTime;
-  TSVector centerPos;
-  bool bIsSpaceAppeared = false;
 };
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
