@@ -43,24 +43,17 @@ TSVector AIBehavior_move15001201::RandomPos() const {
   return place;
 }
 
-void AIBehavior_move15001205::Initialize() {
-  AIBehavior_move::Initialize();
+bool AIBehavior_move15001205::GoesOn() { return !IsGone(mTarget.Get()); }
+
+Routine AIBehavior_move15001205::Run() {
   TakeUp(15000305);
-  mCurAtkCnt = 0;
-  mStartTime = Now();
   mTarget = Target();
-  if (mTarget) mAtkPos = mTarget->Position();
-}
-
-EAIBehaviorState AIBehavior_move15001205::FrameTick(FP) {
-  if (IsGone(mTarget.Get()) || mCurAtkCnt >= mTotalAtkCnt) return SUCCESS;
-  if (IsExpire(mStartTime, mAtkDelay)) Attack();
-  return RUNNING;
-}
-
-void AIBehavior_move15001205::Attack() {
-  ShootFrom(mAtkPos + TSVector{0, 0.25_fp, 0}, Rotation::identity);
-  mAtkPos = mTarget->Position();
-  mStartTime = Now();
-  ++mCurAtkCnt;
+  if (!mTarget) co_return;
+  TSVector mAtkPos = mTarget->Position();
+  for (int i = 0; i < mTotalAtkCnt; ++i) {
+    co_await For(mAtkDelay);
+    ShootFrom(mAtkPos + TSVector{0, 0.25_fp, 0}, Rotation::identity);
+    mAtkPos = mTarget->Position();
+  }
+  co_await NextFrame();
 }

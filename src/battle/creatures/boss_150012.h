@@ -34,21 +34,17 @@ class AIBehavior_move15001201 : public AIBehavior_move {
 };
 
 // Strikes where its target stood at the last strike.
-class AIBehavior_move15001205 : public AIBehavior_move {
+class AIBehavior_move15001205 : public AIBehavior_told {
  public:
   AIBehavior_move15001205(::Entity& entity, int cnt, FP delay)  // s before each
-      : AIBehavior_move(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
+      : AIBehavior_told(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
 
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  bool GoesOn() override;
+  Routine Run() override;
 
  private:
-  void Attack();
   const int mTotalAtkCnt;
   const FP mAtkDelay;
-  int mCurAtkCnt = 0;
-  FP mStartTime;  // of the last one
   Weak<::Entity> mTarget;
-  TSVector mAtkPos;
 };
