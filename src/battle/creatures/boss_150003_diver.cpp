@@ -55,28 +55,19 @@ class Bullet1500030401 : public Bullet15000102 {  // the front of a dash
 // --- skills
 
 // Turns to its target for a moment, and breathes fire.
-struct AIBehavior_move15000301 : AIBehavior_move {
-  explicit AIBehavior_move15000301(::Entity& entity) : AIBehavior_move(entity), attackTime(AliveTime(15000301)) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    isAttacked = false;
+struct AIBehavior_move15000301 : AIBehavior_told {
+  explicit AIBehavior_move15000301(::Entity& entity) : AIBehavior_told(entity), attackTime(AliveTime(15000301)) {}
+  Routine Run() override {
     TakeUp(15000301);
     Machine().ChangeState("Skill01");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Turning().RotateUpdate(Target());
-      isRotateFinish = IsExpire(startRotateTime, 0.5_fp);
-      startAtkTime = Now();
-      return RUNNING;
-    }
-    if (!std::exchange(isAttacked, true)) Shoot({}, 0, true);
-    return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
+    co_await For(0.5_fp, [this] { Turning().RotateUpdate(Target()); });
+    const FP startAtkTime = Now();
+    co_await NextFrame();
+    Shoot({}, 0, true);
+    while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
   }
 
   const FP attackTime;
-  FP startAtkTime;
-  bool isAttacked = false;
 };
 
 struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams down beside its target
@@ -101,57 +92,45 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams do
 
 // Three walls of bullets across its way, one after the other. Each is seen when it is complete, and flies a moment
 // later.
-struct AIBehavior_move15000303 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000303 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  bool GoesOn() override { return Target(); }
+  Routine Run() override {
     TakeUp(15000303);
-    curGroup = curCountInGroup = 0;
-    wall.clear();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!Target()) return SUCCESS;
-    if (!isRotateFinish) {
-      Rotate();
-      if (isRotateFinish) Machine().ChangeState("Skill03");
-      return RUNNING;
+    if (!Target()) co_return;
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    Machine().ChangeState("Skill03");
+    for (int group = 0; group < 3; ++group) {
+      std::vector<Ref<BulletBaseEntity>> wall;
+      for (int i = 0; i < 10; ++i) {
+        if (i % 2 == 0) co_await NextFrame();
+        if (const auto bullet = AddBullet(i, group == 1 ? -1 : 1)) wall.push_back(bullet);
+      }
+      const FP complete = Now();
+      co_await NextFrame();
+      for (const auto& bullet : wall) {
+        bullet->SetActive(true);
+        bullet->transform->SetRotation(Entity->transform->GetRotation());
+      }
+      while (!IsExpire(complete, 0.5_fp)) co_await NextFrame();
+      LetFly();
     }
-    if (curCountInGroup < totalCountInGroup) {
-      for (int i = 0; i < 2; ++i) AddBullet();
-      lastLaunchTime = Now();
-      return RUNNING;
-    }
-    for (const auto& bullet : std::exchange(wall, {})) {
-      bullet->SetActive(true);
-      bullet->transform->SetRotation(Entity->transform->GetRotation());
-    }
-    if (!IsExpire(lastLaunchTime, 0.5_fp)) return RUNNING;
-    LetFly();
-    curCountInGroup = 0;
-    return ++curGroup == 3 ? SUCCESS : RUNNING;
   }
   FP maxRotateTime() const override { return 1.2_fp; }
   void LastAct() override { Machine().ChangeState("Idle"); }
 
-  void AddBullet() {  // from the middle outward, the left one of a pair first
-    const int i = curCountInGroup++;
+  // From the middle outward, the left one of a pair first. None outside the room.
+  Ref<BulletBaseEntity> AddBullet(int i, int rotPositive) {
     const FP lateral = (1.25_fp + i / 2 * 2.5_fp) * (i % 2 != 0 ? 1 : -1);
     const CustomTSTransform& self = *Entity->transform;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(self.Position() + self.Forward() * 2 + self.Right() * lateral, {1.5_fp, 0, 1.5_fp}))
-      return;
+      return nullptr;
     const auto bullet = ShootAimed({lateral, 0, 2}, 0, true);
-    if (!bullet) return;
-    if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get()))
-      weaving->rotPositive = curGroup == 1 ? -1 : 1;
+    if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) weaving->rotPositive = rotPositive;
     Hold(bullet, true, false);
-    wall.push_back(bullet);
+    return bullet;
   }
-
-  static constexpr int totalCountInGroup = 10;
-  std::vector<Ref<BulletBaseEntity>> wall;  // until it is seen
-  int curGroup = 0, curCountInGroup = 0;
-  FP lastLaunchTime;  // when the wall was complete
 };
 
 struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where its target stands
@@ -186,95 +165,83 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where i
   Mark finishEff;
 };
 
-struct AIBehavior_move15000304_Shoot : AIBehavior_move {  // a row of bullets, from its middle outward
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000304_Shoot : AIBehavior_told {  // a row of bullets, from its middle outward
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(1500030402);
-    curBulletCount = 0;
     Machine().ChangeState("Skill03");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    for (const int aside : {0, 3, -3, 6, -6, 9}) {
+      co_await NextFrame();
+      Shoot({aside, 0, 2}, 0, true);
     }
-    const int pair = (curBulletCount + 1) / 2;
-    Shoot({curBulletCount % 2 != 0 ? 3 * pair : -3 * pair, 0, 2}, 0, true);
-    return ++curBulletCount == 6 ? SUCCESS : RUNNING;
   }
   void LastAct() override { Machine().ChangeState("Idle"); }
-
-  int curBulletCount = 0;
 };
 
 // Marks five places around its target, and strikes them one after the other.
-struct AIBehavior_move15000305 : AIBehavior_move {
+struct AIBehavior_move15000305 : AIBehavior_told {
   AIBehavior_move15000305(::Entity& entity, const FP& judged)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         judged(judged),
         attackTime(AliveTime(15000305) + 0.5_fp),
         radius(AoeRange(15000305)),
         warningEffs(5, Mark(entity, 4000163, radius / 1.5_fp)) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  bool GoesOn() override { return isAttacked || Target(); }
+  Routine Run() override {
+    isAttacked = false;
     TakeUp(15000305);
-    warningPos.clear();
-    curBulletCount = 0;
-    startAtkTime = 0;
     Machine().ChangeState("Skill05");
-    if (const ::Entity* const target = Target()) distance = Entity->Position().DistanceTo(target->Position());
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (startAtkTime != 0) {
-      if (curBulletCount < warningPos.size()) Strike();
-      return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
-    }
-    if (!Target()) return SUCCESS;
-    if (!isRotateFinish) {
+    const ::Entity* const target = Target();
+    if (!target) co_return;
+    const FP distance = Entity->Position().DistanceTo(target->Position());
+    while (!isRotateFinish) {
       Rotate();
       isRotateFinish |= IsExpire(judged, 1.2_fp);
-      return RUNNING;
+      co_await NextFrame();
     }
-    if (warningPos.empty()) Warning();
-    if (IsExpire(warningTime, 0.6_fp)) {
-      HideMarks();
-      startAtkTime = Now();
-    }
-    return RUNNING;
+    const std::vector<TSVector> warningPos = Warning(distance);
+    co_await For(0.6_fp);
+    HideMarks();
+    isAttacked = true;
+    const FP startAtkTime = Now();
+    std::size_t struck = 0;
+    do {
+      co_await NextFrame();
+      if (struck < warningPos.size()) Strike(warningPos[struck++]);
+    } while (!IsExpire(startAtkTime, attackTime));
   }
   FP maxRotateTime() const override { return 1.2_fp; }
 
-  void Warning() {
-    warningTime = Now();
+  std::vector<TSVector> Warning(FP distance) {
     AtEnd("marks", [this] { HideMarks(); });
     const CustomTSTransform& self = *Entity->transform;
-    for (std::size_t i = 0; i < warningEffs.size(); ++i) {
-      const TSVector place = GetPosByIndex(i);
-      warningPos.push_back(place);
-      warningEffs[i].Show(self.Position() + self.Forward() * place.z + self.Right() * place.x);
+    std::vector<TSVector> warningPos;
+    for (Mark& mark : warningEffs) {
+      const TSVector place = warningPos.emplace_back(GetPosByIndex(warningPos, distance));
+      mark.Show(self.Position() + self.Forward() * place.z + self.Right() * place.x);
     }
+    return warningPos;
+  }
+  void Strike(TSVector place) {
+    if (const auto bullet = Shoot(place, 0, true)) bullet->scaleFactor = radius / 1.5_fp;
   }
   void HideMarks() {
     for (Mark& mark : warningEffs) mark.Hide();
   }
-  void Strike() {
-    if (const auto bullet = Shoot(warningPos[curBulletCount], 0, true)) bullet->scaleFactor = radius / 1.5_fp;
-    ++curBulletCount;
-  }
 
   // From where it stands and faces: the first straight ahead, then two to its left and two to its right, apart from
-  // each other if that can be.
-  TSVector GetPosByIndex(std::size_t index) {
+  // each other if that can be. distance: to its target.
+  TSVector GetPosByIndex(const std::vector<TSVector>& earlier, FP distance) const {
     constexpr int redraws = 15;
     TSVector place;
     for (int i = 0; i <= redraws; ++i) {
-      place = DrawPlace(index);
-      if (std::ranges::none_of(warningPos, [&](TSVector other) { return place.DistanceTo(other) < radius * 2; })) break;
+      place = DrawPlace(earlier.size(), distance);
+      if (std::ranges::none_of(earlier, [&](TSVector other) { return place.DistanceTo(other) < radius * 2; })) break;
     }
     return place;
   }
-  TSVector DrawPlace(std::size_t index) const {
+  static TSVector DrawPlace(std::size_t index, FP distance) {
     constexpr FP maxDistance = 15;
     const FP nearest = Clamp(distance - 4, 1.5_fp, maxDistance - 1);
     const FP farthest = Clamp(distance + 2, nearest, maxDistance);
@@ -287,9 +254,7 @@ struct AIBehavior_move15000305 : AIBehavior_move {
   const FP& judged;  // when its boss chose it. It turns no longer than 1.2 s after that
   const FP attackTime, radius;
   std::vector<Mark> warningEffs;
-  std::vector<TSVector> warningPos;
-  std::size_t curBulletCount = 0;
-  FP distance, warningTime, startAtkTime;  // distance: to its target at the start
+  bool isAttacked = false;  // it has begun to strike, and needs no target
 };
 
 struct AIBehaviorTree_150003 : AIBehaviorTree_judgedBoss {
