@@ -121,83 +121,58 @@ class Bullet15000605 : public BulletAgainstHeroes {
 // --- skills
 
 // A ring of bullets around itself, all at once.
-struct AIBehavior_move15000601 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000601 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(15000601);
     PlayState("Skill01");
-    timmer = 0;
+    const TSVector forward = Entity->transform->Forward();
+    for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward, 0, true);
+    co_await For(2);
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (timmer == 0) {
-      const TSVector forward = Entity->transform->Forward();
-      for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward, 0, true);
-      timmer = Now();
-    }
-    return Now() - timmer > 2 ? SUCCESS : RUNNING;
-  }
-
-  FP timmer;
 };
 
 // A wall of bullets across the way to its target.
-struct AIBehavior_move15000603 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000603 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     PlayState("Skill03");
-    timmer = 0;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    timmer += deltaTime;
-    const ::Entity* const target = Target();
-    if (!TurnOver()) {
-      Turning().RotateHero(target);
-      return RUNNING;
+    for (;; co_await NextFrame()) {
+      if (!TurnOver()) {
+        Turning().RotateHero(Target());
+      } else if (Acted() > 1.3_fp) {
+        break;
+      }
     }
-    if (timmer <= 1.3_fp) return RUNNING;
-    if (!target) return SUCCESS;
+    const ::Entity* const target = Target();
+    if (!target) co_return;
     const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
     const TSVector middle = position + Entity->transform->Forward();
     for (int i = 0; i < 9; ++i) {
       TakeUp(i % 2 == 0 ? 1500060301 : 1500060302);
       ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
     }
-    return SUCCESS;
   }
-
-  FP timmer;
 };
 
 // A ring of bullets around the place where its target stood; then all fly outward.
-struct AIBehavior_move15000605 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    bulletCount = 12;
+struct AIBehavior_move15000605 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(15000605);
     const ::Entity* const target = Target();
-    targetPos = target ? target->Position() : Entity->Position();
+    const TSVector targetPos = target ? target->Position() : Entity->Position();
     PlayState("Skill04");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (bulletCount <= 0) {
-      LetFly();
-      return SUCCESS;
-    }
-    if (Now() > atkTime) {
-      atkTime = Now() + 0.1_fp;
-      --bulletCount;
+    constexpr int last = 11;
+    for (int place = last; place >= 0; --place) {
+      if (place < last) co_await For(0.1_fp);
       const auto made = ShootFrom(targetPos, Rotation::identity);
-      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = bulletCount;
+      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = place;
       Hold(made);
     }
-    return RUNNING;
+    co_await NextFrame();
+    LetFly();
   }
-  int bulletCount = 0;
-  FP atkTime;
-  TSVector targetPos;
 };
 
 struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s later, anywhere in the room
