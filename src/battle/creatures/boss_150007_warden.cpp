@@ -123,9 +123,9 @@ struct AIBehavior_move15000701 : AIBehavior_move {  // bullets at its target, fr
   const int attackCount;
 };
 
-struct AIBehavior_move1500070301 : AIBehavior_move {  // a marked strike, which comes also when it is cut short
+struct AIBehavior_move1500070301 : AIBehavior_told {  // a marked strike, which comes also when it is cut short
   AIBehavior_move1500070301(::Entity& entity, FP warnDura, FP launchDura)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         Warnduration(warnDura),
         Launchduration(launchDura),
         WarningEff(entity, 4000163, AoeRange(1500070301, 1.5f)),
@@ -133,59 +133,39 @@ struct AIBehavior_move1500070301 : AIBehavior_move {  // a marked strike, which 
         fallingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_02") {}
   TSVector targetPos;  // the tree sets it before each run
 
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
-    bWarnEnd = false;
+  Routine Run() override {
     TakeUp(1500070301);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
     risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, bWarnEnd ? Launchduration : Warnduration)) return RUNNING;
-    if (bWarnEnd) {
-      fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());
-      return SUCCESS;
-    }
-    bWarnEnd = true;
-    startTime = Now();
+    co_await For(Warnduration);
     WarningEff.Hide();
-    return RUNNING;
+    co_await For(Launchduration);
+    fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());
   }
   void LastAct() override { ShootFrom(targetPos, Rotation::identity); }
 
   const FP Warnduration, Launchduration;
   Mark WarningEff, risingEff, fallingEff;
-  FP startTime;  // of the warning, then of the launch
-  bool bWarnEnd = false;
 };
 
-struct AIBehavior_move1500070302 : AIBehavior_move {  // crosses of bullets out of one place, all turned alike
+struct AIBehavior_move1500070302 : AIBehavior_told {  // crosses of bullets out of one place, all turned alike
   AIBehavior_move1500070302(::Entity& entity, int totalbulletcnt)
-      : AIBehavior_move(entity), totalBulletCnt(totalbulletcnt) {}
+      : AIBehavior_told(entity), totalBulletCnt(totalbulletcnt) {}
   TSVector targetPos;  // as above
 
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    curBulletCnt = 0;
-    lastCreateTime = 0;
+  Routine Run() override {
     const ::Entity* const target = Target();
-    startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
+    const FP startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
     TakeUp(1500070302);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (curBulletCnt == totalBulletCnt) return SUCCESS;
-    if (!IsExpire(lastCreateTime, 0.2_fp)) return RUNNING;
-    for (int k = 0; k < 4; ++k) ShootFrom(targetPos, Rotation::Euler(0, startAngle + k * 90, 0));
-    lastCreateTime = Now();
-    ++curBulletCnt;
-    return RUNNING;
+    for (int i = 0; i < totalBulletCnt; ++i) {
+      if (i > 0) co_await For(0.2_fp);
+      for (int k = 0; k < 4; ++k) ShootFrom(targetPos, Rotation::Euler(0, startAngle + k * 90, 0));
+    }
+    co_await NextFrame();
   }
 
   const int totalBulletCnt;
-  int curBulletCnt = 0;
-  FP lastCreateTime, startAngle;
 };
 
 // Shuts its target into a triangle. Three times three marked spears fall there.
@@ -327,25 +307,22 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
 };
 
 // Holds a shield before itself. What hits that heals it.
-struct AIBehavior_move15000705 : AIBehavior_move {
-  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {
+struct AIBehavior_move15000705 : AIBehavior_told {
+  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {
     const CustomTSTransform& at = *entity.transform;
     const auto made = worldMgr->CreateEntityByTypeID(15000705, ETypeEntity::EntityComp,
                                                      at.Position() + at.Forward() * 3, at.GetRotation(), &entity);
     compShield = dynamic_cast<EntityComp*>(made.Get());
     SetShieldActive(false);
   }
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    attackTarget = Target();
-    startTime = Now();
+  Routine Run() override {
+    const auto follow = [this, attackTarget = Weak<::Entity>(Target())] {
+      if (attackTarget) Turning().RotateHero(attackTarget.Get());
+    };
     SetShieldActive(true);
     AtEnd("shield", [this] { SetShieldActive(false); });
     Machine().PlayAni({.aniClipName = "Attack4Attacking", .canAbort = true});
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (attackTarget) Turning().RotateHero(attackTarget.Get());
-    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
+    co_await For(duration, follow);
   }
   void LastAct() override { Machine().PlayAni({.aniClipName = "Attack4End", .canAbort = true}); }
   void SetShieldActive(bool active) {
@@ -354,8 +331,6 @@ struct AIBehavior_move15000705 : AIBehavior_move {
 
   const FP duration;
   Weak<EntityComp> compShield;  // ends with its boss
-  Weak<::Entity> attackTarget;
-  FP startTime;
 };
 
 struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
