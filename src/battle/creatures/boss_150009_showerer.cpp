@@ -98,30 +98,20 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {
   }
 };
 
-struct AIBehavior_move15000903 : AIBehavior_move {  // a monster in each corner of a square around the room's middle
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15000903 : AIBehavior_told {  // a monster in each corner of a square around the room's middle
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     Machine().ChangeState("Skill01");
-    m_Timmer = 0;
     Turning().RotateHero(Target());
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (m_Timmer == 0) {
-      const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-      if (!room || room->GetCurRoomMonsterCount() > 2) return SUCCESS;
-      GenerateMonster(room->GetRoomCenterWorldPos());
-    }
-    m_Timmer += deltaTime;
-    return m_Timmer >= 1 ? SUCCESS : RUNNING;
-  }
-  void GenerateMonster(TSVector center) {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
+    const TSVector center = room->GetRoomCenterWorldPos();
     constexpr FP half = 7.5_fp;
     for (const TSVector corner : {TSVector{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}) {
       CallMonster(*Entity, 120020, center + corner);
     }
+    co_await Pause(1);
   }
-  FP m_Timmer;
 };
 
 // Lobs a ball, and walks about until it begins to fall. There it bursts.
