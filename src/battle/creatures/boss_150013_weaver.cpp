@@ -110,22 +110,17 @@ class Bullet1500130502 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15001301 : AIBehavior_move {  // four shots at its target, from beyond the corners of the room
-  explicit AIBehavior_move15001301(::Entity& entity) : AIBehavior_move(entity) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target, from beyond the corners of the room
+  using AIBehavior_told::AIBehavior_told;
+  bool GoesOn() override { return Target(); }
+  Routine Run() override {
     TakeUp(15001301);
     Machine().ForceState("Skill01");
-    m_Index = 0;
-    m_Timmer = 0;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (m_Index == 4 || !Target()) return SUCCESS;
-    if (m_Timmer <= 0.3_fp) return RUNNING;
-    m_Timmer = 0;
-    CreateBullet(m_Index++);
-    return RUNNING;
+    for (std::size_t i = 0; i < 4; ++i) {
+      co_await Pause(0.3_fp);
+      CreateBullet(i);
+    }
+    co_await NextFrame();
   }
   void CreateBullet(std::size_t index) {
     struct Spot {
@@ -147,8 +142,6 @@ struct AIBehavior_move15001301 : AIBehavior_move {  // four shots at its target,
                                                     room->RoomStartY + (spot.south ? room->RoomHeight : 0) + spot.y);
     ShootFrom(from, Rotation::Facing(aim - from));
   }
-  std::size_t m_Index = 0;
-  FP m_Timmer;  // since the last one
 };
 
 struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then strikes where its target stands
