@@ -194,20 +194,20 @@ struct AIBehavior_move15000102_Warning : AIBehavior_told {  // gathers his stren
   Mark chargeEff;
 };
 
-struct AIBehavior_move15000104 : AIBehavior_move15000202 {  // turns for a while, also when he faces his target before
+struct AIBehavior_move15000104 : AIBehavior_told {  // a beam, after he has aimed for a while
   AIBehavior_move15000104(::Entity& entity, FP warnTime)
-      : AIBehavior_move15000202(entity, 15000104), warnTime(warnTime) {}
-  void Initialize() override {
-    AIBehavior_move15000202::Initialize();
+      : AIBehavior_told(entity), warnTime(warnTime), attackTime(AliveTime(15000104)) {}
+  Routine Run() override {
+    TakeUp(15000104);
     Machine().ChangeState("Skill04");
+    co_await For(warnTime, [this] { Turning().RotateUpdate(Target()); });
+    co_await NextFrame();
+    if (!Target()) co_return;
+    ShootAimed({}, 0, true);
+    co_await For(attackTime);
   }
-  void Rotate() override {
-    Turning().RotateUpdate(Target());
-    isRotateFinish = IsExpire(startRotateTime, warnTime);
-  }
-  void OnTurned() override {}
 
-  const FP warnTime;
+  const FP warnTime, attackTime;
 };
 
 // Stands around himself, one after the other. They fire a moment after the last has come, or when he is cut short.
