@@ -14,8 +14,6 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
 // --- bullets

@@ -15,8 +15,6 @@
 #include "battle/world/world_mgr.h"
 #include "shell/post.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
 // --- bullets

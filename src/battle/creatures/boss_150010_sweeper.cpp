@@ -20,8 +20,6 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
 // --- bullets
