@@ -4,8 +4,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-
-using enum EAIBehaviorState;
+#include "battle/world/frame_time.h"
 
 namespace {
 
@@ -15,28 +14,25 @@ struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off before it sprints
   explicit AIBehavior_move1009(::Entity& entity) : AIBehavior_sprint(entity, {1, 1.7_fp, 3, 2, true, "Skill"}) {}
 };
 
-struct AIBehavior_move1034 : AIBehavior_move {  // runs to where its target stood
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    alldis = movedis = 0;
+struct AIBehavior_move1034 : AIBehavior_told {  // runs to where its target stood
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     const ::Entity* const target = Target();
-    if (!target) return;
+    if (!target) co_return;
     const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
-    const TSVector way{end.x - position.x, 0, end.z - position.z};
-    Head(way.Normalized());
+    Head(TSVector{end.x - position.x, 0, end.z - position.z}.Normalized());
     Turning().SetRotate(m_MoveData.angle);
-    alldis = position.DistanceTo(end);
     StartWalk();
+    for (FP left = position.DistanceTo(end); IsApart(); co_await NextFrame()) {
+      Walk();
+      left -= Entity->DataEntity->GetSpeed() * LogicFrameDeltaFP;
+      if (left <= 0) co_return;
+    }
   }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
+  bool IsApart() const {
     const ::Entity* const target = Target();
-    if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
-    movedis += Min(Entity->DataEntity->GetSpeed() * deltaTime, alldis - movedis);
-    Walk();
-    return movedis >= alldis ? SUCCESS : RUNNING;
+    return target && Entity->Position().DistanceTo(target->Position()) > 1.5_fp;
   }
-  FP alldis, movedis;
 };
 
 // --- minds

@@ -13,36 +13,30 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
 constexpr int combineEffect = 4000166;
 
 // --- patterns
 
-struct AIBehavior_move111002_combine : AIBehavior_move {  // a straight walk to where two halves meet
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move111002_combine : AIBehavior_told {  // a straight walk to where two halves meet
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     startTime = Now();
-    rushDir = CombinePos - Entity->Position();
+    const TSVector way = (CombinePos - Entity->Position()).Normalized();
     Machine().ChangeState("Run");
-    UpdateMoveData();
+    Head(way);
     StartWalk();
+    for (; !CheckEnd(); co_await NextFrame()) {
+      if (!combineStart) continue;
+      Head(way);
+      Walk();
+    }
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (CheckEnd()) return SUCCESS;
-    if (!combineStart) return RUNNING;
-    UpdateMoveData();
-    Walk();
-    return RUNNING;
-  }
-  void UpdateMoveData() { Head(rushDir.Normalized()); }
   virtual bool CheckEnd() const { return IsNear(0.25_fp); }
   bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
   bool combineStart = false;  // else it waits there for the other one
-  TSVector CombinePos, rushDir;
+  TSVector CombinePos;
   FP startTime;
 };
 
