@@ -133,29 +133,27 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, unti
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110006_MeleeAtk : AIBehavior_move {  // swings, and turns to its target in between
+struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings, and turns to its target in between
   AIBehavior_move110006_MeleeAtk(::Entity& entity, FP atkinterval, int atkCnt)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         attackInterval(atkinterval),
         attackCount(atkCnt),
         attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     TakeUp(11000602);
-    curAttackCnt = 0;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    constexpr FP swing = 0.45_fp;
-    if (curAttackCnt == 0 || IsExpire(startTime, swing)) Turning().RotateHero(Entity->AttackTarget());
-    if (curAttackCnt == attackCount) return SUCCESS;
-    if (curAttackCnt == 0 || IsExpire(startTime, Max(attackInterval, swing))) Attack();
-    return RUNNING;
+    Attack();
+    for (int swings = 1; swings < attackCount; ++swings) {
+      const FP swung = Now();
+      co_await For(0.45_fp);
+      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) Turning().RotateHero(Entity->AttackTarget());
+      Attack();
+    }
+    co_await NextFrame();
   }
   void Attack() {
+    Turning().RotateHero(Entity->AttackTarget());
     Shoot({0, 0, 3.5_fp});
     PlayAttackAnimation(5.5_fp, 5.5_fp);
-    startTime = Now();
-    ++curAttackCnt;
     Later(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
       attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());
@@ -163,8 +161,6 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_move {  // swings, and turns 
   }
   const FP attackInterval;  // s
   const int attackCount;
-  int curAttackCnt = 0;
-  FP startTime;  // of the last swing
   Mark attackEff;
 };
 
@@ -242,23 +238,17 @@ struct AIBehavior_move110011 : AIBehavior_aimedShots {  // a spray
   const FP angleRange;  // degrees to each side
 };
 
-struct AIBehavior_move110014 : AIBehavior_move {  // winds up, and fires a fan in one frame
+struct AIBehavior_move110014 : AIBehavior_told {  // winds up, and fires a fan in one frame
   AIBehavior_move110014(::Entity& entity, FP atkInterval, FP angInterval, int atkCnt)
-      : AIBehavior_move(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
+  Routine Run() override {
     TakeUp(11001401);
-    startTime = Now();
     PlayAttackAnimation(1.5_fp, 2.6_fp);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, attackInterval)) return RUNNING;
+    co_await For(attackInterval);
     for (int i = 0; i < attackCnt; ++i) Shoot({-0.2_fp, 0, 0.6_fp}, angleInterval * (i - 1));
-    return SUCCESS;
   }
   const FP attackInterval, angleInterval;
   const int attackCnt;
-  FP startTime;
 };
 
 struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along with its target, and strikes in the end
@@ -285,21 +275,15 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along w
   Mark dashEff;
 };
 
-struct AIBehavior_move110016 : AIBehavior_move {  // a thrust at the end of its clip
-  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its clip
+  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
+  Routine Run() override {
     TakeUp(11001601);
-    startTime = Now();
     Machine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, duration)) return RUNNING;
+    co_await For(duration);
     Shoot({0, 0, 2.75_fp});
-    return SUCCESS;
   }
   const FP duration;  // s
-  FP startTime;
 };
 
 // --- minds
