@@ -16,8 +16,6 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
-using enum EAIBehaviorState;
-
 namespace {
 
 // --- bullets
@@ -74,40 +72,25 @@ class Bullet13001301 : public BulletBaseEntity {  // goes with its owner, and hu
 
 // --- patterns
 
-struct AIBehavior_move130007 : AIBehavior_move {  // a fan that opens shot by shot: the weaker he is, the wider
-  AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_move(entity), angleInterval(angleinterval) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by shot: the weaker he is, the wider
+  AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_told(entity), angleInterval(angleinterval) {}
+  Routine Run() override {
     TakeUp(13000701);
-    curCount = 0;
-    isAttack = false;
-    const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
-    totalCount = int((full - Entity->HPValue()) * 100 / full / 10) + 1;
     atkTarget = Entity->AttackTarget();
+    const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
+    const int count = int((full - Entity->HPValue()) * 100 / full / 10) + 1;
     PlayAttackAnimation(2, 2);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsGone(atkTarget.Get())) return SUCCESS;
-    if (!isRotateFinish) {
-      Rotate();
-      startTime = Now();
-    } else if (!isAttack) {
-      isAttack = IsExpire(startTime, 0.4_fp);
-    } else if (curCount == 0 && totalCount % 2 == 1) {
-      Fire(0);
-      return --totalCount == 0 ? SUCCESS : RUNNING;
-    } else {
-      Fire(angleInterval * (curCount / 2 + 1) * (curCount % 2 == 1 ? 1 : -1));
-      return ++curCount == totalCount ? SUCCESS : RUNNING;
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    co_await For(0.4_fp);
+    const int first = count % 2 == 0 ? 1 : 0;  // an even fan has none in its middle
+    for (int i = first; i < first + count; ++i) {
+      co_await NextFrame();
+      Shoot({0.4_fp, 0, 0}, angleInterval * ((i + 1) / 2) * (i % 2 == 0 ? 1 : -1));
     }
-    return RUNNING;
   }
-  void Fire(FP angle) { Shoot({0.4_fp, 0, 0}, angle); }
+  bool GoesOn() override { return !IsGone(atkTarget.Get()); }
   const FP angleInterval;
-  int curCount = 0, totalCount = 0;  // shots
   Weak<::Entity> atkTarget;
-  bool isAttack = false;
-  FP startTime;  // when it had turned
 };
 
 struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it lands
@@ -119,23 +102,17 @@ struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it l
   }
 };
 
-struct AIBehavior_move13000802 : AIBehavior_move {  // winds up, and fires a fan to one side of it
+struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires a fan to one side of it
   AIBehavior_move13000802(::Entity& entity, FP angleinterval, int totalCnt)
-      : AIBehavior_move(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
+  Routine Run() override {
     TakeUp(13000802);
-    startTime = Now();
     PlayAttackAnimation();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, 0.5_fp)) return RUNNING;
+    co_await For(0.5_fp);
     for (int i = 0; i < totalCnt; ++i) Shoot({0, 0.3_fp, 0}, angleInterval * i);
-    return SUCCESS;
   }
   const FP angleInterval;
   const int totalCnt;
-  FP startTime;
 };
 
 struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single one
@@ -155,27 +132,21 @@ struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around i
   const FP atkAngleInterval;
 };
 
-struct AIBehavior_move13001102 : AIBehavior_move {  // vanishes, and comes back somewhere else in the room
+struct AIBehavior_move13001102 : AIBehavior_told {  // vanishes, and comes back somewhere else in the room
   AIBehavior_move13001102(::Entity& entity, FP duration)
-      : AIBehavior_move(entity), hideDuration(duration), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
+      : AIBehavior_told(entity), hideDuration(duration), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
+  Routine Run() override {
     Flash();
     Hide();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!IsExpire(startTime, hideDuration)) return RUNNING;
+    co_await For(hideDuration);
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
       AppearAt(room->RandomPositionInRoom(3));
     }
     Flash();
-    return SUCCESS;
   }
   void Flash() { hiddenEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1250); }
   const FP hideDuration;
   Mark hiddenEff;
-  FP startTime;
 };
 
 struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwheel around it
@@ -191,24 +162,20 @@ struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwh
   }
 };
 
-struct AIBehavior_move130013 : AIBehavior_move {  // charges at its target, and hurts who is near
-  AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_move(entity), duration(dura), speed(spd) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
-    target = Entity->AttackTarget();
+struct AIBehavior_move130013 : AIBehavior_told {  // charges at its target, and hurts who is near
+  AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_told(entity), duration(dura), speed(spd) {}
+  Routine Run() override {
+    const Weak<::Entity> target(Entity->AttackTarget());
     Machine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
     StartWalk();
     Entity->InitWeapon(13001301);
     Carry(Shoot({}));
     ChangeSpeed(speed);
     ForbidFlinching();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsGone(target.Get()) || IsExpire(startTime, duration)) return SUCCESS;
-    Head((target->Position() - Entity->Position()).Normalized());
-    Walk();
-    return RUNNING;
+    for (const FP start = Now(); !IsGone(target.Get()) && !IsExpire(start, duration); co_await NextFrame()) {
+      Head((target->Position() - Entity->Position()).Normalized());
+      Walk();
+    }
   }
   void LastAct() override {
     EndWalk();
@@ -216,8 +183,6 @@ struct AIBehavior_move130013 : AIBehavior_move {  // charges at its target, and 
     Machine().SetHistoryState("Idle");
   }
   const FP duration, speed;
-  FP startTime;
-  Weak<::Entity> target;
 };
 
 // --- minds
