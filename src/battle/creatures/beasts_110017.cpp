@@ -166,21 +166,36 @@ void ShowSized(Mark& mark, TSVector position, FP size) {
 }
 
 // Grows with the HP that it has lost, and fires bursts at the nearest hero, nearly all of them to one side.
-struct AIBehavior_move110018 : AIBehavior_move {
+struct AIBehavior_move110018 : AIBehavior_told {
   AIBehavior_move110018(::Entity& entity, FP attackRange)
-      : AIBehavior_move(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
+  Routine Run() override {
     TakeUp(11001801);
-    m_AttackTimmer = 9;  // the first burst comes at once
-    BulletCount = 0;
     m_EntitySize = 1;
+    for (FP rested = 0;; co_await NextFrame()) {
+      const Player* const hero = Aim();
+      if (!hero || Acted() < rested) continue;
+      Turning().RotateHero(hero);
+      co_await NextFrame();
+      while (!TurnOver()) co_await NextFrame();
+      PlayAttackAnimation();
+      for (int bullet = 0; bullet < 10; ++bullet) {
+        if (bullet > 0) co_await Pause(0.15_fp);
+        const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
+        Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
+      }
+      rested = Acted() + 3.5_fp;
+    }
   }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_AttackTimmer += deltaTime;
+  Player* Aim() {  // at the nearest hero
+    if (Machine().CurStateName() != "Idle") Machine().ChangeState("Idle");
+    Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
+    if (nearest) Entity->SetAttackTarget(nearest);
+    return nearest;
+  }
+  bool GoesOn() override {
     Grow();
-    BulletCount > 0 ? Fire() : Aim();
-    return RUNNING;
+    return true;
   }
   void Grow() {
     const int64_t quarter = Entity->HPMaxValue() / 4, lost = Entity->HPMaxValue() - Entity->HPValue();
@@ -191,29 +206,8 @@ struct AIBehavior_move110018 : AIBehavior_move {
     SetSize(size);
     ShowSized(bigEff, Entity->Position(), size);
   }
-  void Aim() {
-    if (Machine().CurStateName() != "Idle") Machine().ChangeState("Idle");
-    Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
-    if (!nearest) return;
-    Entity->SetAttackTarget(nearest);
-    if (m_AttackTimmer < 3.5_fp) return;
-    BulletCount = 10;
-    HasAttack = false;
-    Turning().RotateHero(nearest);
-  }
-  void Fire() {
-    if (!TurnOver()) return;
-    if (!std::exchange(HasAttack, true)) PlayAttackAnimation();
-    if (m_AttackTimmer < 0.15_fp) return;
-    const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
-    Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
-    m_AttackTimmer = 0;
-    --BulletCount;
-  }
   const FP m_AttackRange;
-  FP m_EntitySize = 1, m_AttackTimmer;  // m_AttackTimmer: s since the last bullet
-  int BulletCount = 0;                  // left of a burst
-  bool HasAttack = false;               // it shows the burst
+  FP m_EntitySize = 1;
   Mark bigEff;
 };
 
@@ -292,22 +286,19 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // the same, with an eye
   }
 };
 
-struct Bite : AIBehavior_move {  // hangs on to a hero for a while
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
+struct Bite : AIBehavior_told {  // hangs on to a hero for a while
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     SetLayer(CLayerMgr::Bullet);
     LeaveGround();
     AtEnd("bite", [this] { target = nullptr; });
     const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
-    side = TSVector{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsGone(target.Get()) || IsExpire(startTime, 5)) return SUCCESS;
-    Entity->SetPosition(target->Position() + side);
-    Turning().RotateHero(target.Get());
-    return RUNNING;
+    constexpr FP distance = 1.2_fp;
+    const TSVector side{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
+    for (const FP start = Now(); !IsGone(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
+      Entity->SetPosition(target->Position() + side);
+      Turning().RotateHero(target.Get());
+    }
   }
   void Catch(Player& hero) {
     target = &hero;
@@ -316,11 +307,8 @@ struct Bite : AIBehavior_move {  // hangs on to a hero for a while
   // Who is stunned or lured just then has let go of him.
   bool HasCaught() const { return !IsGone(target.Get()) && worldMgr->CurTick <= caught + 1; }
 
-  static constexpr FP distance = 1.2_fp;
   Weak<Player> target;
   int caught = 0;  // the frame
-  TSVector side;   // of him on which it hangs
-  FP startTime;
 };
 
 struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
@@ -377,35 +365,24 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {  // leaves hot spots on i
   FP m_Timmer;  // s since the last one
 };
 
-struct AIBehavior_move110030 : AIBehavior_move {  // marks places around its target, and strikes there
+struct AIBehavior_move110030 : AIBehavior_told {  // marks places around its target, and strikes there
   explicit AIBehavior_move110030(::Entity& entity)
-      : AIBehavior_move(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    m_Timmer = 0;
-    m_AttackPos.clear();
+      : AIBehavior_told(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
+  Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!target || !room) return;
-    for (Mark& mark : m_WarningEffect) {
-      m_AttackPos.push_back(room->RandomItemSides(*target, 0, 4));
-      mark.Show(m_AttackPos.back());
-    }
+    if (!target || !room) co_return;
+    std::vector<TSVector> places;
+    for (Mark& mark : m_WarningEffect) mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, 4)));
     AtEnd("warnings", [this] {
       for (Mark& mark : m_WarningEffect) mark.Hide();
     });
     Turning().RotateHero(target);
     Machine().ChangeState("Skill01");
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (m_Timmer <= 1 && !m_AttackPos.empty()) return RUNNING;
-    for (const TSVector position : m_AttackPos) ShootFrom(position, Entity->transform->GetRotation());
-    return SUCCESS;
+    co_await Pause(1);
+    for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
   }
   std::vector<Mark> m_WarningEffect;
-  std::vector<TSVector> m_AttackPos;
-  FP m_Timmer;  // s
 };
 
 struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes along the line
