@@ -225,97 +225,68 @@ class Bullet14000601 : public BulletBaseEntity {
 
 // --- patterns
 
-struct AIBehavior_move140001 : AIBehavior_move {  // a few shots, and it keeps its target in sight
+struct AIBehavior_move140001 : AIBehavior_told {  // a few shots, and it keeps its target in sight
   AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
-      : AIBehavior_move(entity), atkInterval(interval), totalCount(totalcount) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    curCount = 0;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    Turning().RotateUpdate(Target());
-    if (curCount == 0 || IsExpire(startAtkTime, atkInterval)) {
+      : AIBehavior_told(entity), atkInterval(interval), totalCount(totalcount) {}
+  Routine Run() override {
+    for (int shot = 0; shot < totalCount; ++shot) {
+      if (shot > 0) co_await For(atkInterval, [this] { Turning().RotateUpdate(Target()); });
       ShootAimed({0, 0, 1});
-      startAtkTime = Now();
-      ++curCount;
     }
-    return curCount == totalCount ? SUCCESS : RUNNING;
   }
   const FP atkInterval;
   const int totalCount;
-  int curCount = 0;
-  FP startAtkTime;
 };
 
-struct AIBehavior_move140002 : AIBehavior_move {  // builds a fan of two rows, and lets it go at once
+struct AIBehavior_move140002 : AIBehavior_told {  // builds a fan of two rows, and lets it go at once
   AIBehavior_move140002(::Entity& entity, int weapon, FP angleinterval, FP createneedTime, int totalcount)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         weapon(weapon),
         totalbulletCount(totalcount),
         angleInterval(angleinterval),
         createNeedTime(createneedTime) {}
-  FP maxRotateTime() const override { return 1; }
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     TakeUp(weapon);
-    curbulletCount = 0;
     Turning().RotateUpdate(Target());
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      isRotateFinish = Turning().RotateOver() || IsExpire(startRotateTime, maxRotateTime());
-      lastCreateTime = Now();
-      return RUNNING;
+    while (!Turning().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();
+    for (int count = 0; count < totalbulletCount; count += count < 2 ? 1 : 2) {
+      co_await For(createNeedTime);
+      CreateBullet(count);
     }
-    if (curbulletCount >= totalbulletCount) {
-      PlayAttackAnimation();
-      LetFly();
-      return SUCCESS;
-    }
-    if (IsExpire(lastCreateTime, createNeedTime)) {
-      lastCreateTime = Now();
-      CreateBullet();
-    }
-    return RUNNING;
+    co_await NextFrame();
+    PlayAttackAnimation();
+    LetFly();
   }
   // By twos, to both sides of the first two: the front row first.
-  void CreateBullet() {
-    const int place = curbulletCount < 2 ? 0 : (curbulletCount - 2) / 4 + 1;
-    const FP x = place * 0.4_fp, z = curbulletCount == 0 || curbulletCount % 4 == 2 ? 2.5_fp : 1.5_fp;
+  void CreateBullet(int count) {
+    const int place = count < 2 ? 0 : (count - 2) / 4 + 1;
+    const FP x = place * 0.4_fp, z = count == 0 || count % 4 == 2 ? 2.5_fp : 1.5_fp;
     Hold(ShootAimed({x, 0, z}, angleInterval * place));
-    ++curbulletCount;
-    if (place == 0) return;
-    Hold(ShootAimed({-x, 0, z}, -angleInterval * place));
-    ++curbulletCount;
+    if (place > 0) Hold(ShootAimed({-x, 0, z}, -angleInterval * place));
   }
   const int weapon, totalbulletCount;
   const FP angleInterval, createNeedTime;  // degrees from one to the next; s
-  int curbulletCount = 0;
-  FP lastCreateTime;
 };
 
 using Places = std::array<TSVector, 3>;
 
-struct AIBehavior_move14000501_Warning : AIBehavior_move {  // shows where it will strike
+struct AIBehavior_move14000501_Warning : AIBehavior_told {  // shows where it will strike
   AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos, FP warninginterval)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         pos(pos),
         warningInterval(warninginterval),
         warningEffs(pos.size(), Mark(entity, 4000163, AoeRange(14000501, 1.5f))) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     for (std::size_t i = 0; i < pos.size(); ++i) warningEffs[i].Show(pos[i] + TSVector{0, 0.1_fp, 0});
     AtEnd("warning", [this] {
       for (Mark& mark : warningEffs) mark.Hide();
     });
-    startTime = Now();
     PlayAttackAnimation();
+    co_await For(warningInterval);
   }
-  EAIBehaviorState FrameTick(FP) override { return IsExpire(startTime, warningInterval) ? SUCCESS : RUNNING; }
   const Places& pos;  // of its tree
   const FP warningInterval;
   std::vector<Mark> warningEffs;
-  FP startTime;
 };
 
 struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
@@ -357,37 +328,26 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one o
   std::vector<Mark> sparkEffs, explodeEffs;
 };
 
-struct AIBehavior_move140007 : AIBehavior_move {  // winds a spiral around itself, and lets it go at once
+struct AIBehavior_move140007 : AIBehavior_told {  // winds a spiral around itself, and lets it go at once
   AIBehavior_move140007(::Entity& entity, FP radInterval, FP angInterval, int totBulletCnt)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         radiusInterval(radInterval),
         originAngInterval(angInterval),
         totalBulletCnt(totBulletCnt) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+  Routine Run() override {
     TakeUp(14000701);
-    curRadius = 1;
-    curAngle = 0;
-    angleInterval = originAngInterval;
-    curBulletCnt = 0;
     PlayAttackAnimation();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (curBulletCnt == totalBulletCnt) {
-      LetFly();
-      return SUCCESS;
+    FP radius = 1, angle = 0;
+    for (int i = 0; i < totalBulletCnt; ++i) {
+      Hold(Shoot({Sin(angle) * radius, 0.1_fp, Cos(angle) * radius}, angle));
+      radius += radiusInterval;
+      angle = (angle + (i < 4 ? originAngInterval : originAngInterval / 3 * 2)) % 360;  // they lie farther out by then
+      co_await NextFrame();
     }
-    if (curBulletCnt == 4) angleInterval = angleInterval / 3 * 2;  // they lie farther out by then
-    Hold(Shoot({Sin(curAngle) * curRadius, 0.1_fp, Cos(curAngle) * curRadius}, curAngle));
-    curRadius += radiusInterval;
-    curAngle = (curAngle + angleInterval) % 360;
-    ++curBulletCnt;
-    return RUNNING;
+    LetFly();
   }
   const FP radiusInterval, originAngInterval;
   const int totalBulletCnt;
-  int curBulletCnt = 0;
-  FP curRadius, curAngle, angleInterval;
 };
 
 struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front of it
@@ -413,49 +373,32 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front 
   Mark dashEff;
 };
 
-struct AIBehavior_move140008 : AIBehavior_move {  // crosses, each turned a little further
-  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_move(entity), total(totalbulletcnt) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move140008 : AIBehavior_told {  // crosses, each turned a little further
+  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_told(entity), total(totalbulletcnt) {}
+  Routine Run() override {
     Entity->InitWeapon(12001601);
-    count = 0;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (count == total) return SUCCESS;
-    const int startAngle = 60 / std::max(total - 1, 1) * count - 30;
-    for (int i = 0; i < 4; ++i) Shoot({}, startAngle + 90 * i);
-    ++count;
-    return RUNNING;
+    for (int count = 0; count < total; ++count) {
+      const int startAngle = 60 / std::max(total - 1, 1) * count - 30;
+      for (int i = 0; i < 4; ++i) Shoot({}, startAngle + 90 * i);
+      co_await NextFrame();
+    }
   }
   const int total;
-  int count = 0;
 };
 
-struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, each turned a little further
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move140009 : AIBehavior_told {  // ten waves to three sides, each turned a little further
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(14000901);
-    m_CurWareCount = 0;
-    m_Timmer = 0;
     Turning().RotateUpdate(Target());
     PlayAttackAnimation();
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (m_CurWareCount >= 10) return SUCCESS;
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
+    co_await Turned();
+    for (int wave = 0; wave < 10; ++wave) {
+      co_await Pause(wave == 0 ? 0.1_fp : 0.15_fp);
+      for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * wave + 120 * i);
     }
-    m_Timmer += deltaTime;
-    if (m_Timmer < 0.15_fp) return RUNNING;
-    m_Timmer = 0;
-    for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * m_CurWareCount + 120 * i);
-    ++m_CurWareCount;
-    return RUNNING;
+    co_await NextFrame();
   }
-  int m_CurWareCount = 0;
-  FP m_Timmer;
 };
 
 struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes as it lands, and stays for a second
@@ -474,29 +417,19 @@ struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes 
   void LastAct() override {}
 };
 
-struct AIBehavior_move14001003 : AIBehavior_move {  // eight shots, none quite straight
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    bulletCount = 8;
-    atkTime = Now() + burstInterval;
+struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, none quite straight
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(14001003);
     Turning().RotateHero(Entity->AttackTarget());
     Machine().ChangeState("Skill02");
+    for (int i = 0; i < 8; ++i) {
+      co_await For(0.3_fp);
+      const int angle = RandomMgr::Get().Range(-20, 20);
+      Shoot({0, 1.6_fp, 1.4_fp}, angle);
+    }
+    co_await NextFrame();
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!TurnOver()) return RUNNING;
-    if (bulletCount <= 0) return SUCCESS;
-    if (atkTime > Now()) return RUNNING;
-    atkTime = Now() + burstInterval;
-    const int angle = RandomMgr::Get().Range(-20, 20);
-    Shoot({0, 1.6_fp, 1.4_fp}, angle);
-    --bulletCount;
-    return RUNNING;
-  }
-  static constexpr FP burstInterval = 0.3_fp;
-  int bulletCount = 0;
-  FP atkTime;  // of the next one
 };
 
 // --- minds
