@@ -152,32 +152,25 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
   Mark mAtkEff;
 };
 
-struct AIBehavior_move120001_Back : AIBehavior_move {  // backs away, and looks every second where from
-  AIBehavior_move120001_Back(::Entity& entity, FP backduration) : AIBehavior_move(entity), backDuration(backduration) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
-    endTime = startTime + backDuration;
-    atkTarget = Entity->AttackTarget();
-    if (!atkTarget) return;
+struct AIBehavior_move120001_Back : AIBehavior_told {  // backs away, and looks every second where from
+  AIBehavior_move120001_Back(::Entity& entity, FP backduration) : AIBehavior_told(entity), backDuration(backduration) {}
+  Routine Run() override {
+    const Weak<::Entity> target(Entity->AttackTarget());
+    if (!target) co_return;
     Machine().ChangeState("Run");
-    dir = Entity->Position() - atkTarget->Position();
     StartWalk();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsGone(atkTarget.Get()) || Now() >= endTime) return SUCCESS;
-    if (IsExpire(startTime, 1)) {
-      dir = Entity->Position() - atkTarget->Position();
-      startTime = Now();
+    TSVector away = Entity->Position() - target->Position();
+    for (FP start = Now(), looked = start; !IsGone(target.Get()) && Now() < start + backDuration;
+         co_await NextFrame()) {
+      if (IsExpire(looked, 1)) {
+        away = Entity->Position() - target->Position();
+        looked = Now();
+      }
+      Head(away.Normalized());
+      Walk();
     }
-    Head(dir.Normalized());
-    Walk();
-    return RUNNING;
   }
   const FP backDuration;  // s
-  FP startTime, endTime;
-  TSVector dir;
-  Weak<::Entity> atkTarget;
 };
 
 struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around itself, where the room has a place
@@ -196,31 +189,22 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120006 : AIBehavior_move {  // shoots again and again, and keeps facing its target
+struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and keeps facing its target
   AIBehavior_move120006(::Entity& entity, FP interval, int totalCnt)
-      : AIBehavior_move(entity), atkInterval(interval), totalCount(totalCnt) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), atkInterval(interval), totalCount(totalCnt) {}
+  Routine Run() override {
     TakeUp(12000601);
-    curCount = 0;
     atkTarget = Entity->AttackTarget();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (IsGone(atkTarget.Get())) return SUCCESS;
-    if (!isRotateFinish) Rotate();
-    if (!isRotateFinish) return RUNNING;
-    Turning().RotateHero(atkTarget.Get());
-    if (curCount < totalCount && (curCount == 0 || IsExpire(startTime, atkInterval))) {
+    if (!GoesOn()) co_return;
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    for (int shot = 0; shot < totalCount; ++shot) {
+      if (shot > 0) co_await For(atkInterval, [this] { Turning().RotateHero(atkTarget.Get()); });
       Shoot({});
-      ++curCount;
-      startTime = Now();
     }
-    return curCount >= totalCount ? SUCCESS : RUNNING;
   }
+  bool GoesOn() override { return !IsGone(atkTarget.Get()); }
   const FP atkInterval;  // s
   const int totalCount;
-  int curCount = 0;
-  FP startTime;  // of the last shot
   Weak<::Entity> atkTarget;
 };
 
