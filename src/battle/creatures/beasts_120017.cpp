@@ -302,87 +302,68 @@ class Bullet12003101 : public BulletBaseEntity {
 // --- patterns
 
 // Rises, crosses its target dropping rows of bombs, and comes down behind it.
-struct AIBehvaior_move12001701 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehvaior_move12001701 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     TakeUp(weapon);
     const ::Entity* const target = Entity->AttackTarget();
-    found = target;
-    if (!target) return;
-    lastPosition = Entity->Position();
-    dir = (target->Position() - lastPosition).Normalized();
-    FindEnd(target->Position());
-    verDir = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
+    if (!target) co_return;
+    TSVector lastRow = Entity->Position();
+    const TSVector dir = (target->Position() - lastRow).Normalized(), end = FindEnd(target->Position(), dir);
     Turning().RotateHero(target);
-    isUp = true;
     LeaveGround();
+    while (!TurnOver()) co_await NextFrame();
+    for (; Entity->Position().y < 5; co_await NextFrame()) Rise(0.5_fp);
+    for (;; co_await NextFrame()) {
+      const TSVector at = Entity->Position(), way{end.x - at.x, 0, end.z - at.z};
+      if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
+        Entity->SetPosition(at + dir * 0.4_fpf);
+        if (lastRow.DistanceTo(Entity->Position()) < 2) continue;
+        lastRow = Entity->Position();
+        DropRow(dir);
+      } else if (at.y > 0) {
+        Rise(-0.5_fp);
+      } else {
+        break;
+      }
+    }
+    Land();
   }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!found) return SUCCESS;
-    if (!TurnOver()) return RUNNING;
-    const TSVector position = Entity->Position(),
-                   way = targetPosition - TSVector{position.x, targetPosition.y, position.z};
-    if (isUp && position.y < 5) {
-      Entity->SetPosition(position + TSVector::up * 0.5_fp);
-      return RUNNING;
-    }
-    isUp = false;
-    if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
-      Entity->SetPosition(position + dir * 0.4_fpf);
-      if (lastPosition.DistanceTo(Entity->Position()) >= 2) DropRow();
-      return RUNNING;
-    }
-    if (position.y <= 0) {
-      Land();
-      return SUCCESS;
-    }
-    Entity->SetPosition(position - TSVector::up * 0.5_fp);
-    return RUNNING;
-  }
-  void FindEnd(TSVector target) {  // up to 5 units behind it
+  static TSVector FindEnd(TSVector target, TSVector dir) {  // up to 5 units behind it
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    for (int beyond = 5; beyond >= 0; --beyond) {
-      targetPosition = target + dir * beyond;
-      if (room && room->IsPosInRoom(targetPosition, TSVector{2, 2, 2})) return;
+    for (int beyond = 5; beyond > 0; --beyond) {
+      const TSVector end = target + dir * beyond;
+      if (room && room->IsPosInRoom(end, TSVector{2, 2, 2})) return end;
     }
+    return target;
   }
-  void DropRow() {
+  void Rise(FP height) { Entity->SetPosition(Entity->Position() + TSVector::up * height); }
+  void DropRow(TSVector dir) {
     TakeUp(weapon);
-    lastPosition = Entity->Position();
-    for (const TSVector aside : {TSVector{}, verDir, -verDir}) {
-      ShootFrom(lastPosition + aside, Entity->transform->GetRotation());
-    }
+    const TSVector here = Entity->Position(), across = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
+    for (const TSVector aside : {TSVector{}, across, -across})
+      ShootFrom(here + aside, Entity->transform->GetRotation());
   }
   static constexpr int weapon = 12001701;
-  TSVector lastPosition, targetPosition, dir, verDir;  // lastPosition: of the last row
-  bool isUp = true, found = false;
 };
 
-struct AIBehavior_move120019 : AIBehavior_move {  // a bullet that sheds two more now and then
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    Turning().RotateHero(Entity->AttackTarget());
-    m_Timmer = 0;
+struct AIBehavior_move120019 : AIBehavior_told {  // a bullet that sheds two more now and then
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     m_Fire = false;
-    m_Bullet = nullptr;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (m_Fire && (IsGone(m_Bullet.Get()) || m_Bullet->EntityOwn.Get() != Entity)) return SUCCESS;
-    if (!TurnOver()) return RUNNING;
-    if (!m_Fire && m_Timmer == 0) Machine().ChangeState("Skill02");
-    m_Timmer += deltaTime;
-    if (m_Timmer < 0.5_fp) return RUNNING;
-    m_Timmer = 0;
-    if (std::exchange(m_Fire, true)) {
+    Turning().RotateHero(Entity->AttackTarget());
+    while (!TurnOver()) co_await NextFrame();
+    Machine().ChangeState("Skill02");
+    for (int frame = 0; frame < 7; ++frame) co_await NextFrame();
+    TakeUp(12001901);
+    m_Bullet = Shoot({0, 0, 1});
+    m_Fire = true;
+    for (;;) {
+      co_await Pause(0.5_fp);
       Split();
-    } else {
-      TakeUp(12001901);
-      m_Bullet = Shoot({0, 0, 1});
     }
-    return RUNNING;
   }
+  bool GoesOn() override { return !m_Fire || (!IsGone(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity); }
   void Split() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(m_Bullet->Position(), 2, 2, 2, 2)) return;
@@ -390,35 +371,24 @@ struct AIBehavior_move120019 : AIBehavior_move {  // a bullet that sheds two mor
     for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
   }
   bool m_Fire = false;  // the first bullet is out
-  FP m_Timmer;          // s since it last fired
   Ref<BulletBaseEntity> m_Bullet;
 };
 
-struct AIBehavior_move120020 : AIBehavior_move {  // four aimed shots, and a beam
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move120020 : AIBehavior_told {  // four aimed shots, and a beam
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     Turning().RotateHero(Entity->AttackTarget());
-    m_Timmer = 0;
-    m_BulletCount = 4;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
+    for (int shot = 1; shot <= 5; ++shot) {
+      const FP loaded = Acted() + 0.3_fp;
+      if (shot > 1) co_await NextFrame();
+      co_await Turned();
+      while (Acted() < loaded) co_await NextFrame();
+      const bool last = shot == 5;
+      TakeUp(last ? 12002002 : 12002001);
+      Machine().ChangeState("Skill02");
+      Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
     }
-    if (m_Timmer < 0.3_fp) return RUNNING;
-    const bool last = m_BulletCount-- == 0;
-    TakeUp(last ? 12002002 : 12002001);
-    Machine().ChangeState("Skill02");
-    Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
-    isRotateFinish = false;  // it takes aim anew
-    m_Timmer = 0;
-    return last ? SUCCESS : RUNNING;
   }
-  FP m_Timmer;  // s since the last shot
-  int m_BulletCount = 0;
 };
 
 struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows its target for eight seconds
@@ -458,32 +428,21 @@ struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triang
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120027 : AIBehavior_move {  // a beam at its target, and poison where that stood
-  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
-    poisonCreated = false;
+struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and poison where that stood
+  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
+  Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
-    found = target;
-    if (!target) return;
-    TargetPos = target->Position() + TSVector{0, 0.2_fp, 0};
+    if (!target) co_return;
+    const TSVector place = target->Position() + TSVector{0, 0.2_fp, 0};
+    const FP start = Now();
     TakeUp(12002701);
     Shoot({0, 0, -0.5_fp});
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!found) return SUCCESS;
-    if (!poisonCreated && IsExpire(startTime, 0.2_fp)) {
-      TakeUp(12002702);
-      ShootFrom(TargetPos, Rotation::identity);
-      poisonCreated = true;
-    }
-    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
+    co_await For(0.2_fp);
+    TakeUp(12002702);
+    ShootFrom(place, Rotation::identity);
+    while (!IsExpire(start, duration)) co_await NextFrame();
   }
   const FP duration;  // s
-  FP startTime;
-  TSVector TargetPos;
-  bool poisonCreated = false, found = false;
 };
 
 struct AIBehavior_move120030 : AIBehavior_impact {  // charges half the way to its target
