@@ -17,6 +17,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
@@ -120,57 +121,39 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that 
   const FP offsetX;
 };
 
-struct AIBehavior_move130016 : AIBehavior_move {  // fans, and takes aim anew before each
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    m_wareCount = 5;
-    m_Timmer = 0;
+struct AIBehavior_move130016 : AIBehavior_told {  // fans, and takes aim anew before each
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     Turning().RotateUpdate(Target());
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (m_wareCount <= 0) return SUCCESS;
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
+    for (int fans = 0; fans < 5; ++fans) {
+      for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {  // in every other frame
+        if (fans > 0 || aimed > 0) co_await NextFrame();
+        co_await Turned();
+      }
+      PlayAttackAnimation();
+      for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
     }
-    isRotateFinish = false;  // so the time between two fans counts every other frame only
-    m_Timmer += deltaTime;
-    if (m_Timmer < 0.8_fp) return RUNNING;
-    m_Timmer = 0;
-    --m_wareCount;
-    PlayAttackAnimation();
-    for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
-    return RUNNING;
+    co_await NextFrame();
   }
-  int m_wareCount = 0;  // fans to come
-  FP m_Timmer;
 };
 
-struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, and sends them out one by one
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    m_BulletCount = 8;
-    m_Timmer = 0;
+struct AIBehavior_move130017 : AIBehavior_told {  // plants orbs around itself, and sends them out one by one
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     AtEnd("orbs", [this] {
       while (!m_bullets.empty()) SendOut();
     });
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    m_Timmer += deltaTime;
-    if (m_BulletCount > 0) {
-      if (m_Timmer > 0.3_fp) Plant();
-      return RUNNING;
+    for (int i = 0; i < 8; ++i) {
+      co_await Pause(0.3_fp);
+      Plant();
     }
-    if (m_bullets.empty()) return SUCCESS;
-    if (m_Timmer < 0.5_fp) return RUNNING;
-    SendOut();
-    m_Timmer = 0;
-    return RUNNING;
+    for (FP rest = 2.5_fp; !m_bullets.empty(); rest = 0.5_fp) {
+      co_await Pause(rest);
+      SendOut();
+    }
+    co_await NextFrame();
   }
   void Plant() {
-    m_Timmer = --m_BulletCount == 0 ? -2 : 0;
     Machine().ChangeState("Skill01");
     const int ahead = RandomMgr::Get().Range(2, 5);
     const auto bullet = Shoot({0, 0, ahead});
@@ -180,8 +163,6 @@ struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, 
     if (const auto& oldest = m_bullets.front()) oldest->CanAtk = true;
     m_bullets.erase(m_bullets.begin());
   }
-  int m_BulletCount = 0;  // still to plant
-  FP m_Timmer;
   std::vector<Weak<Bullet13001701>> m_bullets;
 };
 
@@ -207,39 +188,31 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a bla
   Ref<BulletBaseEntity> dashBullet;
 };
 
-struct AIBehavior_move130021 : AIBehavior_move {  // heals the others near it
+struct AIBehavior_move130021 : AIBehavior_told {  // heals the others near it
   AIBehavior_move130021(::Entity& entity, int64_t hpvalue, FP interval, int maxcnt)
-      : AIBehavior_move(entity),
+      : AIBehavior_told(entity),
         recoverHp(hpvalue),
         recoverInterval(interval),
         recoverCount(maxcnt),
         doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    monsters.clear();
+  Routine Run() override {
+    Monsters monsters;  // who comes later is not healed
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
       for (const auto& monster : room->GetCurRoomMonsters()) monsters.push_back(monster);
     }
-    curCount = 0;
-    startTime = 0;
-    isAniPlayed = false;
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (curCount == recoverCount) return SUCCESS;
-    if (isAniPlayed) {
-      if (IsExpire(startTime, recoverInterval)) Recover();
-    } else if (IsExpire(startTime, 1)) {
+    Wait ready = NextFrame();
+    for (int i = 0; i < recoverCount; ++i) {
+      if (i > 0) co_await For(1);
       Machine().SetAniSpeed("Skill01", 1);
       Machine().ChangeState("Skill01");
-      isAniPlayed = true;
+      co_await ready;
+      Recover(monsters);
+      ready = For(recoverInterval);
     }
-    return RUNNING;
+    co_await NextFrame();
   }
-  void Recover() {
+  void Recover(const Monsters& monsters) {
     doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);
-    ++curCount;
-    startTime = Now();
-    isAniPlayed = false;
     std::size_t healed = 0;
     for (const auto& monster : monsters) {
       if (IsGone(monster.Get()) || monster.Get() == Entity) continue;
@@ -252,10 +225,6 @@ struct AIBehavior_move130021 : AIBehavior_move {  // heals the others near it
   const int64_t recoverHp;
   const FP recoverInterval;
   const int recoverCount;
-  int curCount = 0;
-  FP startTime;  // of the last time
-  bool isAniPlayed = false;
-  Monsters monsters;  // who was there at its start
   Mark doRecoverEff;
   std::vector<Mark> recoverEffs;  // one for each whom it heals at a time
 };
@@ -284,22 +253,16 @@ struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its ta
 };
 
 // Two shots at its target out of the walls of the nearest corner, one from each.
-struct AIBehavior_move130024 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+struct AIBehavior_move130024 : AIBehavior_told {
+  using AIBehavior_told::AIBehavior_told;
+  Routine Run() override {
     Machine().ForceState("Skill01");
-    m_Timmer = 0;
-    Atk = false;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (!Entity->AttackTarget()) return SUCCESS;
-    m_Timmer += deltaTime;
-    if (m_Timmer > 1 && !std::exchange(Atk, true)) CreateBullet(false);
-    if (m_Timmer < 1.5_fp) return RUNNING;
+    co_await Pause(1);
+    CreateBullet(false);
+    while (Acted() < 1.5_fp) co_await NextFrame();
     CreateBullet(true);
-    return SUCCESS;
   }
+  bool GoesOn() override { return Entity->AttackTarget(); }
   void CreateBullet(bool index) {  // true: the second
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
@@ -313,8 +276,6 @@ struct AIBehavior_move130024 : AIBehavior_move {
     const TSVector from = CMapMgr::GetWorldPosition(x, y);
     ShootFrom(from, Rotation::Facing(aim - from));
   }
-  FP m_Timmer;
-  bool Atk = false;
 };
 
 struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
