@@ -1,4 +1,5 @@
 // Monsters 130001 to 130006, who fall into two halves. Those have minds of their own: halves_111002.cpp.
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/skill_util.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -95,25 +97,25 @@ class Bullet13000601 : public BulletBaseEntity {
 
 // --- patterns
 
-struct AIBehavior_move130002 : AIBehavior_move {  // walks up to its target, and attacks once
+struct AIBehavior_move130002 : AIBehavior_told {  // walks up to its target, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
-      : AIBehavior_move(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
+      : AIBehavior_told(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
+  Routine Run() override {
+    co_await InRange();
+    Entity->WeaponAttack();
+  }
+  Wait InRange() {  // goes on in the frame after it has got there
     target = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
     isInAtkRange = false;
+    WalkUp();
+    return {[this] {
+      if (isInAtkRange) return true;
+      WalkUp();
+      return false;
+    }};
   }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (isInAtkRange) return OnInRange();
-    isInAtkRange = !target || behavior_moveToTarget->Tick(deltaTime) == SUCCESS;
-    startRotateTime = Now();
-    return RUNNING;
-  }
+  void WalkUp() { isInAtkRange = !target || behavior_moveToTarget->Tick(LogicFrameDeltaFP) == SUCCESS; }
   void AbortChildren() override { behavior_moveToTarget->Abort(); }
-  virtual EAIBehaviorState OnInRange() {
-    Entity->WeaponAttack();
-    return SUCCESS;
-  }
   const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
   Weak<::Entity> target;  // whom it saw at its start
   bool isInAtkRange = false;
@@ -122,34 +124,26 @@ struct AIBehavior_move130002 : AIBehavior_move {  // walks up to its target, and
 struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns
   using AIBehavior_move130002::AIBehavior_move130002;
   FP maxRotateTime() const override { return 0; }
-  EAIBehaviorState OnInRange() override {
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
-    }
+  Routine Run() override {
+    co_await InRange();
+    co_await Turned();
     Turning().RotateUpdate(Target());
-    return Attack();
   }
-  virtual EAIBehaviorState Attack() { return SUCCESS; }
 };
 
 struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks several times, two at least
   AIBehavior_move130001(::Entity& entity, FP interval, int totalAtkcount)
-      : AIBehavior_move130004(entity), attackInterval(interval), totalAtkCount(totalAtkcount) {}
-  void Initialize() override {
-    AIBehavior_move130004::Initialize();
-    curAtkCount = 0;
-  }
-  EAIBehaviorState Attack() override {
-    if (curAtkCount > 0 && !IsExpire(lastAtkTime, attackInterval)) return RUNNING;
-    Entity->WeaponAttack();
-    lastAtkTime = Now();
-    return ++curAtkCount > 1 && curAtkCount >= totalAtkCount ? SUCCESS : RUNNING;
+      : AIBehavior_move130004(entity), attackInterval(interval), totalAtkCount(std::max(totalAtkcount, 2)) {}
+  Routine Run() override {
+    co_await InRange();
+    co_await Turned();
+    for (int attack = 0; attack < totalAtkCount; ++attack) {
+      if (attack > 0) co_await For(attackInterval, [this] { Turning().RotateUpdate(Target()); });
+      Entity->WeaponAttack();
+    }
   }
   const FP attackInterval;
   const int totalAtkCount;
-  int curAtkCount = 0;
-  FP lastAtkTime;
 };
 using AIBehavior_move130003 = AIBehavior_move130001;
 
