@@ -53,6 +53,7 @@ class AIBehavior_move110010Warning : public AIBehavior_told {
 
  protected:
   Routine Run() override;
+  Wait Warned();  // shows the line, which has to be hidden afterwards
 
   const FP duration, offsetZ;  // s, units
   const TSVector2 warningSize;
