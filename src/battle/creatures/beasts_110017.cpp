@@ -388,21 +388,14 @@ struct AIBehavior_move110030 : AIBehavior_told {  // marks places around its tar
 struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes along the line
   AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
       : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, LineGrows) {}
-  void Initialize() override {
-    AIBehavior_move110010Warning::Initialize();
-    m_CanAtk = false;
-  }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (!m_CanAtk) {
-      m_CanAtk = AIBehavior_move110010Warning::FrameTick(deltaTime) == SUCCESS;
-      if (m_CanAtk) Machine().ChangeState("Skill02");
-      return RUNNING;
-    }
+  Routine Run() override {
+    co_await Warned();
+    warningEff.Hide();
+    Machine().ChangeState("Skill02");
+    co_await NextFrame();
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 3, at.GetRotation());
-    return SUCCESS;
   }
-  bool m_CanAtk = false;  // it was warned of
 };
 
 // --- minds
