@@ -9,6 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/cells.h"
 #include "config/tables.h"
+#include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
@@ -156,6 +157,15 @@ void FoodBuff::OnOver() {
     if (!action.IsOver) action.OnOver();
   }
   ShowIcon(false);
+}
+
+// --- what goods and foods do at once to whoever gets them. It stands apart from the tables because it needs the battle
+
+void CDT_Goods_Goods::GetAttribute(Entity& entity, const GoodData& data) {
+  entity.DataEntity->ExcuteAttributes(data.goodType, data.value);
+}
+void CDT_Goods_Food::GetGoods(Entity& entity, const TGoods_Food& food) {
+  for (const std::string& change : CDTMgr::SpliteStrToString(food.sValues, '|')) GetAttribute(entity, change);
 }
 
 // --- what a hero has eaten
