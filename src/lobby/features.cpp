@@ -21,6 +21,7 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/enums.h"
@@ -55,6 +56,7 @@ void CreateFirstModules() {
   Battle_Module::GetModule();
   Player_Module::GetModule();
   BackPack_Module::GetModule();
+  HeldWeapons_Module::GetModule();
   Neutral_Module::GetModule();
   Login_Module::GetModule();
   RealName_Module::GetModule();

@@ -6,8 +6,6 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
-#include "battle/weapon/weapon_comp.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/change_world.h"
@@ -20,7 +18,7 @@
 #include "lobby/bag/earnings.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "net/proto_controller.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
@@ -234,7 +232,7 @@ bool BackPack_Module::Discard(const PropData& item) {
   const ModuleData& data = GetModuleData();
   const PropData* const now = data.At(item.Locaposint);
   if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
-  if (std::ranges::find(data.held, item.IiD) != data.held.end()) return false;
+  if (HeldWeapons_Module::GetModule().Holds(item.IiD)) return false;
   const int count = data.Left(*now);
   PropData thrown = *now;
   thrown.Numebr = count;
@@ -383,10 +381,8 @@ void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
 
 void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   for (const auto& type : news->astChangeTypeList) {
-    for (const auto& change : type->astChangeItemlist) {
-      if (type->usType == NotifyType_Item) Take(*change);
-      if (type->usType == NotifyType_EquipmentAdd) OnGranted(change->iID);
-    }
+    if (type->usType != NotifyType_Item) continue;
+    for (const auto& change : type->astChangeItemlist) Take(*change);
   }
   std::erase_if(GetModuleData()._Item, [](const PropData& item) { return item.Numebr < 1; });
   Changed();
@@ -429,14 +425,10 @@ void BackPack_Module::Take(const TChangeItem& change) {
   TellPicked(fresh);
 }
 
-// --- weapons that the server grants. They don't lie in the bag: the hero takes them in hand
+// --- the battle
 
-void BackPack_Module::OnGranted(int weapon) {
-  if (!WeaponData::IsWeapon(weapon)) return Diagnostic::Error("BackPack: {0} is no weapon", weapon);
-  static int last = 0;
-  auto& grants = GetModuleData().grants;
-  grants.push_back({weapon, ++last});
-  Give(grants.back());
+void BackPack_Module::OnWeaponsChanged(std::vector<int> bar) {
+  HeldWeapons_Module::GetModule().GetModuleData().held = std::move(bar);
 }
 
 void BackPack_Module::OnWorld(bool stands) {
@@ -449,24 +441,4 @@ void BackPack_Module::OnWorld(bool stands) {
   });
   GetModuleData().ledger.End(Change::WantsToEat);  // whoever was asked has gone
   for (const PropData& item : std::exchange(thrown, {})) LieThereAgain(item);
-}
-
-void BackPack_Module::GiveGrants() {
-  for (const auto& grant : std::vector(GetModuleData().grants)) Give(grant);
-}
-
-// In a team's run it has to wait for the town: the others would not know of it. There his own weapons come first, or
-// they would take its place.
-void BackPack_Module::Give(ModuleData::Grant grant) {
-  using Bar = WeaponPlatform_Module::Bar;
-  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
-  ChangeWorld([grant] {
-    WorldMgr* const world = WorldMgr::Get();
-    const Ref<Player> hero(world ? world->EntHost() : nullptr);
-    if (!hero || !hero->WeaponComp) return;
-    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, 1, hero->Position(), false, false, true)) return;
-    DoOnMainCore([grant] {
-      std::erase_if(GetModule().GetModuleData().grants, [&](const auto& one) { return one.number == grant.number; });
-    });
-  });
 }

@@ -29,12 +29,7 @@ class BackPack_Module : public Module<BackPack_Module> {
 
     BagLedger ledger;                            // what he has asked for
     std::vector<std::function<void()>> waiting;  // for things to lie still
-    struct Grant {
-      int weapon, number;
-    };
-    std::vector<Grant> grants;  // of the server, for whoever is the hero in the town next
-    std::vector<int> held;      // the hero's weapons, slot by slot
-    bool isStale = false;       // the server's last list could not be read, or was refused
+    bool isStale = false;                        // the server's last list could not be read, or was refused
   };
 
   void AskAnew() { SendPropAllDataReq(); }
@@ -54,10 +49,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   static std::optional<int> Capacity();       // slots; none: the data don't say
   void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
 
-  void OnWeaponsChanged(std::vector<int> bar) { GetModuleData().held = std::move(bar); }
+  static void OnWeaponsChanged(std::vector<int> bar);
   void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
-  void OnGranted(int weapon);
-  void GiveGrants();  // he has his own weapons by now
 
  private:
   void OnCreate() override;
@@ -77,7 +70,6 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
-  void Give(ModuleData::Grant grant);
   void TellPicked(const PropData& item) const;
   void LieThereAgain(const PropData& item);
   void ThrowDown(const PropData& item);

@@ -13,9 +13,9 @@
 #include "config/tables/characters.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/workshop/workshop_module.h"
 #include "net/proto_controller.h"
 #include "shell/app/game_boot.h"
@@ -50,7 +50,7 @@ void WeaponPlatform_Module::OnWorldGone() {
 // A team's battle knows what each of them had when it was called. What he has come by since awaits him at home.
 static std::vector<int> NotTaken() {
   if (!Battle_Module::IsTeamMode()) return {0, 0};
-  std::vector<int> list = BackPack_Module::GetModule().GetModuleData().held;
+  std::vector<int> list = HeldWeapons_Module::GetModule().GetModuleData().held;
   const auto* const own = Battle_Module::GetModule().match->Own();
   for (const auto& taken : own ? own->weapon : Records<TWeapon>()) {
     const auto found = std::ranges::find(list, taken->iWeaponID);
@@ -70,7 +70,7 @@ void WeaponPlatform_Module::AskAnew() {
   ModuleData& data = GetModuleData();
   const Bar before = data.bar;
   if (!data.told && CGameBoot::IsBattleState() && !data.areAtHome) SendUpdateWeaponSlot(data.leftBehind);
-  if (before == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
+  if (before == Bar::Known) Report(HeldWeapons_Module::GetModule().GetModuleData().held);
   if (before != Bar::NoTown) SendQueryWeaponInfoReq();
   if (before == Bar::Doubted || (before == Bar::Known && !data.picks.empty())) data.bar = Bar::Doubted;
 }
@@ -130,12 +130,12 @@ static bool IsFirstWeapon(const std::vector<int>& list) {
 void WeaponPlatform_Module::OnRearmed(int change) {
   if (change != lastChange) return;
   ModuleData& data = GetModuleData();
-  const auto& list = BackPack_Module::GetModule().GetModuleData().held;
+  const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
   data.areAtHome = false;
   if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = list;
   Report(list);
-  BackPack_Module::GetModule().GiveGrants();
+  HeldWeapons_Module::GetModule().GiveGrants();
 }
 
 void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) {
@@ -206,7 +206,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick& request,
     return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
   }
   GetModuleData().WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
-  if (CGameBoot::IsBattleState()) return BackPack_Module::GetModule().OnGranted(weapon);  // he could not wait
+  if (CGameBoot::IsBattleState()) return HeldWeapons_Module::GetModule().OnGranted(weapon);  // he could not wait
   UpdateWeaponPlatform();
   if (GetModuleData().bar == Bar::NoTown) return;  // the next one begins with it
   Rearm([=](Player& hero) {

@@ -7,6 +7,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/shortcut_bar.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "proto/zone.h"
 #include "shell/events/battle.h"
 #include "shell/events/windows.h"
@@ -139,6 +140,7 @@ TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
 
   server.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
   Drag(35, 24);
+  EXPECT_THAT(hand.Read(), Contains("不能放在这里"));
   EXPECT_EQ(CountAt(35), 2);
   EXPECT_EQ(Box(35).Item()->IiD, compost);
 
@@ -337,9 +339,9 @@ TEST_F(BagPlay, AWeaponWaitsForAHeroInTheTown) {
   Frames();
   player.EnterTown();
   Frames(60);
-  const auto& held = bag.GetModuleData().held;
-  EXPECT_EQ(std::ranges::count(held, 80003), 1);
-  EXPECT_TRUE(bag.GetModuleData().grants.empty());
+  const auto& weapons = HeldWeapons_Module::GetModule().GetModuleData();
+  EXPECT_EQ(std::ranges::count(weapons.held, 80003), 1);
+  EXPECT_TRUE(weapons.grants.empty());
 }
 
 TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {

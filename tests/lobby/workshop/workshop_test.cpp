@@ -13,6 +13,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/friend.h"
@@ -450,6 +451,6 @@ TEST(RackThreads, MakeNoDifferenceToWhatHeCarries) {
     }
     hand.Use(*Node::Find("Entrance/50031"));
     player.Pass(0.5);
-    EXPECT_THAT(BackPack_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
+    EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
   }
 }

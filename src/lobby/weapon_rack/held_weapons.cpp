@@ -1,0 +1,60 @@
+#include "lobby/weapon_rack/held_weapons.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/change_world.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "net/proto_controller.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "shell/app/game_boot.h"
+#include "shell/do.h"
+
+void HeldWeapons_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, this, &HeldWeapons_Module::ParseMsgChangeNotify);
+}
+
+void HeldWeapons_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+  for (const auto& type : news->astChangeTypeList) {
+    if (type->usType != NotifyType_EquipmentAdd) continue;
+    for (const auto& change : type->astChangeItemlist) OnGranted(change->iID);
+  }
+}
+
+bool HeldWeapons_Module::Holds(int item) {
+  const auto& held = GetModuleData().held;
+  return std::ranges::find(held, item) != held.end();
+}
+
+void HeldWeapons_Module::OnGranted(int weapon) {
+  if (!WeaponData::IsWeapon(weapon)) return Diagnostic::Error("BackPack: {0} is no weapon", weapon);
+  static int last = 0;
+  auto& grants = GetModuleData().grants;
+  grants.push_back({weapon, ++last});
+  Give(grants.back());
+}
+
+void HeldWeapons_Module::GiveGrants() {
+  for (const Grant& grant : std::vector(GetModuleData().grants)) Give(grant);
+}
+
+// In a team's run it has to wait for the town: the others would not know of it. There his own weapons come first, or
+// they would take its place.
+void HeldWeapons_Module::Give(Grant grant) {
+  using Bar = WeaponPlatform_Module::Bar;
+  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
+  ChangeWorld([grant] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<Player> hero(world ? world->EntHost() : nullptr);
+    if (!hero || !hero->WeaponComp) return;
+    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, 1, hero->Position(), false, false, true)) return;
+    DoOnMainCore([grant] {
+      std::erase_if(GetModule().GetModuleData().grants, [&](const Grant& one) { return one.number == grant.number; });
+    });
+  });
+}
