@@ -16,6 +16,7 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/use_item_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/engine/tween.h"
@@ -116,7 +117,7 @@ bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
 }
 
 bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
-  BackPack_Module::GetModule().OnWeaponsChanged(evt.bar);
+  HeldWeapons_Module::GetModule().GetModuleData().held = evt.bar;
   if (CGameBoot::IsBattleState()) return true;
   WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.bar);
   TeamUp_Module& team = TeamUp_Module::GetModule();

@@ -427,10 +427,6 @@ void BackPack_Module::Take(const TChangeItem& change) {
 
 // --- the battle
 
-void BackPack_Module::OnWeaponsChanged(std::vector<int> bar) {
-  HeldWeapons_Module::GetModule().GetModuleData().held = std::move(bar);
-}
-
 void BackPack_Module::OnWorld(bool stands) {
   worldStands = stands;
   if (!stands) return;

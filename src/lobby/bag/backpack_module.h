@@ -49,7 +49,6 @@ class BackPack_Module : public Module<BackPack_Module> {
   static std::optional<int> Capacity();       // slots; none: the data don't say
   void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
 
-  static void OnWeaponsChanged(std::vector<int> bar);
   void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
 
  private:
