@@ -29,7 +29,7 @@
 #include "core/files/file_util.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/login/login_module.h"
-#include "lobby/packs/package_update.h"
+#include "lobby/update/package_update.h"
 #include "lobby/update/update_controller.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"

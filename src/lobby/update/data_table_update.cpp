@@ -19,9 +19,7 @@
 #include "platform/formats/digest.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
-#include "resources/download/http_download_service.h"
 #include "shell/app/game_boot.h"
-#include "ui/framework/app_panel.h"
 
 using enum ECommonText;
 
@@ -34,13 +32,9 @@ static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip";
 
 // --- which ones are current
 
-void DataTableUpdateManager::CheckDataTableUpdate(std::function<void(bool)> onComplete,
-                                                  std::function<void(bool)> onGotMsgRsp,
+void DataTableUpdateManager::CheckDataTableUpdate(UpdateTold onComplete, UpdateTold onGotMsgRsp,
                                                   std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(eText_configUpdate), CommonText(eText_updating));
-  OnComplete = std::move(onComplete);
-  OnGotMsgRsp = std::move(onGotMsgRsp);
-  OnStartDownload = std::move(onStartDownload);
+  Begin(eText_configUpdate, std::move(onComplete), std::move(onGotMsgRsp), std::move(onStartDownload));
   send_B_FILE_Req();
 }
 
@@ -61,9 +55,8 @@ void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&
     const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
     if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
   }
-  std::exchange(OnGotMsgRsp, {})(found.has_value());
-  if (found) return StartUpdate(*found);
-  if (const auto complete = std::exchange(OnComplete, {})) complete(false);
+  CallOnce(OnGotMsgRsp, found.has_value());
+  found ? StartUpdate(*found) : CallOnce(OnComplete, false);
 }
 
 uint32_t DataTableUpdateManager::B_FILE_CRC() {
@@ -84,29 +77,23 @@ uint32_t DataTableUpdateManager::getResourcesCRC(const std::string& path) {
 
 void DataTableUpdateManager::StartUpdate(Update found) {
   update = std::move(found);
-  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  CallOnce(OnStartDownload);
   StartDownload();
 }
 
 void DataTableUpdateManager::StartDownload() {
-  const auto show = [](int downloaded, int total, int speed) {
-    GameUpdatePanel::SetProgressInfo(STATE::DOWNLAOD, downloaded, total, speed);
-  };
-  _downloaded = Make<HttpDownloadService>();
-  _downloaded->startDownloadService(
+  DownloadUpdate(
+      download,
       {.fileURL = update.url,
        .destPath = ArchivePath(),
        .totalSize = update.size,
        .max_thread_count = -1,
        .verifyCRC = update.archiveCRC},
-      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
-       .notifyDownloadProgress = show,
-       .notifyDownloadEnd =
-           [this](int, int total, const std::string&) {
-             GameUpdatePanel::SetProgressInfo(STATE::UNZIP, total, total, -1);
-             Install();
-           },
-       .notifyDownloadFailed = [this](const std::string& why) { OnDownloaded(why); }});
+      [this](int size) {
+        GameUpdatePanel::SetProgressInfo(STATE::UNZIP, size, size, -1);
+        Install();
+      },
+      [this](const std::string& why) { OnDownloaded(why); });
 }
 
 // In later frames, so that the player sees what goes on.
@@ -160,7 +147,7 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
     else
       question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
   }
-  if (const auto complete = std::exchange(OnComplete, {})) complete(failure.empty());
+  CallOnce(OnComplete, failure.empty());
 }
 
 // Whatever is made of the data when the client starts is made anew here.
@@ -171,17 +158,7 @@ void DataTableUpdateManager::Reload() {
   Neutral_Module::ReadCreatures();
 }
 
-// --- the end
-
-void DataTableUpdateManager::Cancel() {
-  App_Panel::Instance().TakeBack(std::exchange(question, 0));
-  Forget();
-}
-
 void DataTableUpdateManager::Forget() {
-  OnComplete = OnGotMsgRsp = {};
-  OnStartDownload = {};
+  UpdateManager::Forget();
   _B_FILE_CRC = 0;
-  _downloaded = nullptr;
-  if (installing) installing->Kill();
 }

@@ -7,20 +7,16 @@
 #include <functional>
 #include <string>
 
-#include "core/framework/module.h"
-#include "platform/engine/tween.h"
+#include "lobby/update/update_manager.h"
 
 struct TMsgReqResDownload;
 struct TMsgResResDownload;
-class HttpDownloadService;
 
-class DataTableUpdateManager : public Module<DataTableUpdateManager> {
+class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
  public:
-  // The server has answered, and whether there is an update; it begins to download; all is over, and with what end.
-  void CheckDataTableUpdate(std::function<void(bool)> onComplete, std::function<void(bool)> onGotMsgRsp,
-                            std::function<void()> onStartDownload = {});
+  // onGotMsgRsp: whether there is an update.
+  void CheckDataTableUpdate(UpdateTold onComplete, UpdateTold onGotMsgRsp, std::function<void()> onStartDownload = {});
   void send_B_FILE_Req();
-  void Cancel();  // nothing of all this comes any more
 
   uint32_t B_FILE_CRC();                                     // of the data on this device
   static uint32_t getResourcesCRC(const std::string& path);  // 0: no such file in the application
@@ -33,7 +29,6 @@ class DataTableUpdateManager : public Module<DataTableUpdateManager> {
     int size;  // of the archive
   };
   void Forget() override;
-  bool StaysAtLogOut() const override { return true; }
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void StartUpdate(Update found);
   void StartDownload();
@@ -42,12 +37,7 @@ class DataTableUpdateManager : public Module<DataTableUpdateManager> {
   void OnDownloaded(const std::string& failure);  // for the player to read; none: all is well
   void Reload();
 
-  std::function<void(bool)> OnComplete, OnGotMsgRsp;
-  std::function<void()> OnStartDownload;
   uint32_t _B_FILE_CRC = 0;  // 0: not known
   Update update;
-  Ref<HttpDownloadService> _downloaded;
-  Weak<Tween> installing;
   std::string unzipFailure;
-  int question = 0;  // to the player
 };

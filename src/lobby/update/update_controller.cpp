@@ -3,9 +3,9 @@
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/update_config.h"
-#include "lobby/packs/package_update.h"
-#include "lobby/packs/resource_update.h"
 #include "lobby/update/data_table_update.h"
+#include "lobby/update/package_update.h"
+#include "lobby/update/resource_update.h"
 #include "net/qv_network.h"
 #include "ui/framework/app_panel.h"
 

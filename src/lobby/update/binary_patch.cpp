@@ -1,4 +1,4 @@
-#include "lobby/packs/binary_patch.h"
+#include "lobby/update/binary_patch.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "lobby/packs/resource_update.h"
+#include "lobby/update/resource_update.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -22,9 +22,7 @@
 #include "resources/bundles/ab_manager.h"
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/bundles/qv_enc_util.h"
-#include "resources/download/http_download_service.h"
 #include "resources/service/asset_service.h"
-#include "ui/framework/app_panel.h"
 
 using enum ECommonText;
 
@@ -45,14 +43,10 @@ void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int ve
                                                          DelegateFun::LoginOutResUpdate);
 }
 
-void ResourceUpdateManager::CheckResourceUpdate(std::function<void(bool)> onComplete,
-                                                std::function<void(bool)> onGetMssage, int versionNumber,
+void ResourceUpdateManager::CheckResourceUpdate(UpdateTold onComplete, UpdateTold onGetMssage, int versionNumber,
                                                 std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(eText_resourceUpdate), CommonText(eText_updating));
   _versionNumber = versionNumber / FrameConfig::BaseVersionSpliter;
-  OnComplete = std::move(onComplete);
-  OnGetMssage = std::move(onGetMssage);
-  OnStartDownload = std::move(onStartDownload);
+  Begin(eText_resourceUpdate, std::move(onComplete), std::move(onGetMssage), std::move(onStartDownload));
   send_RES_DOWNLOAD_Req();
 }
 
@@ -72,8 +66,8 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   constexpr int listOfPacks = 6;
-  if (!rsp || !OnGetMssage) return;  // lost: whoever asked waits no longer than he likes
-  std::exchange(OnGetMssage, {})(true);
+  if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
+  CallOnce(OnGotMsgRsp, true);
   DelegateFun::RebackEnableReconnect();
   if (rsp->iRet != 0) return UpdateComplete(false);
   const auto& files = rsp->vecResFileData;
@@ -142,22 +136,15 @@ void ResourceUpdateManager::OnFailed(const std::string& why) {
 
 void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
                                      std::function<void()> then) {
-  const auto show = [](int downloaded, int total, int speed) {
-    GameUpdatePanel::SetProgressInfo(STATE::DOWNLAOD, downloaded, total, speed);
-  };
-  download = Make<HttpDownloadService>();
-  download->startDownloadService(
-      {.fileURL = url, .destPath = path, .totalSize = size, .verifyCRC = crc},
-      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
-       .notifyDownloadProgress = show,
-       .notifyDownloadEnd = [this, then = std::move(then)](int, int, const std::string&) { Try(then); },
-       .notifyDownloadFailed = [this](const std::string& why) { OnFailed(why); }});
+  DownloadUpdate(
+      download, {.fileURL = url, .destPath = path, .totalSize = size, .verifyCRC = crc},
+      [this, then = std::move(then)](int) { Try(then); }, [this](const std::string& why) { OnFailed(why); });
 }
 
 void ResourceUpdateManager::StartUpdate() {
   const FullConfig* const full = _config.FindFullConfig(_versionNumber);
   if (!full) return UpdateComplete(false);
-  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  CallOnce(OnStartDownload);
   Try([this, full = *full] {
     const IncConfig* const changes = _config.FindIncConfig(_versionNumber);
     const std::string& crc = changes ? changes->Crc : full.FullResourceCrc;
@@ -247,18 +234,11 @@ void ResourceUpdateManager::Reload() {
 
 void ResourceUpdateManager::UpdateComplete(bool changed) {
   FileUtils::DeletedDirectory(DownloadFolder());
-  if (const auto complete = std::exchange(OnComplete, {})) complete(changed);
-}
-
-void ResourceUpdateManager::Cancel() {
-  App_Panel::Instance().TakeBack(std::exchange(question, 0));
-  Forget();
+  CallOnce(OnComplete, changed);
 }
 
 void ResourceUpdateManager::Forget() {
-  if (OnGetMssage) DelegateFun::RebackEnableReconnect();
-  OnComplete = OnGetMssage = {};
-  OnStartDownload = again = {};
-  download = nullptr;
-  if (installing) installing->Kill();
+  if (OnGotMsgRsp) DelegateFun::RebackEnableReconnect();
+  UpdateManager::Forget();
+  again = {};
 }

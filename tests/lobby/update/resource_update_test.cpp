@@ -1,4 +1,4 @@
-#include "lobby/packs/resource_update.h"
+#include "lobby/update/resource_update.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "lobby/packs/package_update.h"
+#include "lobby/update/package_update.h"
 
 #include <gmock/gmock.h>
 

@@ -6,20 +6,17 @@
 #include <functional>
 #include <string>
 
-#include "core/framework/module.h"
-#include "lobby/packs/resource_update_config.h"
-#include "platform/engine/tween.h"
+#include "lobby/update/resource_update_config.h"
+#include "lobby/update/update_manager.h"
 
 struct TMsgReqResDownload;
 struct TMsgResResDownload;
-class HttpDownloadService;
 
-class ResourceUpdateManager : public Module<ResourceUpdateManager> {
+class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
  public:
-  // The server has answered; it begins to download; all is over, and whether there are other bundles now.
-  void CheckResourceUpdate(std::function<void(bool)> onComplete, std::function<void(bool)> onGetMssage,
-                           int versionNumber, std::function<void()> onStartDownload = {});
-  void Cancel();    // nothing of all this comes any more
+  // onComplete: whether there are other bundles now.
+  void CheckResourceUpdate(UpdateTold onComplete, UpdateTold onGetMssage, int versionNumber,
+                           std::function<void()> onStartDownload = {});
   void ShowTips();  // asks the player, who reads how much there is to download
   void StartUpdate();
   int InstalledVersion() const;  // of the bundles; 0: not known
@@ -40,7 +37,6 @@ class ResourceUpdateManager : public Module<ResourceUpdateManager> {
   };
   void OnCreate() override { _config.Load(CONFIG_FILE_PATH()); }
   void Forget() override;
-  bool StaysAtLogOut() const override { return true; }
   void send_RES_DOWNLOAD_Req();
   void parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void CheckUpdate();
@@ -52,11 +48,7 @@ class ResourceUpdateManager : public Module<ResourceUpdateManager> {
   void OnFailed(const std::string& why);
   void UpdateComplete(bool changed);
 
-  std::function<void(bool)> OnComplete, OnGetMssage;
-  std::function<void()> OnStartDownload, again;  // the second: what has failed
+  std::function<void()> again;  // what has failed
   ResourceUpdateConfigNew _config;
   int _versionNumber = 0;  // of the game, as the list has it
-  Ref<HttpDownloadService> download;
-  Weak<Tween> installing;
-  int question = 0;  // to the player
 };

@@ -1,4 +1,4 @@
-#include "lobby/packs/resource_update_config.h"
+#include "lobby/update/resource_update_config.h"
 
 #include <algorithm>
 

@@ -6,11 +6,9 @@
 #include <functional>
 #include <string>
 
-#include "core/framework/module.h"
 #include "lobby/update/game_update_panel.h"
+#include "lobby/update/update_manager.h"
 #include "proto/legacy.h"
-
-class HttpDownloadService;
 
 // What an earlier run has left in its folder is gone on with.
 class PackageDownloader : public Object {
@@ -36,23 +34,21 @@ class PackageDownloader : public Object {
   void CRCCheckThread(uint32_t crc);
   void Patch();
   void OnPatched(uint32_t crc);
-  void Show(STATE state, int speed = -1) const;
+  void Show(STATE state) const;
 
   const GameClient::TPkgVerConfigRsp package;
   const Told onInstall;
   const Failed onFailed;
   std::string _fullPackagePath, _fullPackagePathUncomment, _incrementPackagePath;
   Ref<HttpDownloadService> download;
-  int DownloadedBytes = 0, TotalBytes = 0;
+  int downloaded = 0;  // bytes, once all are here
 };
 
-class PackageUpdateManager : public Module<PackageUpdateManager> {
+class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
  public:
-  void CheckPackageUpdate(std::function<void(bool)> onComplete, std::function<void(bool)> onGetMssage,
-                          std::function<void()> onStartDownload = {});
+  void CheckPackageUpdate(UpdateTold onComplete, UpdateTold onGetMssage, std::function<void()> onStartDownload = {});
   void send_PKG_DOWNLOAD_Req();
   void parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp);
-  void Cancel();  // nothing of all this comes any more
   const std::string& NewPackageVersion() const { return _pkgVersionConfig.sNewestCltVersion; }
   bool CheckPackageCRC(const std::string& forceVersion) const;  // whether the application has to be replaced
 
@@ -62,17 +58,12 @@ class PackageUpdateManager : public Module<PackageUpdateManager> {
 
  private:
   void Forget() override;
-  bool StaysAtLogOut() const override { return true; }
   void ShowUpdateDialog(bool showCancel);
   void ShowErrorDialog(const std::string& why);
   void StartUpdate();
-  void SkipUpdate() { Complete(false); }
-  void Complete(bool isInstalled);
+  void SkipUpdate() { CallOnce(OnComplete, false); }
 
-  std::function<void(bool)> OnComplete, OnGetMssage;
-  std::function<void()> OnStartDownload;
   GameClient::TPkgVerConfigRsp _pkgVersionConfig;
   Ref<PackageDownloader> Downloader;
   bool _waitForServer = false;
-  int question = 0;  // to the player
 };

@@ -1,4 +1,4 @@
-#include "lobby/packs/package_update.h"
+#include "lobby/update/package_update.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -10,15 +10,13 @@
 #include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
-#include "lobby/packs/binary_patch.h"
+#include "lobby/update/binary_patch.h"
 #include "lobby/update/update_controller.h"
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "proto/enums.h"
-#include "resources/download/http_download_service.h"
-#include "ui/framework/app_panel.h"
 
 using enum ECommonText;
 
@@ -38,9 +36,7 @@ bool PackageDownloader::IsPage() const { return Build::IsIOS() || package.iClien
 
 void PackageDownloader::Clear() { FileUtils::DeletedDirectory(Folder()); }
 
-void PackageDownloader::Show(STATE state, int speed) const {
-  GameUpdatePanel::SetProgressInfo(state, DownloadedBytes, TotalBytes, speed);
-}
+void PackageDownloader::Show(STATE state) const { GameUpdatePanel::SetProgressInfo(state, downloaded, downloaded, -1); }
 
 void PackageDownloader::StartDownload() {
   if (IsPage()) {
@@ -56,26 +52,18 @@ void PackageDownloader::StartDownload() {
 }
 
 void PackageDownloader::DownloadFullPackage() {
-  const auto show = [this](int downloaded, int total, int speed) {
-    DownloadedBytes = downloaded;
-    TotalBytes = total;
-    Show(STATE::DOWNLAOD, speed);
-  };
-  download = Make<HttpDownloadService>();
-  download->startDownloadService(
+  DownloadUpdate(
+      download,
       {.fileURL = package.sUpdateURL,
        .destPath = _fullPackagePathUncomment,
        .totalSize = package.iClientPkgSize,
        .verifyCRC = ParseCRC(package.sClientPkgCRC)},
-      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
-       .notifyDownloadProgress = show,
-       .notifyDownloadEnd =
-           [=, this](int downloaded, int total, const std::string&) {
-             show(downloaded, total, -1);
-             ResetComment();
-             Check(true);
-           },
-       .notifyDownloadFailed = onFailed});
+      [this](int size) {
+        downloaded = size;
+        ResetComment();
+        Check(true);
+      },
+      onFailed);
 }
 
 void PackageDownloader::ResetComment() {
@@ -155,13 +143,9 @@ void CheckVersion::CheckPackageUpdate(Told onComplete, Told onGetMssage) {
                                                        DelegateFun::LoginOutPkgUpdate);
 }
 
-void PackageUpdateManager::CheckPackageUpdate(std::function<void(bool)> onComplete,
-                                              std::function<void(bool)> onGetMssage,
+void PackageUpdateManager::CheckPackageUpdate(UpdateTold onComplete, UpdateTold onGetMssage,
                                               std::function<void()> onStartDownload) {
-  GameUpdatePanel::SeTitleInfo(CommonText(eText_versionUpdate), CommonText(eText_updating));
-  OnComplete = std::move(onComplete);
-  OnGetMssage = std::move(onGetMssage);
-  OnStartDownload = std::move(onStartDownload);
+  Begin(eText_versionUpdate, std::move(onComplete), std::move(onGetMssage), std::move(onStartDownload));
   send_PKG_DOWNLOAD_Req();
 }
 
@@ -176,7 +160,7 @@ void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
 }
 
 void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp) {
-  if (const auto told = std::exchange(OnGetMssage, {})) told(false);
+  CallOnce(OnGotMsgRsp, false);
   if (!std::exchange(_waitForServer, false)) return;
   DelegateFun::RebackEnableReconnect();
   _pkgVersionConfig = rsp;
@@ -214,11 +198,11 @@ void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
 }
 
 void PackageUpdateManager::StartUpdate() {
-  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  CallOnce(OnStartDownload);
   const auto fail = [this](const std::string& why) { ShowErrorDialog(why); };
   try {
     Downloader = Make<PackageDownloader>(
-        _pkgVersionConfig, [this] { Complete(true); }, fail);
+        _pkgVersionConfig, [this] { CallOnce(OnComplete, true); }, fail);
     Downloader->StartDownload();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
@@ -226,18 +210,8 @@ void PackageUpdateManager::StartUpdate() {
   }
 }
 
-void PackageUpdateManager::Complete(bool isInstalled) {
-  if (const auto complete = std::exchange(OnComplete, {})) complete(isInstalled);
-}
-
-void PackageUpdateManager::Cancel() {
-  App_Panel::Instance().TakeBack(std::exchange(question, 0));
-  Forget();
-}
-
 void PackageUpdateManager::Forget() {
-  OnComplete = OnGetMssage = {};
-  OnStartDownload = {};
+  UpdateManager::Forget();
   Downloader = nullptr;
   if (std::exchange(_waitForServer, false)) DelegateFun::RebackEnableReconnect();
 }
