@@ -591,6 +591,25 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
+// So all devices give it to him in the same frame.
+TEST_P(Battle, InATeamWhatWindowsAskForTravelsWithHisInput) {
+  const auto ask = [](auto event) {  // before the next input is taken
+    X2LBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+  };
+  BattleRun::Publish([](BattleRun& run) { run.team = true; });
+  BattleRun::Begin();
+  ask(MLEvent_AddBuff{.buffID = 5003});
+  ask(MLEvent_AddSkill{.skillID = 2101});
+  ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  Player& hero = *WorldMgr::Get()->EntHost();
+  CBattleData& data = hero.BattleData();
+  EXPECT_EQ(data.PopOprateBuff()->nBuffId, 5003);
+  EXPECT_EQ(data.PopOprateSkill()->nSkillID, 2101);
+  EXPECT_EQ(data.PopOprateProperty()->iPropValue, 20000);
+  EXPECT_FALSE(hero.GetBuffByID(5003) || hero.SkillAgent->GetSkillByID(2101));
+  BattleRun::Publish([](BattleRun& run) { run.team = false; });
+}
+
 TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
   int ran = 0;
   const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});

@@ -5,6 +5,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <fstream>
+#include <limits>
 #include <thread>
 
 #include "app/web_server.h"
@@ -105,6 +107,18 @@ TEST(Network, ADeviceInATunnelHasNone) {
   }).join();
   if (seen == mayNot) GTEST_SKIP() << "not allowed on this machine";
   EXPECT_EQ(seen, none);
+}
+
+TEST(Network, ADeviceWithAWayOutHasOne) {
+  std::ifstream routes("/proc/net/route");  // interface, destination, gateway: a line for each
+  std::string interface, destination;
+  bool hasWayOut = false;
+  while (routes >> interface >> destination && !hasWayOut) {
+    hasWayOut = destination == "00000000";
+    routes.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+  }
+  if (!hasWayOut) GTEST_SKIP() << "this machine has none";
+  EXPECT_TRUE(HasRunningNetwork());
 }
 
 TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {

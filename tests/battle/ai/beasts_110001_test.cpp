@@ -106,6 +106,14 @@ TEST_F(Beasts110001Test, GrowAtEachLanding) {
   }
 }
 
+TEST_F(Beasts110001Test, DashBehindABlade) {
+  const auto self = Add(110006);
+  ASSERT_EQ(Shots(*self, 11000601, 1).size(), 1u);
+  const TSVector start = self->Position();
+  Step(8);
+  EXPECT_GT(self->Position().DistanceTo(start), 1);
+}
+
 // It hangs on for five seconds, and drops off where it can stand.
 TEST_F(Beasts110001Test, BiteIntoAHero) {
   const auto self = Add(110025);

@@ -256,6 +256,17 @@ TEST_F(Beasts120001Test, LieInWait) {
   EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
 }
 
+TEST_F(Beasts120001Test, GetAboutWithWhatTheyFire) {
+  for (const auto& [id, bullet] : {std::pair{120004, 12000401}, {120007, 12000701}}) {
+    const auto self = Add(id);
+    ASSERT_EQ(Shots(*self, bullet, 1).size(), 1u);
+    const TSVector start = self->Position();
+    Step(8);
+    EXPECT_GT(self->Position().DistanceTo(start), 1) << id;
+    Clear();
+  }
+}
+
 TEST_F(Beasts120001Test, ChargeHalfTheWay) {
   const auto rammer = Add(120030, {5, 0, -18});
   ASSERT_EQ(Shots(*rammer, 12003001, 24).size(), 24u);

@@ -65,6 +65,19 @@ TEST_F(Beasts130007Test, FireTheirFigures) {
   }
 }
 
+TEST_F(Beasts130007Test, DrawAnArcToEachSide) {
+  const auto harper = Add(130014);
+  const auto shots = Shots(*harper, 12001401, 16);
+  ASSERT_THAT(shots, SizeIs(16));
+  int left = 0, right = 0;
+  for (const auto& shot : shots) {
+    const FP aside = (shot->posBorn - harper->Position()).Dot(harper->transform->Right());
+    left += aside < -1;
+    right += aside > 1;
+  }
+  EXPECT_EQ(std::pair(left, right), std::pair(7, 7));  // and one ahead for each
+}
+
 // They go on calling while they live, and whoever they have called goes with them.
 TEST_F(Beasts130007Test, CallOthersForAsLongAsTheyLive) {
   const struct {

@@ -19,6 +19,7 @@
 #include "battle/world/physics_objects.h"
 #include "platform/failure.h"
 #include "proto/battle_room.h"
+#include "proto/enums.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"
@@ -328,6 +329,8 @@ TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
   ASSERT_THAT(reports, SizeIs(1));
   EXPECT_THAT(reports[0].desires, ElementsAre(1012));
   EXPECT_EQ(reports[0].victim, 119999);
+  const auto deeds = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
 }
 
 TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {

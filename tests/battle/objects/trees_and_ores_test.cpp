@@ -4,6 +4,7 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/world/battle_data.h"
+#include "proto/enums.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
@@ -81,6 +82,8 @@ TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
   std::vector<int> left;
   for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) left.push_back(change.curBlood);
   EXPECT_THAT(left, ElementsAre(2, 1, 0));
+  const auto deeds = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
 }
 
 TEST_F(Resources, OfStoneAreGoneWhenTheyAreMined) {

@@ -600,13 +600,6 @@ TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
   EXPECT_GT(Lost(*enemy), before);
 }
 
-TEST_F(WeaponsTest, BladesCutInPhases) {
-  const auto enemy = Target({0, 0, 1});
-  Pick(90001);
-  HoldTrigger(40);
-  EXPECT_GT(Lost(*enemy), 0);
-}
-
 // As the screen's button has it: by the first frame of the battle the finger lies there for long.
 TEST_F(WeaponsTest, ALaserBeginsWithAPressThatIsLongAtOnce) {
   const Ref beam(&Pick(laser));

@@ -9,6 +9,7 @@
 #include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
+#include "proto/bag.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
 #include "proto/task.h"
@@ -235,6 +236,15 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_TRUE(world.GetPlayers().empty());
 
   room->PVPRoomMemInfo.resize(3);
+  const auto profile = Make<TMemberInfo>();
+  const auto bread = Make<TBagSlot>();
+  bread->iItemID = 30101, bread->iItemCount = 2, bread->shWear = 100;
+  profile->uUin = 8;
+  profile->stBagInfo = Make<TPlayerBagInfo>();
+  profile->stBagInfo->vBagList = {bread};
+  const auto profiles = Make<TMsgResGetMemberInfoBatch>();
+  profiles->vecMemberInfo = {profile};
+  run.Tell([&](BattleRun& run) { run.profiles = profiles; });
   world.CreateTeamAllPlayer();
   const auto players = world.GetPlayers();
   ASSERT_EQ(players.size(), 3u);
@@ -242,6 +252,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_EQ(players[1]->Position(), (TSVector{2, 0, 2}));
   EXPECT_EQ(players[2]->Position(), (TSVector{2, 0, -2}));
   EXPECT_EQ(world.EntHost(), players[1]);  // who has this account
+  EXPECT_THAT(players[2]->BattleData().GetItemList(), ElementsAre(PropData{.Numebr = 2, .IiD = 30101}));
   EXPECT_EQ(world.GetPlayerPos(2), (TSVector{2, 0, -2}));
   EXPECT_EQ(world.GetPlayerPosByLobby(1), (TSVector{5, 0, 2}));
 

@@ -42,6 +42,7 @@
 
 using enum E_MSG_ID;
 using enum PanelType;
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
@@ -838,6 +839,7 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   hand.Press("进入游戏");
   EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
   hand.Press("随机");
+  EXPECT_THAT(hand.Read(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's
   Pass(2);
   server.manners.takes = 1;
   hand.Press("进入游戏");

@@ -25,6 +25,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/people_arrows.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/town/people_labels.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "shell/events/battle.h"
@@ -71,6 +72,16 @@ struct LivingTown : LobbyTest {
   void Use(int id) {
     UseInTown(hand, id);
     Pass(0.5);
+  }
+  static int MarkOver(int npc) {  // that he waits for a task: which one of its pictures. 0: none
+    const Vector3 place = MarlGameViewMgr::Get().ViewOfConfig(npc)->GetNode().World().position;
+    for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->Below<NpcHintView>()) {
+      const Vector3 way = mark->GetNode().World().position - place;
+      if (Vector3{way.x, 0, way.z}.Length() > 0.5f) continue;
+      const auto& pictures = mark->GetNode().Children();
+      return 1 + int(std::ranges::find_if(pictures, &Node::Active) - pictures.begin());
+    }
+    return 0;
   }
   void UseUpAdsForGoods() {  // the merchant's new ones cost money from now on
     while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
@@ -218,12 +229,15 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   };
   constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
   OpenWindow();
+  EXPECT_EQ(MarkOver(trader), 1);
   talk(wish);
   EXPECT_EQ(state(), 1);
+  EXPECT_EQ(MarkOver(trader), 0);
   EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // at the side
   server.Change(server.Account(77), {{timber, 5}});
   Pass(0.5);
   EXPECT_EQ(state(), 2);
+  EXPECT_EQ(MarkOver(trader), 3);
   server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
   talk(thanks);
   EXPECT_EQ(state(), 2);
