@@ -40,7 +40,6 @@ class Player : public Entity {
   std::vector<LevelUpData> mLevelUps;
 
   CBattleData& BattleData();
-  bool HasBattleData() const { return bool(_BattleData); }
   using Entity::InitWeapon;
   void InitWeapon();  // weapon/starting_weapons.cpp
   void ExcludeSkillInRandList(int skillid);

@@ -108,7 +108,6 @@ class ClipPlayer : public Component {
     double time = 0, speed = 1;  // s
     WrapMode wrapMode = WrapMode::Default;
     double Length() const { return clip->length; }
-    double NormalizedTime() const { return clip->length > 0 ? time / clip->length : 1; }
   };
   void Add(std::string name, Ref<AnimationClip> clip) { clips[std::move(name)] = {std::move(clip)}; }
   std::vector<std::string> Names() const;

@@ -27,7 +27,6 @@ class CButtonVok : public Component {
 
   void SetText(ECommonText text);  // what a player reads on it, where the data have it
   virtual void SetEnable(bool enable);
-  bool IsEnable() const { return _bEnable; }
   void SetGray(bool normal);  // the look alone: a grey one may go on clicking
   void SetImageMaterial(const Ref<Material>& material);
   void SetTextsColor(bool normal);
