@@ -30,11 +30,6 @@ class DataTableMgr {
   std::string RawCommonTextById(int nId) const;          // as it is stored
   std::string getCommonAttrTextBySTID(std::string_view sTID) const;
 
-  Row<THero_Strengthen> GetHeroStrengCfgByLevel(int level) const;
-  Row<THero_Info> GetHeroInfoCfgByHeroID(int heroID) const { return Find<THero_Info>(heroID); }
-  Row<THero_Break> GetHeroBreakCfgByLevel(int heroID, int level) const;
-  static std::optional<std::vector<int>> ConvertStringToIntArray(std::string_view arg, char split);
-
 #define SHEET(name) \
   Sheet<T##name> GetAll##name() const { return AllGameCfg() ? AllGameCfg()->rept##name : Sheet<T##name>(); }
 #include "config/sheet_list.inc"
@@ -43,6 +38,14 @@ class DataTableMgr {
   auto GetAllStrengthen() const { return GetAllCharacter_Strengthen(); }
   auto GetAll_GrowFund() const { return GetAllActivity_GrowFund(); }
   auto GetAllDailyFund() const { return GetAllActivity_DailyFund(); }
+
+  std::string B_FILE_PATH, Path_DataTable_Local;  // of the downloaded copy and the built-in one
+
+  // --- nothing here calls these
+  Row<THero_Strengthen> GetHeroStrengCfgByLevel(int level) const;
+  Row<THero_Info> GetHeroInfoCfgByHeroID(int heroID) const { return Find<THero_Info>(heroID); }
+  Row<THero_Break> GetHeroBreakCfgByLevel(int heroID, int level) const;
+  static std::optional<std::vector<int>> ConvertStringToIntArray(std::string_view arg, char split);
   auto GetAllSCJL() const { return GetAllActivity_Sign(); }
   auto GetAllStage_Level_Activity() const { return GetAllStage_Multi_Mode(); }
   auto GetAllStage_Level_Activitylevel() const { return GetAllStage_Multi_Mode_Level(); }
@@ -54,8 +57,6 @@ class DataTableMgr {
   auto GetAllHeroBreaks() const { return GetAllHero_Break(); }
   auto GetAllTaskInfos() const { return GetAllTaskInfo(); }
   auto GetAllAttrbutes() const { return GetAllAttribute(); }
-
-  std::string B_FILE_PATH, Path_DataTable_Local;  // of the downloaded copy and the built-in one
 
  private:
   DataTableMgr();

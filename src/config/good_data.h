@@ -10,8 +10,10 @@ struct GoodData {
   std::string goodType;  // with its percent sign
   int64_t value = 0;     // of a percentage in hundredths of a percent
   bool percent = false;
-  std::string GetSymbolString() const { return value < 0 ? "-" : "+"; }
   std::string ToString() const { return Format("GoodData:{0} {1}", goodType, value); }
+
+  // --- nothing here calls these
+  std::string GetSymbolString() const { return value < 0 ? "-" : "+"; }
 };
 
 struct GoodShowData {

@@ -20,11 +20,13 @@ class CDTMgr {
 
   // Cells with several values. An empty text has none; empty pieces count.
   static std::vector<std::string> SpliteStrToString(std::string_view str, char splitChar);
+  static std::vector<int> SpliteStrToInt(std::string_view str, char splitChar);   // a Failure for what is no number
+  static std::vector<FP> SpliteStrToFloat(std::string_view str, char splitChar);  // an empty piece is 0
+
+  // --- nothing here calls these
   static std::vector<std::string> SpliteSkillDataToString(std::string_view str, char splitChar) {
     return SpliteStrToString(str, splitChar);
   }
-  static std::vector<int> SpliteStrToInt(std::string_view str, char splitChar);   // a Failure for what is no number
-  static std::vector<FP> SpliteStrToFloat(std::string_view str, char splitChar);  // an empty piece is 0
 
  private:
   CDTMgr();

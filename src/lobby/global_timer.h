@@ -48,6 +48,8 @@ class GlobalTimerSystem : public Singleton<GlobalTimerSystem> {  // ends with it
   bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable);
   GlobalTimer* Timer() const { return globalTimer.Get(); }
   void CreateTimer();
+
+  // --- nothing here calls these
   void DestroyTimer();
 
  private:

@@ -33,6 +33,17 @@ class ResourceManager {
     }
   }
   template <class T>
+  static Ref<T> LoadInternal(const std::string& path) {
+    return Assets::Load<T>(path);
+  }
+
+  static bool ShouldLoadByAb(std::string_view path);
+  // "Images/ItemIcon/sword_01" is sword_01 in the bundle images_itemicon; atlases and panels have bundles of their own.
+  static std::string GetAbName(std::string_view path, std::string& assetName);
+  static void UnloadUnused(bool inBattle);  // bundles: an asset goes with its last user
+
+  // --- nothing here calls these
+  template <class T>
   static bool TryLoad(const std::string& path) {  // whether it is built in
     return bool(LoadInternal<T>(path));
   }
@@ -41,15 +52,6 @@ class ResourceManager {
     asset = Load<T>(path);
     return bool(asset);
   }
-  template <class T>
-  static Ref<T> LoadInternal(const std::string& path) {
-    return Assets::Load<T>(path);
-  }
-
-  static bool ShouldLoadByAb(std::string_view path);
-  // "Images/ItemIcon/sword_01" is sword_01 in the bundle images_itemicon; atlases and panels have bundles of their own.
-  static std::string GetAbName(std::string_view path, std::string& assetName);
-  static void UnloadUnused(bool inBattle);                     // bundles: an asset goes with its last user
   static Ref<Bundle> GetAssetBundle(const std::string& file);  // stays open
 
  private:

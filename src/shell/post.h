@@ -50,9 +50,11 @@ class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
   static void Send_MLEvent_EcoMonsterFeed(Ref<Entity> mons, int feedid);
   static void Send_MLEvent_EcoMonsterDocile(Ref<Entity> mons, bool gotoBag);
   static void Send_MLEvent_PlayerPosDelta(int entityID, TSVector pos, TSVector posDelta, bool bAnim);
-  static void Send_MLEvent_EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos);
   static void SendM2LOnAdPlaySuccess(OptStatusEnum optStatus,
                                      std::function<void(OptStatusEnum)> onAdPopOptStatusCallBack);
+
+  // --- nothing here calls these
+  static void Send_MLEvent_EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos);
 };
 
 class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
@@ -67,8 +69,6 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration);
   static void Send_LMEvent_AddFoodBuffIcon(Ref<PlayerView> view, int buffID, int countdown);
   static void Send_LMEvent_RemoveFoodBuffIcon(Ref<PlayerView> view, int buffID);
-  static void Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot,
-                                                      TSVector scale);
   static void Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars);
   static void Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view);
   static void Send_LMEvent_Callback(std::function<void()> action);  // runs on the main thread
@@ -82,6 +82,10 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInLogic,
                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInMain);
   static void SendSyncPos(Ref<BaseEntityView> view);
+
+  // --- nothing here calls these
+  static void Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot,
+                                                      TSVector scale);
   static void SendBindAnimator(Ref<BaseEntity>) {}
 };
 

@@ -66,8 +66,10 @@ class RenderShine : public Component {
   float mInerval = 1;                       // s until it turns; SetInterval also fits the speed to it
   void SetInterval(float seconds);
   void Reset();
-  void FadeOut();  // from where it is, and then it ends with its object
   void SetAlpha(float alpha);
+
+  // --- nothing here calls these
+  void FadeOut();  // from where it is, and then it ends with its object
 
  private:
   void Start() override;

@@ -120,7 +120,6 @@ class MarlGameViewMgr : public Object {
   static Ref<Sprite> GetNpcRewardTaskIcon(std::string_view name);
   static Ref<Sprite> GetSignInSevenDayIcon(std::string_view name);
   static Ref<Sprite> GetSpriteBattleInUI(std::string_view name);
-  static Ref<Sprite> GetBoxIcon(std::string_view name);
   static Ref<Sprite> GetAchievementIcon(std::string_view name);
   static Ref<Sprite> GetTrophyIcon(std::string_view name);
   static Ref<Sprite> GetGrayIsWhite(std::string_view name);
@@ -131,6 +130,9 @@ class MarlGameViewMgr : public Object {
   static std::string ItemNameFormat(std::string_view name, int quality);  // in the quality's color
 
   bool Test_DisAble_Eff = false;  // no effects at all
+
+  // --- nothing here calls these
+  static Ref<Sprite> GetBoxIcon(std::string_view name);
 
  private:
   struct Kind {  // of entity

@@ -27,8 +27,6 @@ class RoleModelCtrl : public Component {
   void Initialize(const std::string& modelpath, bool bShowWeapon, int weaponid, Callback callback = {});
   void Reset();
   void Show(bool show);
-  bool HasInit() const { return hasInit; }
-  Node* roleModel() const { return m_roleModel.Get(); }
   ModelMask* ModelMaskRole() const { return m_roleModel ? m_roleModel->Get<ModelMask>() : nullptr; }
   void SetModelWeapon(int weaponId);
 
@@ -40,6 +38,10 @@ class RoleModelCtrl : public Component {
   void RotateModel(float degrees);  // further
   void SetRotation(float degrees);
   void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});
+
+  // --- nothing here calls these
+  bool HasInit() const { return hasInit; }
+  Node* roleModel() const { return m_roleModel.Get(); }
 
  private:
   void Update() override;

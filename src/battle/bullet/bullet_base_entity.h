@@ -86,7 +86,6 @@ class BulletBaseEntity : public BaseEntity {
 
   void Initialize(bool bShow);
   bool GetInit() const;  // that has been done
-  void SetParas(std::vector<FP> args);
   void SetDir(FP angle);
   void RefreshDir();
   void CallMove() {
@@ -161,6 +160,9 @@ class BulletBaseEntity : public BaseEntity {
   void Dispose() override;
   void OnDispose() override;
   void LetGo() override;
+
+  // --- nothing here calls these
+  void SetParas(std::vector<FP> args);
 
  protected:
   void OnBindPhysics(int id) override;

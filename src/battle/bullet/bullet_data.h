@@ -32,20 +32,22 @@ class CBulletAtkData : public Object {
   WeaponType SrcWeaponType = WeaponType::None;
   bool IsElem = false;
   int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // for a bullet's own class to ask for
-  bool GetThroughEnemy() const { return mThroughEnemy > 0; }
-  bool GetHitCreate2() const { return mHitCreate2 > 0; }
-  bool GetHitSputter() const { return mHitSputter > 0; }
 
   void SetBackRatio(FP value) { BackRatio = value; }
   void SetAttack(int64_t value) { _attackValue = value; }
-  int64_t GetAttack() const { return _attackValue; }
   void AddAttack(int64_t value) { _attackValue += value; }
   void AddAttackRatio(FP value) { _attackPercent *= value; }
-  void ArrowEjectAction(FP value) { mThunderRatio *= value; }
   void AddDebuff(int id) { mExtraDebuffList.push_back(id); }
   void SetIsElem(bool value) { IsElem = value; }
   CAttackData GetAttackStruct() const;
   void AddDebuffsToTarget(Entity& target) const;
+
+  // --- nothing here calls these
+  bool GetThroughEnemy() const { return mThroughEnemy > 0; }
+  bool GetHitCreate2() const { return mHitCreate2 > 0; }
+  bool GetHitSputter() const { return mHitSputter > 0; }
+  int64_t GetAttack() const { return _attackValue; }
+  void ArrowEjectAction(FP value) { mThunderRatio *= value; }
 
  private:
   int64_t _attackValue = 0;
@@ -66,7 +68,6 @@ class CBulletDataMgr : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);
-  void SetInit(bool value) { _BInit = value; }
   bool GetInit() const { return _BInit; }
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
   void RefreshAttr();  // draws
@@ -79,12 +80,15 @@ class CBulletDataMgr : public Object {
   bool mShowCreateEff = true;
   std::shared_ptr<ElemBombData> BombData;
   FP DeadDelay, DeadDelayLeftTime = -1;  // s; -1: it has not begun
-  bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }
   void SetShowEff(bool value) { mShowCreateEff = value; }
 
-  void AddIntervalActionData(CBulletIntervalData data);
   void CheckIntervalIfEnable();
   void OnDataDispose();
+
+  // --- nothing here calls these
+  void SetInit(bool value) { _BInit = value; }
+  bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }
+  void AddIntervalActionData(CBulletIntervalData data);
 
  private:
   bool _BInit = false;

@@ -24,7 +24,6 @@ class BulletLaser : public BulletBaseEntity {
 
   void AddSubLaser(Ref<BulletSubLaser> segment);
   void OnCache();
-  void RemoveUnUsed();
   void HideUnUsed();
   const std::vector<Ref<BulletSubLaser>>& GetSubBullets() const { return mSubBullets; }
   void UpdateHurt();
@@ -36,6 +35,9 @@ class BulletLaser : public BulletBaseEntity {
   void FrameTick() override;
   void CallDestroy() override;
   void LetGo() override;
+
+  // --- nothing here calls these
+  void RemoveUnUsed();
 
  protected:
   void OnSetScaleBefore(FP scale) override { sizeFactor = scale; }

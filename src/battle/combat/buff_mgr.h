@@ -20,9 +20,11 @@ class CBuffMgr : public CAttackedBase {
 
   CBuffEffect* GetBuffByID(int buffID) const;
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
-  bool HasBuffContainAttr(std::string_view attrName) const;
   bool RemoveBuffByID(int buffID);
   void RemoveAllBuffs();  // but those that stand each for itself
+
+  // --- nothing here calls these
+  bool HasBuffContainAttr(std::string_view attrName) const;
   static int GetBuffMaxLev(std::string_view sMaxLev);
 
  private:

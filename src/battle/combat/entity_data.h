@@ -114,7 +114,6 @@ class CEntityData : public Object {
   void AddExp(FP value);
   void CanLevelUp();
   int GetLevel() const { return Level; }
-  bool IsMaxLevel() const { return Level >= MaxLevel; }
 
   FP GetSpeed() const;  // units a second
 
@@ -140,7 +139,6 @@ class CEntityData : public Object {
   int64_t GetAttack(int64_t extra = 0) const;
   int64_t GetBodyHit() const;
   int ChangeDecreaseHurt(int damage) const;
-  void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
   CAttackData GetHurt(CAttackData record);  // the damage formulas: this entity is the one who is hit
   FP GetBuffValueInternal(std::string_view name, FP value) const;  // less what the entity resists of an element
 
@@ -163,6 +161,10 @@ class CEntityData : public Object {
   GameBattleElementEnum ArrowTrailType = GameBattleElementEnum::eNone, ArrowHeadType = GameBattleElementEnum::eNone;
   void AddElement(GameBattleElementEnum e);
   void RemoveElement(GameBattleElementEnum e);
+
+  // --- nothing here calls these
+  bool IsMaxLevel() const { return Level >= MaxLevel; }
+  void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
 
  private:
   void InitAttribute();

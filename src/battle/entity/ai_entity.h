@@ -29,7 +29,6 @@ class AIEntity : public Entity {
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void RangelandAnimalFrameTick();  // in place of that: it thinks wherever it is, in peace, too
   void OnBindView() override;
   void LetGo() override;
 
@@ -37,6 +36,9 @@ class AIEntity : public Entity {
   void OnDead() override;
   const std::vector<Ref<BattleDropObject>>& dropItemList();
   void OnDeadAnimEnd();  // it dissolves, and is gone
+
+  // --- nothing here calls these
+  void RangelandAnimalFrameTick();  // in place of FrameTick: it thinks wherever it is, in peace, too
 
  protected:
   void BindBody(int id, FP defaultRadius, int layer);

@@ -16,13 +16,15 @@ class CWalkCtrl : public Object {
   void OnMoveEnd(const JoyData& data);
   void OnMoveEnd() { OnMoveEnd(m_JoyData); }
   void SetMoving(bool moving);  // while the stick is held
-  void SetMovingInternal(bool value) { bMoveing = value; }
   bool GetMoving() const { return bMoveing; }
-  TSVector GetMoveDirection() const { return MoveDirection; }  // units a second
   const ::JoyData& JoyData() const { return m_JoyData; }
 
   void OnMoveSpeedUpdate();
   void UpdateProgress();  // once a logic frame
+
+  // --- nothing here calls these
+  void SetMovingInternal(bool value) { bMoveing = value; }
+  TSVector GetMoveDirection() const { return MoveDirection; }  // units a second
 
  private:
   void MoveStart();

@@ -26,11 +26,8 @@ class AniFSMMachine_entity : public Object {
   void AddState(Ref<AniFSMState> state);  // in the place of the one with its name, where there is one
   // The new one takes over the old one's name, and, unless they are cleared, the ways that lead there.
   void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition);
-  void RemoveState(std::string_view aniName);  // who is in it stays until he leaves it
   void SetInitState(std::string_view nameInitState);
-  bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);  // false: it lacks one of them
   AniFSMState* GetState(std::string_view nameState) const;
-  const std::vector<Ref<AniFSMState>>& GetStates() const { return states; }
   std::string_view CurStateName() const;
   int CurStateNumber() const;                    // the same on all devices; -1 before the first state
   bool ChangeState(std::string_view nameState);  // where the tables allow it
@@ -61,12 +58,17 @@ class AniFSMMachine_entity : public Object {
   void PlayAni(RawClip clip);
   void ChangeAni(std::string_view nameState, std::string aniClipName);
   void SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName = true);  // runs a second
-  void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
   void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);
   void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
   void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack
-  void ChangeAttackSpeedMul(FP attackSpeed);
   void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);
+
+  // --- nothing here calls these
+  void RemoveState(std::string_view aniName);  // who is in it stays until he leaves it
+  bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);  // false: it lacks one of them
+  const std::vector<Ref<AniFSMState>>& GetStates() const { return states; }
+  void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
+  void ChangeAttackSpeedMul(FP attackSpeed);
   void CancelAni(std::string_view nameState, bool isCancel);  // the state runs as ever, but the view does not play it
 
  protected:

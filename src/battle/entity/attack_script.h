@@ -19,7 +19,9 @@ class CAttackBase : public Object {
   CAtkDataMgr& DataMgr() { return _DataMgr; }
   void Initialize(Entity& entity, int AttackID);
   void UnLoad();
-  void RefreshAtkAng();      // aims the stick at the attacker's target
+  void RefreshAtkAng();  // aims the stick at the attacker's target
+
+  // --- nothing here calls these
   void UpdateEntityAngle();  // turns the attacker himself there
 
  protected:

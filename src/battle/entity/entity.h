@@ -138,7 +138,6 @@ class Entity : public BaseEntity, public IAttackable {
                      bool bKillSelf);
   void BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType);
   void ChangeHP(int64_t value);
-  void ChangeMP(int64_t value);
   virtual void SendChangeHPView(int64_t deltaHP);
   bool GetCanHitted() const;
   CAttackedData GetHittedData(bool bulletthrough, FP bulletangle);
@@ -160,7 +159,6 @@ class Entity : public BaseEntity, public IAttackable {
   void OnKillSelf() {
     if (!IsDead()) OnDead();
   }
-  void MarkDead() { SetIsDead(true); }
   bool GetIsDead() const { return IsDead(); }
   void DelayDisposeAll();
   void StartDissolve();
@@ -184,7 +182,6 @@ class Entity : public BaseEntity, public IAttackable {
   // --- weapon object
   virtual void InitWeapon(int weaponID);
   void ChangeWeapon(int weaponID);
-  FP GetWeaponSpeed() const;
   void WeaponAttack();
   virtual void PlayAttack();
   FP GetAttackRange() const;
@@ -194,7 +191,6 @@ class Entity : public BaseEntity, public IAttackable {
   void PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis = 0,
                   float effectScale = 0);  // scale 0: the effect's own
   void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);
-  Ref<PureEffectEntity> CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset);
   Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime);
   Ref<PureEffectEntity> CreatePureEffectByID(int fxID, Rotation rot, TSVector offset);
   Ref<EffectEntity> CreatePhysicEffectByID(int fxID, Rotation rot);
@@ -211,7 +207,6 @@ class Entity : public BaseEntity, public IAttackable {
   TSVector GetBulletCreatePos(TSVector originPos, int index) const;
   TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                       TSVector offsetBullet2, int index) const;
-  void SetAniObjOver() { OnSetAniObjOver(); }
   void OnMoveSpeedUpdate();
 
   // --- charge, invisibility, guided moves, attention, blink, boomerangs
@@ -224,13 +219,20 @@ class Entity : public BaseEntity, public IAttackable {
   void GuideMove(TSVector delta, FP duration, std::function<void()> finishCb);
   void SetHatred(TSVector targetPos, int effID) { OnSetHatred(targetPos, effID); }
   void CancelHatred() { OnCancelHatred(); }
-  void SetHatredEffectScale(FP scale);
   void SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, FP waitTime);
 
   // --- a thrown weapon is in no hand until its last bullet is back (bullet/boomerang.cpp)
 
   void AddNeedReturnBullet(int bulletID);
   void RemoveNeedReturnBullet(int bulletID);
+
+  // --- nothing here calls these
+  void ChangeMP(int64_t value);
+  void MarkDead() { SetIsDead(true); }
+  FP GetWeaponSpeed() const;
+  Ref<PureEffectEntity> CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset);
+  void SetAniObjOver() { OnSetAniObjOver(); }
+  void SetHatredEffectScale(FP scale);
 
  protected:
   void OnBindComps() override;

@@ -15,7 +15,6 @@ class AttackControl : public Object {
 
   FP GetCurrentAngle() const { return updateangley; }
   FP GetHeroRotate() const { return RotateAngle; }
-  bool CanRotate() const { return bCanRotateP; }
   void SetCanRotate(bool value) { bCanRotateP = value; }
   void RotateHero(FP angle);  // from the next UpdateProgress on
   void RotateHero(TSVector position);
@@ -28,6 +27,9 @@ class AttackControl : public Object {
 
   virtual bool GetAttacking() const;
   virtual void UpdateProgress();
+
+  // --- nothing here calls these
+  bool CanRotate() const { return bCanRotateP; }
 
  protected:
   virtual void OnStart() {}

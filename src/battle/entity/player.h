@@ -43,9 +43,6 @@ class Player : public Entity {
   using Entity::InitWeapon;
   void InitWeapon();  // weapon/starting_weapons.cpp
   void ExcludeSkillInRandList(int skillid);
-  void ExcuteLevelUpAttributes(std::string_view name, int64_t value) {
-    mLevelUps.push_back({std::string(name), value});
-  }
 
   // --- the context button, felling (tree_felling.cpp), strengthening (hero_strength.cpp)
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
@@ -90,6 +87,11 @@ class Player : public Entity {
   void FillShown(ShownEntity& shown) const override;
   bool StaysListed() const override { return IsDead(); }  // whether he fell decides how the battle ends
   void PlayAttack() override {}
+
+  // --- nothing here calls these
+  void ExcuteLevelUpAttributes(std::string_view name, int64_t value) {
+    mLevelUps.push_back({std::string(name), value});
+  }
 
  protected:
   void OnBindComps() override;

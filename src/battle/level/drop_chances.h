@@ -57,6 +57,8 @@ class BattleDropObject : public Object {
   static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,
                                                            int64_t uin = 0);
+
+  // --- nothing here calls these
   static std::vector<Ref<BattleDropObject>> CreateDropObjsSure(const std::vector<std::string>& strs,
                                                                EDropItemFrom from = EDropItemFrom::eDefault,
                                                                int64_t uin = 0);

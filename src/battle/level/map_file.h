@@ -53,8 +53,10 @@ struct CRoomTmxInfo {
   bool IsMonsterRoom() const;
   bool IsBossRoom() const;
   bool IsStart() const { return RoomName.find("start") != RoomName.npos; }  // where the players begin
-  bool IsNormalRoom() const { return RoomType == ERoomType::eMonster; }
   bool IsValid(int x, int y) const { return x >= 0 && x < RoomWidth && y >= 0 && y < RoomHeight; }
+
+  // --- nothing here calls these
+  bool IsNormalRoom() const { return RoomType == ERoomType::eMonster; }
 };
 
 struct LevelMap {

@@ -72,7 +72,6 @@ class CMapMgr : public IMgr {
   CRoomInstance* GetEntityRoomInstance(const BaseEntity* entity) const;
   const CRoomTmxInfo* GetCurRoomTmxInfo() const;
   int GetEntityRoomIndex(TSVector position) const;  // -1 in walls, doorways and between rooms
-  int GetRoomIndex(Vector2Int cell) const { return GetEntityRoomIndex(GetWorldPosition(cell)); }
   TSVector GetFaceToDoorDirection(TSVector* outDoorMidpoint = nullptr) const;
   TSVector GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const;
 
@@ -81,7 +80,6 @@ class CMapMgr : public IMgr {
   static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
   TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
   Vector2Int GetMapCoordinate(TSVector position) const;  // clamped to [0, size], both included
-  void UpdateRoomPosOffset(const Player& player);        // shifts the cells, not what stands there: his is where he is
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 
@@ -103,6 +101,10 @@ class CMapMgr : public IMgr {
   // --- whom a player's task puts into a room of this type (task_guests.cpp)
   Ref<BaseEntity> CreateNpc(const CreateInfo& info);
   Ref<BaseEntity> CreateCage(const CreateInfo& info);
+
+  // --- nothing here calls these
+  int GetRoomIndex(Vector2Int cell) const { return GetEntityRoomIndex(GetWorldPosition(cell)); }
+  void UpdateRoomPosOffset(const Player& player);  // shifts the cells, not what stands there: his is where he is
 
  private:
   void OnMonsterDead(const std::string& eventStr, int nType, const EventArgs& args);

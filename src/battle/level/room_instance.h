@@ -57,7 +57,6 @@ class CRoomInstance : public Object {
   MonsterEntity* GetBossEntity() const;
   int GetCurRoomMonsterCount() const;  // hostile and alive
   std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;
-  std::vector<Ref<Player>> GetCurRoomPlayers() const;
   std::vector<Ref<CRoomObjGoodEntity10300>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
 
   // --- places (room_cells.cpp). Room cells count from the room's corner, map cells from the map's.
@@ -86,6 +85,9 @@ class CRoomInstance : public Object {
   TSVector RandomItemSide(const BaseEntity& entity, int range) const;
   Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
+
+  // --- nothing here calls these
+  std::vector<Ref<Player>> GetCurRoomPlayers() const;
 
  private:
   void GuideAfterWave() const;  // tutorial.cpp

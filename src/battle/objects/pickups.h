@@ -29,7 +29,6 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
-  const EventArg& GetData() const { return data; }
   void SetEndPosition(TSVector, TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
   virtual bool CheckAutoAbsorb(Player& player, bool onlyDistance);
@@ -44,6 +43,9 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   // Whatever it gives goes through the hero's battle data. What flies by itself is known to one device only: there the
   // gift then travels with the hero's input, and reaches all devices in one frame.
   virtual void GiveTo(Player& player) = 0;
+
+  // --- nothing here calls these
+  const EventArg& GetData() const { return data; }
 
  protected:
   virtual bool FitsFor(Player&) { return true; }

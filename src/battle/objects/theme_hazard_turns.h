@@ -77,11 +77,13 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
 class CMechanismRoomMgr : public Object {
  public:
   static bool IsAllowToCreateMechanism(ERoomType room, int theme);
-  static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);  // none: not there
   explicit CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType type = EMechanismType::EHill);
   void FrameTick();
   void OnDispose();
   const MechanismList& Mechanisms() const { return m_MechanismLst; }
+
+  // --- nothing here calls these
+  static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);  // none: not there
 
  private:
   void AddPlayerMove();

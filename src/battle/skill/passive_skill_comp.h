@@ -36,12 +36,14 @@ class PassiveSkill : public BaseLifeCycle {
 
 class PassiveSkillComp : public BaseComponent {
  public:
-  void AddSkill(int skillID);
   void RemoveSkill(int skillID);
   void RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
   void UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
   void Dispatch(const std::string& eventType, const EventArgs& args);
   void CallDestroy() override;
+
+  // --- nothing here calls these
+  void AddSkill(int skillID);
 
  private:
   std::map<int, Ref<PassiveSkill>> mSkillDic;

@@ -10,9 +10,11 @@ class PureEffectEntity : public EffectEntity {
   void PlayEffect(TSVector position, Rotation rotation, int dispearTime, int delay, bool isDestroyAfterTime,
                   bool isSync);
   void PlayFollowTarget(Entity* followTarget, TSVector offset, int duration);  // s
-  void SetTransformDelay(FP delay, TSVector position, Rotation rotation);
   void FrameTick() override;
   void LetGo() override;
+
+  // --- nothing here calls these
+  void SetTransformDelay(FP delay, TSVector position, Rotation rotation);
 
  protected:
   void OnBindPhysics(int) override {}  // nothing touches it

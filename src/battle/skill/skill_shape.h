@@ -15,6 +15,8 @@ struct SkillShape {
   FP Width, Height, Radius, Angle;
 
   static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none for capsules
+
+  // --- nothing here calls these
   bool Intersect(TSVector point, TSVector center) const;  // of circles and sectors, whatever the angle; others fail
   static TSVector RotateRound(TSVector direction, TSVector axis, FP degrees);  // of length 1
 };

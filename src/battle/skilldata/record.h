@@ -128,6 +128,8 @@ class RecordOf : public Record {
   }
 
   static void Serialize(std::string& stream, const R& instance) { WriteRecord(stream, instance); }
+
+  // --- nothing here calls these
   static void SerializeLengthDelimited(std::string& stream, const R& instance) {
     WriteLengthDelimited(stream, instance);
   }

@@ -325,12 +325,14 @@ class ServerFrame : public BaseMsg {
   FIELDS(tick, Inputs, serverInputs)
 
   std::string ToString() const;
-  std::string ToFullString() const;  // with a line for each input
   std::vector<uint8_t> Packed() const;
   bool operator==(const ServerFrame& other) const { return tick == other.tick && Packed() == other.Packed(); }
   void Unpack(const ByteArray& inputDatas);
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;
+
+  // --- nothing here calls these
+  std::string ToFullString() const;  // with a line for each input
 };
 
 // Frames without a gap.

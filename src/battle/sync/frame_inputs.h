@@ -22,6 +22,8 @@ class FrameDataMgr {
   std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);
   Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;
   bool IsLost(int tick) const;  // it was there, and newer ones took its place
+
+  // --- nothing here calls these
   static void SendRepairFrame(int frameBegin, int frameEnd);
 
  private:

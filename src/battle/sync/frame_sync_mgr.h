@@ -26,7 +26,6 @@ class FrameSyncMgr : public IMgr {
   static void OnPicture();
   static void EndPictures();
   void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
-  void UpdatePreSendInput();              // one step of the clock for inputs at the pace of the views
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
   static inline std::atomic<float> LogicFPSReal = 0;  // steps of the world in a second, for who wants to look
@@ -34,6 +33,9 @@ class FrameSyncMgr : public IMgr {
   // As the server counts the players.
   uint8_t SelfLocalID = 0;
   std::vector<uint8_t> AllPlayerID;
+
+  // --- nothing here calls these
+  void UpdatePreSendInput();  // one step of the clock for inputs at the pace of the views
 
  private:
   static int64_t Now();  // ms; pauses do not count

@@ -15,8 +15,10 @@ class InputMgr : public IMgr {
   void HoldOn();                               // the frame ends: without a sample he goes on as in the last one
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
-  static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
   static void Execute(const InputCmd& cmd, PlayerInput& entity);  // a Failure when it is damaged
+
+  // --- nothing here calls these
+  static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
 
  private:
   PlayerInput held;  // by his fingers, in the last sample

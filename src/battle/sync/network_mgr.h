@@ -31,15 +31,17 @@ struct MessagePacker {
 class IBattleMsgHandler {
  public:
   virtual ~IBattleMsgHandler() = default;
-  virtual void OnTcpHello(const Msg_G2C_Hello&) {}
   virtual void OnUdpHello(int, uint8_t) {}
   virtual void OnGameStartInfo(const Msg_G2C_GameStartInfo&) {}
   virtual void OnLoadingProgress(const ByteArray&) {}
   virtual void OnAllFinishedLoaded(int16_t) {}
-  virtual void OnGameStartFailed() {}
   virtual void OnServerFrames(const Msg_ServerFrames&) {}
   virtual void OnMissFrames(const Msg_RepMissFrame&) {}
   virtual void OnGameEvent(const ByteArray&) {}
+
+  // --- nothing here calls these
+  virtual void OnTcpHello(const Msg_G2C_Hello&) {}
+  virtual void OnGameStartFailed() {}
 };
 
 class BattleMsgMgr {
@@ -60,9 +62,11 @@ class BattleMsgMgr {
 
   void Send(EMsgSC msgId, const BaseMsg& body);
   void SendLoadingProgress(uint8_t progress);
-  void SendGameEvent(ByteArray data);
   void SendInput(const Msg_PlayerInput& input) { Send(EMsgSC::C2G_PlayerInput, input); }
   void SendPing(uint8_t localId, int64_t timestamp);
+
+  // --- nothing here calls these
+  void SendGameEvent(ByteArray data);
   void SendMissFrameReq(int missFrameTick);
   void SendMissFrameRepAck(int missFrameTick);
   void SendHashCodes(int firstHashTick, std::vector<int32_t> hashCodes);

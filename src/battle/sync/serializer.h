@@ -42,7 +42,6 @@ class Serializer {
   static constexpr int InitialSize = 64;
   explicit Serializer(int initialSize = InitialSize) : _data(std::size_t(initialSize), 0) {}
   static Serializer FromBytes(std::string bytes, bool append);  // otherwise it writes over them
-  static Serializer FromString(std::string_view value);
 
   template <Arithmetic T>
   void Write(T value) {
@@ -78,6 +77,9 @@ class Serializer {
   int Capacity() const { return int(_data.size()); }
   const std::string& Data() const { return _data; }  // longer than what was written
   std::string CopyData() const { return _data.substr(0, std::size_t(_position)); }
+
+  // --- nothing here calls these
+  static Serializer FromString(std::string_view value);
 
  private:
   template <class T>
@@ -131,7 +133,6 @@ class Deserializer {
   float ReadSingle() { return Read<float>(); }
   FP ReadFP() { return FP::FromRaw(ReadInt64()); }
   TSVector2 ReadTSVector2();
-  TSVector ReadTSVector3();
 
   std::string ReadString();
   std::string ReadString(int maxLength);  // "" when it is longer; only its length is read then
@@ -187,6 +188,7 @@ class Deserializer {
   int RawDataSize() const { return _dataSize; }
   int UserDataOffset() const { return _offset; }
   int UserDataSize() const { return _dataSize - _offset; }
+  TSVector ReadTSVector3();
 
  private:
   template <class T>

@@ -104,11 +104,13 @@ class BaseEntity : public Object, public IRollbackAble {
   void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;  // on the game's bus
   void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
   void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
-  void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);
 
   WorldMgr* mWorldMgr = nullptr;  // set when it wakes; outlives every entity's behaviour
   bool mViewBinded = false;
   std::vector<Ref<BaseComponent>> mComs;
+
+  // --- nothing here calls these
+  void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);
 
  private:
   void TrigFuncList();
@@ -121,9 +123,10 @@ class BaseEntity : public Object, public IRollbackAble {
   std::vector<std::function<void()>> mCacheFuncList;
 };
 
-bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false without either
-
 // None, dead, marked or disposed. Whatever acts later than it was asked to tests this first.
 inline bool IsGone(const BaseEntity* entity) {
   return !entity || entity->IsDead() || entity->IsDeleate() || entity->IsDisposed();
 }
+
+// --- nothing here calls these
+bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false without either

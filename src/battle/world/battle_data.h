@@ -51,7 +51,6 @@ class CBattleData {
   void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
   const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
   const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }
-  const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
   // gained_items.cpp. Where the place in the bag is not kept, the wear stands there.
   std::vector<PropData> GainedItems(bool keepPlace) const;
   void OnPickWeapon(int nID);
@@ -67,6 +66,9 @@ class CBattleData {
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
   void QueueAgain(const TPlayerInputData& lost);  // before all others
+
+  // --- nothing here calls these
+  const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
   void ResetFrameData();
   void ResetData();  // the bag, the gold and who is to come; what it has counted stays
 
@@ -98,10 +100,12 @@ class CGameData {  // the bar of its bosses: entity/boss_life.cpp
   int ChapterStage() const { return 1; }  // there is one
 
   void InitBossHP(int64_t hp, int entityID);
-  void AddBossMaxHP(int64_t hp);
   void BossChangeHP(int64_t hp);
   void BossHPClear();
   bool IsCrazy(int hpDropPer) const;  // the boss is below so many per cent
+
+  // --- nothing here calls these
+  void AddBossMaxHP(int64_t hp);
 
  private:
   void ShowBossHP(bool show) const;

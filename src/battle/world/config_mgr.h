@@ -62,6 +62,8 @@ class ConfigMgr : public IMgr {
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
   static RasenganData GetRasenganCfgByID(int bulletID);
+
+  // --- nothing here calls these
   static std::vector<FP> GetAniSpeedByEntityID(int) {  // the same for every figure
     return {1_fp, 1.3_fp, 1.5_fp, 1.6_fp, 1.6_fp, 1_fp, 1_fp, 1_fp, 1_fp, 1_fp};
   }

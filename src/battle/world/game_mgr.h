@@ -43,10 +43,8 @@ class GameMgr : public Object {
   RandomMgr* GetRandomMgr() const;
   WorldMgr* GetWorldMgr() const { return worldMgr.Get(); }
   CGameData& GameData();
-  ConfigMgr* GetConfigMgr() const { return configMgr.Get(); }
   void SetConfigMgr(Ref<ConfigMgr> config);
   void SetInputMono(Weak<InputMono> input);
-  Weak<InputMono> GetInputMono() const;
 
   // The game's bus. All three do nothing when the managers are gone.
   static void AddEvent(std::string_view eventKey, EventHandle handle);
@@ -63,6 +61,10 @@ class GameMgr : public Object {
   static int64_t PauseTime();  // ms
 
   static bool ClientMode();  // the battle runs on its own input alone: not a team battle
+
+  // --- nothing here calls these
+  ConfigMgr* GetConfigMgr() const { return configMgr.Get(); }
+  Weak<InputMono> GetInputMono() const;
 
  private:
   void Publish() const;

@@ -61,8 +61,10 @@ struct CAttackedData {
 
   bool GetCanHitted() const { return type != EAttackedType::eInvincible; }
   bool GetPlayHitted() const { return type != EAttackedType::eDefence; }
-  void AddBackRatio(FP ratio) { backtatio *= ratio; }
   FP Angle() const;  // of the bullet; 0 without one
+
+  // --- nothing here calls these
+  void AddBackRatio(FP ratio) { backtatio *= ratio; }
 };
 
 enum class GameBattleActType {

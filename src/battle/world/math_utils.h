@@ -11,7 +11,6 @@ struct MathUtils {
   static FP getAngle(FP x, FP y) { return HeadingOf(x, y); }
   static FP getAngle(TSVector2 v) { return HeadingOf(v.x, v.y); }
   static FP getAngle(TSVector v) { return HeadingOf(v.x, v.z); }
-  static FP GetFloat2(FP value) { return CutToHundredths(value); }
 
   static FP CalcValueByStrOp(FP value1, FP value2, std::string_view op) {  // formulas of buffs; anything else adds
     if (op == "-") return value1 - value2;
@@ -19,6 +18,9 @@ struct MathUtils {
     if (op == "/") return value1 / value2;
     return value1 + value2;
   }
+
+  // --- nothing here calls these
+  static FP GetFloat2(FP value) { return CutToHundredths(value); }
 };
 
 // By the foot of the perpendicular: the triangle's height by its sides alone comes out a little too small.

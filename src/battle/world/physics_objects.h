@@ -35,11 +35,13 @@ class CustomTSTransform final : public LogicCompBase {
   FP GetAngle() const;  // the heading of forward
   TSVector EulerAngles() const { return {0, GetAngle(), 0}; }
   void LookAt(TSVector target);
-  void Translate(TSVector v);         // along its own axes
   void Rotate(TSVector eulerAngles);  // on its own axes
-  void RotateAround(TSVector point, TSVector axis, FP angle);
   void CopyFrom(const CustomTSTransform& other);
   void FrameTick() override;
+
+  // --- nothing here calls these
+  void Translate(TSVector v);  // along its own axes
+  void RotateAround(TSVector point, TSVector axis, FP angle);
 
  private:
   friend LogicGo;
@@ -119,7 +121,6 @@ class LogicGo : public Object, public ContactListener {
   }
 
   void AddComponent(Ref<LogicCompBase> c);
-  void RemoveComponent(LogicCompBase& c);
   template <class T>
   T* GetComponent() const {
     for (const auto& c : mComs) {
@@ -133,6 +134,9 @@ class LogicGo : public Object, public ContactListener {
   void AddBody(CustomPhysicsWorldManager& world);  // once: it touches and is touched from the next step on
   void Destroy();                                  // touches nobody any more
   bool IsInWorld() const { return bool(body); }
+
+  // --- nothing here calls these
+  void RemoveComponent(LogicCompBase& c);
 
  private:
   friend CustomPhysicsWorldManager;

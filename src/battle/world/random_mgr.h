@@ -32,10 +32,12 @@ class RandomMgr : public IMgr {
   int Range(int min, int max);  // [min, max). Fewer than two numbers: min, and nothing is drawn
   uint32_t Range(uint32_t min, uint32_t max);
   FP Range(FP min, FP max);  // one of a thousand steps; max itself never
-  FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
 
   void TakeSnapShot(int frame) override { SnapshotDic[frame] = Seed(); }
   void RollbackTo(int frame) override;  // a Failure when it was not saved
+
+  // --- nothing here calls these
+  FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
 
  private:
   CustomTSRandom tsRand;

@@ -28,12 +28,14 @@ class WeightRandom {
   }
   void Add(int id, int weight) { Add(Make<T>(id), weight); }
   Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, allweight, typeid(T)))]; }
-  int GetAllWeight() const { return allweight; }
   std::string ToString() const {
     std::string text;
     for (const auto& entry : list) text += std::to_string(entry->id) + ":" + std::to_string(entry->weight) + " ";
     return text;
   }
+
+  // --- nothing here calls these
+  int GetAllWeight() const { return allweight; }
 
  private:
   std::vector<Ref<T>> list;

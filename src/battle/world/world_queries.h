@@ -16,8 +16,10 @@ class WorldQueries {
 
   // --- whom one attacks (entity/attack_target.cpp)
   Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
-  Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
   Player* FindTarget(Entity& ent, FP nearDis);
+
+  // --- nothing here calls these
+  Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
 
  protected:
   ~WorldQueries() = default;

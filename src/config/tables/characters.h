@@ -20,6 +20,7 @@ LOOKUP(CDT_Soldier_Slave, TSoldier_slave, "CDT_Soldier_Slave GetItemByID Error "
 LOOKUP(CDT_Soldier_Soldier, TSoldier_soldier, "CDT_Soldier_Soldier GetItemByID Error ")
 
 struct CDT_Mode_Intensify_Power : CDataTableBase {
+  // --- nothing here calls these
   Row<TCharacter_Strengthen> GetItemIntensify(int id) const {
     return DataTableMgr::Instance().Find<TCharacter_Strengthen>(id);
   }
@@ -48,6 +49,8 @@ struct CDT_Character_Fighting : ConfigTable<TCharacter_Fighting> {
 struct CDT_Character_Level : ConfigTable<TCharacter_Level> {
   CDT_Character_Level() : ConfigTable("CDT_Character_Level GetItemByID Error ") {}
   void Reset() override;
+
+  // --- nothing here calls these
   int GetExp(int level) const;
   int GetMaxLevel() const { return maxLevel; }
 
@@ -57,6 +60,8 @@ struct CDT_Character_Level : ConfigTable<TCharacter_Level> {
 
 struct CDT_Character_Skin : ConfigTable<TCharacter_Skin> {
   CDT_Character_Skin() : ConfigTable("CDT_Character_Skin GetItemByID Error ") {}
+
+  // --- nothing here calls these
   Row<TCharacter_Skin> GetDataByHeroID(int heroID) const {
     return First([&](const auto& row) { return row.iHeroId == heroID; });
   }
@@ -64,6 +69,8 @@ struct CDT_Character_Skin : ConfigTable<TCharacter_Skin> {
 
 struct CDT_Soldier_Collect : ConfigTable<TSoldier_collect> {
   CDT_Soldier_Collect() : ConfigTable("CDT_Soldier_Collect GetItemByID Error ") {}
+
+  // --- nothing here calls these
   Row<TSoldier_collect> GetBeanByProgress(int progress) const {
     return First([&](const auto& row) { return row.iProgress == progress; });
   }

@@ -18,6 +18,8 @@ struct CDT_Curve_Curve : ConfigTable<TCurve_curve> {
   CDT_Curve_Curve() : ConfigTable("CDT_Curve_Curve GetItemByID Error ") {}
   void Reset() override;
   const CurveGroup& GetCurve(int id);  // any thread; built at the first question after a load
+
+  // --- nothing here calls these
   const CurveGroup& GetSin() { return GetCurve(200002); }
 
  private:

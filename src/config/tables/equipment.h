@@ -22,6 +22,8 @@ LOOKUP(CDT_Relique_Tab, TRelique_Tab, "CDT_Relique_Tab GetItemByID Error ")
 struct CDT_Equip : ConfigTable<TEquip> {
   CDT_Equip() : ConfigTable("CDT_Equip GetItemByID Error ") {}
   void Reset() override;
+
+  // --- nothing here calls these
   const std::vector<int>* GetQuality(int quality) const;  // none when no row has it
 
  private:
@@ -35,6 +37,8 @@ struct CDT_EquipPrefix : CDataTableBase {
 
 struct CDT_EquipAtlasAttribute : ConfigTable<TEquipAtlasAttribute> {
   CDT_EquipAtlasAttribute() : ConfigTable("CDT_EquipAtlasAttribute GetItemByID Error ") {}
+
+  // --- nothing here calls these
   auto GetEquipAtlasAttributeByAtlasID(int atlasID) const {
     return All([&](const auto& row) { return row.iEquipAtlasID == atlasID; });
   }

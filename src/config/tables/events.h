@@ -24,10 +24,6 @@ struct WeightDataWithHeroID : WeightData {
   int HeroID;
 };
 
-// Adds what the pool has for this hero.
-void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
-                      int heroID);
-
 struct CDT_Event_Custom_Angel : ConfigTable<TEvent_Custom_Angel> {
   CDT_Event_Custom_Angel() : ConfigTable("CDT_Event_Custom_Angel GetItemByID Error ") {}
   void Reset() override;
@@ -79,5 +75,12 @@ struct CDT_Npc2002Reward : ConfigTable<TNpc2002Reward> {
 
 struct CDT_Event_Body : ConfigTable<TEvent_Body> {
   CDT_Event_Body() : ConfigTable("CDT_Event_Body GetItemByID Error ") {}
+
+  // --- nothing here calls these
   Row<TEvent_Body> GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const;
 };
+
+// --- nothing here calls these
+// Adds what the pool has for this hero.
+void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
+                      int heroID);

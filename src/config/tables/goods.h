@@ -31,6 +31,8 @@ struct CDT_Goods_Food : CDT_Goods_Food_Rows {
   static int GetSymbol(std::string_view s) { return CDT_Goods_Goods::GetSymbol(s); }
   static void GetAttribute(Entity& entity, const GoodData& data) { CDT_Goods_Goods::GetAttribute(entity, data); }
   static void GetAttribute(Entity& entity, std::string_view text) { CDT_Goods_Goods::GetAttribute(entity, text); }
+
+  // --- nothing here calls these
   static void GetGoods(Entity& entity, const TGoods_Food& food);
 };
 

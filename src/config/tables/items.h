@@ -27,6 +27,8 @@ struct CDT_SaleItem : CDataTableBase {
 
 struct CDT_PktItem : ConfigTable<TPktItem> {  // the key is the packet, which has several rows
   CDT_PktItem() : ConfigTable("CDT_PktItem GetItemByID Error ") {}
+
+  // --- nothing here calls these
   std::vector<Row<TPktItem>> GetAllItemsByID(int id) const;
 };
 

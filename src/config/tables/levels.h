@@ -123,6 +123,8 @@ struct ActivityData {
 struct CDT_Stage_Multi_Mode_Level : CDataTableBase {
   Row<TStage_Multi_Mode_Level> GetItemByID(std::string_view id) const;
   Sheet<TStage_Multi_Mode_Level> GetAllItems() const { return DataTableMgr::Instance().GetAllStage_Multi_Mode_Level(); }
+
+  // --- nothing here calls these
   int GetMaxLayer(int activityid);  // counted once; 0 for an unknown mode
 
  private:
@@ -137,6 +139,8 @@ struct CDT_Multi_Mode_DropSkill : ConfigTable<TMulti_Mode_DropSkill> {
 
 struct CDT_RoomRelation : ConfigTable<TRoomRelation> {
   CDT_RoomRelation() : ConfigTable("CDT_Relation GetItemByID Error ") {}
+
+  // --- nothing here calls these
   Row<TRoomRelation> GetItemByRoomName(std::string_view sName) const;
   auto GetMapRooms(int mapID) const {
     return All([&](const auto& row) { return row.iMapID == mapID; });

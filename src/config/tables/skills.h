@@ -26,7 +26,9 @@ struct CDT_Skill_Monster : ConfigTable<TSkill_monster> {
 
 struct CDT_Skill_Slotin : ConfigTable<TSkill_slotin> {
   CDT_Skill_Slotin() : ConfigTable("CDT_Skill_Slotin GetItemByID Error ") {}
-  std::vector<int> GetSkillsByStage(int stage) const;
   bool is_have_same_skill(const std::vector<int>& list, int skillid) const;  // the same to the eye
+
+  // --- nothing here calls these
+  std::vector<int> GetSkillsByStage(int stage) const;
   static bool IsWeaponSkillID(int id) { return (id >= 1000031 && id <= 1000033) || id == 1000036; }
 };

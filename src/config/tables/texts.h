@@ -18,8 +18,10 @@ LOOKUP(CDT_SystemLock, TSystemLock, "CDT_SystemLock GetItemByID Error ")
 struct CDT_BossDialog : ConfigTable<TBossDialog> {
   CDT_BossDialog() : ConfigTable("CDT_BossDialog GetItemByID Error ") {}
   void Reset() override;
-  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;  // none for a room without lines
   int GetItemCount() const { return int(GetAllItems().size()); }
+
+  // --- nothing here calls these
+  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;  // none for a room without lines
 
  private:
   std::map<int, std::vector<Row<TBossDialog>>> mPoolDic;
@@ -27,6 +29,8 @@ struct CDT_BossDialog : ConfigTable<TBossDialog> {
 
 struct CDT_DialogLihui : ConfigTable<TDialogLihui> {
   CDT_DialogLihui() : ConfigTable("CDT_DialogLihui GetItemByID Error ") {}
+
+  // --- nothing here calls these
   Row<TDialogLihui> GetLihui(int heroID, int index) const {
     return First([&](const auto& row) { return row.iHeroID == heroID && row.iPicIndex == index; });
   }

@@ -72,8 +72,10 @@ class CDT_Formula {
 
 struct CDT_Museum : ConfigTable<TMuseum> {
   CDT_Museum() : ConfigTable("CDT_Museum GetIdMuseum Error ") {}
-  Row<TMuseum> GetIdMuseum(int ID) const { return GetItemByID(ID); }
   Sheet<TMuseum> GetAllMuseum() const;
+
+  // --- nothing here calls these
+  Row<TMuseum> GetIdMuseum(int ID) const { return GetItemByID(ID); }
 };
 
 struct CDT_AchiType : CDataTableBase {
@@ -108,6 +110,8 @@ struct CDT_NPC2005 : CDataTableBase {
 
 struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // several rows may share a task
   CDT_TaskInfo() : ConfigTable("CDT_TaskInfo GetItemByID Error ") {}
+
+  // --- nothing here calls these
   auto GetItemsByID(int taskID) const {
     return All([&](const auto& row) { return row.iTaskId == taskID; });
   }
@@ -116,6 +120,8 @@ struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // several rows may share a task
 struct CDT_TaskDesire : ConfigTable<TTaskDesire> {
   CDT_TaskDesire() : ConfigTable("CDT_TaskDesire GetItemByID Error ") {}
   Row<TTaskDesire> GetDesire(int desireId) const { return DataTableMgr::Instance().Find<TTaskDesire>(desireId); }
+
+  // --- nothing here calls these
   auto GetDesireListByTaskID(int taskID) const {
     return All([&](const auto& row) { return row.iID == taskID; });
   }

@@ -28,8 +28,10 @@ class Build {
   // 1.2.3 is 100200003. Numbers wrap at 32 bits; parts that are missing or no numbers count as 0.
   static int ResloveVersionNumber(std::string_view versionName);
   static int SpellVersion(int mainVersion, int subVersion, int buildNo);
-  static int ParseVersionPart(int versionNumber, int max, int min);
   static std::string ParseVersionName_IOS(int versionNumber);
+
+  // --- nothing here calls these
+  static int ParseVersionPart(int versionNumber, int max, int min);
   static std::string ParseVersionNameIOS(std::string_view versionNumber);  // a Failure for what is no number
 
  private:

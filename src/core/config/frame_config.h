@@ -13,7 +13,9 @@ struct FrameConfig {
 
   static const std::string& AppStoragePath();  // made when it is first asked for; ends with a separator
   static std::string LogFilePath();
-  static std::string EditorAssetBundleFileRelativePath();                             // where the editor was started
+  static std::string EditorAssetBundleFileRelativePath();  // where the editor was started
+
+  // --- nothing here calls these
   static std::string GetPath(const std::string& defaut, const std::string& pathKey);  // from the stored settings
 };
 
@@ -28,12 +30,14 @@ int64_t FreeSpace(const std::string& folder);
 
 // What only phones have behind them.
 struct Native {
+  static inline int64_t (*GetAvailableSize)(const std::string& folder) = FreeSpace;  // bytes; a test may have less
+  static void RestartApplication() {}
+
+  // --- nothing here calls these
   // For calls into the phone's own system, which must know the calling thread where there is one.
   template <class Call>
   static auto JNICall(const Call& call) {
     return call();
   }
-  static inline int64_t (*GetAvailableSize)(const std::string& folder) = FreeSpace;  // bytes; a test may have less
   static const char* GetNetWorkType() { return "UNKNOWN"; }
-  static void RestartApplication() {}
 };

@@ -12,11 +12,13 @@ struct PlatformChoose {
     return Build::IsIOS() ? Platform::IOS : Platform::Win32;
   }
   static bool IsAndroidPlatform() { return OnChooseWhichPlatfrom() == Platform::Android; }
-  static bool IsIOSPlatform() { return OnChooseWhichPlatfrom() == Platform::IOS; }
   static bool IsWinPlatform() { return OnChooseWhichPlatfrom() == Platform::Win32; }
   static bool IsEditorPlatform() { return OnChooseWhichPlatfrom() == Platform::Editor; }
   static const char* WhichPlatform() {
     constexpr const char* names[] = {"Android", "IOS", "Win32", "Editor"};
     return names[int(OnChooseWhichPlatfrom())];
   }
+
+  // --- nothing here calls these
+  static bool IsIOSPlatform() { return OnChooseWhichPlatfrom() == Platform::IOS; }
 };

@@ -13,13 +13,11 @@ class SaveLocalData {
   static void SetString(const std::string& key, const std::string& val);
   static void SetInt(const std::string& key, int val) { SetString(key, std::to_string(val)); }
   static void SetLong(const std::string& key, int64_t val) { SetString(key, std::to_string(val)); }
-  static void SetBool(const std::string& key, bool val) { SetString(key, val ? "True" : "False"); }
 
   // The default is for what is missing or damaged; a text that is no number is 0, and one that is no bool false.
   static std::string GetString(const std::string& key, const std::string& defaultValue);
   static int GetInt(const std::string& key, int defaultValue);
   static int64_t GetLong(const std::string& key, int64_t defaultValue);
-  static bool GetBool(const std::string& key, bool defaultValue);
 
   static bool HasKey(const std::string& key);
   static void DeleteKey(const std::string& key);
@@ -28,4 +26,8 @@ class SaveLocalData {
   static std::string GetHash(const std::string& key);
   static std::string Encrypt(const std::string& rawString);
   static std::string Decrypt(const std::string& encString);  // a Failure for what is damaged
+
+  // --- nothing here calls these
+  static void SetBool(const std::string& key, bool val) { SetString(key, val ? "True" : "False"); }
+  static bool GetBool(const std::string& key, bool defaultValue);
 };

@@ -82,15 +82,17 @@ class Coroutine : public Object {
   static Ref<Coroutine> StartCoroutine(Steps steps, ExceptionHandler handler = {});  // none for no steps
   explicit Coroutine(Steps steps, ExceptionHandler handler = {});
 
-  virtual void Run();                 // to the next pause
-  virtual void RunUntilIsFinished();  // or until it is suspended, or waits for time while none passes
-  virtual Steps EnumerableRun();      // advances this one, and pauses where it does
+  virtual void Run();             // to the next pause
+  virtual Steps EnumerableRun();  // advances this one, and pauses where it does
 
   bool IsFinished = false, IsSuspended = false;
   std::exception_ptr LastException;  // which a step threw; the caller got it too
 
-  static Steps WaitForNumberOfFrames(uint32_t frames);
   static Steps WaitForSeconds(float seconds);  // scaled
+
+  // --- nothing here calls these
+  virtual void RunUntilIsFinished();  // or until it is suspended, or waits for time while none passes
+  static Steps WaitForNumberOfFrames(uint32_t frames);
 
  protected:
   Routine OnEngine();  // EnumerableRun, with the engine's waits
@@ -115,8 +117,10 @@ class MarlCoroutine : public ::Coroutine {
 
   // They do nothing once the component has ended, or without an action.
   static void ProcessNextFrame(Weak<Component> behaviour, std::function<void()> action, int frames);  // 0: at once
-  static void ProcessDelay(Weak<Component> behaviour, float seconds, std::function<void()> action);
-  static void ProcessUntil(Weak<Component> behaviour, std::function<bool()> function);  // once a frame until it is true
 
   Ref<RunningRoutine> Coroutine;  // others may wait for its end
+
+  // --- nothing here calls these
+  static void ProcessDelay(Weak<Component> behaviour, float seconds, std::function<void()> action);
+  static void ProcessUntil(Weak<Component> behaviour, std::function<bool()> function);  // once a frame until it is true
 };

@@ -16,11 +16,6 @@ struct GameCommonFuns {
   static void DestroyChildren(Node* node);                 // no node: nothing
   static void SetParentNormal(Node& child, Node& parent);  // at its centre, unturned and unscaled
 
-  // Where a rectangle sticks to what it stands in. Other nodes stay as they are.
-  static void SetLeft(Node& node) { Stick(node, {0, 1}, {0, 0.5f}); }
-  static void SetLeftTop(Node& node) { Stick(node, {0, 1}, {0, 1}); }
-  static void SetTop(Node& node) { Stick(node, {0.5f, 1}, {0.5f, 1}); }
-
   template <class C>
   static std::vector<C*> GetComponentsInChildrens(const Node& node) {  // one of each, depth first, not the node's own
     std::vector<C*> found;
@@ -36,6 +31,12 @@ struct GameCommonFuns {
   static bool SendToWebCheck(std::string_view sName, std::string_view id);
   static std::string HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey);
   static inline std::string checkAddress, secretId, secretKey;  // of the service: settings of the operator
+
+  // --- nothing here calls these
+  // Where a rectangle sticks to what it stands in. Other nodes stay as they are.
+  static void SetLeft(Node& node) { Stick(node, {0, 1}, {0, 0.5f}); }
+  static void SetLeftTop(Node& node) { Stick(node, {0, 1}, {0, 1}); }
+  static void SetTop(Node& node) { Stick(node, {0.5f, 1}, {0.5f, 1}); }
 
  private:
   static void Stick(Node& node, Vector2 anchor, Vector2 pivot);

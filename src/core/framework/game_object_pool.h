@@ -22,7 +22,6 @@ class GameObjectPool : public Component {
   void EnQueue(std::string_view name, Node& item);
   void Collect(std::string_view name);     // all that were handed out
   void ClearCache(std::string_view name);  // collects and destroys them; the template stays
-  void ClearAllCache();
 
   // By the component that the items are used through; its class names the cache.
   template <class Item>
@@ -49,6 +48,9 @@ class GameObjectPool : public Component {
   void ClearCache() {
     ClearCache(NameOf<Item>());
   }
+
+  // --- nothing here calls these
+  void ClearAllCache();
 
  private:
   struct Cache {

@@ -11,7 +11,6 @@ class CGameMgr {
   void Init();  // for a client that starts: reads the screen, and nothing is paused
   static constexpr int DesignWidth = 1280, DesignHeight = 720;  // that the windows are laid out for
   static bool Paused() { return Instance().bPause > 0; }
-  void SetPause(bool pause);
   void EndAllPauses() { bPause = 0; }         // of a run that has ended
   static inline void (*onPause)() = nullptr;  // takes away what would stand still on the screen
   void SetTimeScale(float scale);
@@ -19,6 +18,9 @@ class CGameMgr {
   int ScreenWidth, ScreenHeight;                 // pixels
   float ScreenRatio;                             // height to width
   float WidthScale, HeightScale, WidthScaleAll;  // to the design; the last keeps the layout's proportions
+
+  // --- nothing here calls these
+  void SetPause(bool pause);
 
  private:
   CGameMgr() { Init(); }

@@ -85,6 +85,8 @@ class CommonPool {
   bool IsDisposed() const { return disposed; }
   int countAll() const { return all; }
   int countInactive() const { return int(m_Stack.size()); }
+
+  // --- nothing here calls these
   int countActive() const { return countAll() - countInactive(); }
 
  protected:

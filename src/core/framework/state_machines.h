@@ -92,13 +92,15 @@ class VisualFSM : public QVBehaviour {
 
   void CrossFadeTriggerState(int state);  // unknown states change nothing
   void ResetTriggerState(int state);
-  void CrossFadeValueState(const std::string& name, std::variant<bool, int, float> value);
   void CrossFade(const std::string& animation) { FSMAnimator->CrossFade(animation); }
   void OnAnimatorControllerLoaded(Ref<AnimationController> controller);
   bool Loaded() const;
 
   // "OnStateEnter" and "OnStateExit", with the state's info and that of the layer's current one.
   HandlerList<Object&, const EventRaiseEventArgs&> EventRaise;
+
+  // --- nothing here calls these
+  void CrossFadeValueState(const std::string& name, std::variant<bool, int, float> value);
   void NotifyListener(const std::string& name, const AnimatorStateInfo& state);
 
  private:

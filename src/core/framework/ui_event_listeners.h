@@ -9,10 +9,12 @@ class PointerEventListener : public Component {
  public:
   using Callback = Handler<Node&, const PointerEvent&>;
   void AddEventCBFunc(const Callback& callback) { _eventFuncs.Add(callback); }
-  void RemoveEventCBFunc(const Callback& callback);  // with the last one the listener goes, too
   void RemoveEventALLCBF() { _eventFuncs.Clear(); }
   void SetScrollRect(Weak<ScrollRect> scrollRect) { _scrollRect = scrollRect; }
   void NotifyEventCBFunc(const PointerEvent& event) { _eventFuncs(GetNode(), event); }
+
+  // --- nothing here calls these
+  void RemoveEventCBFunc(const Callback& callback);  // with the last one the listener goes, too
 
  private:
   void OnDestroy() override { _eventFuncs.Clear(); }
@@ -42,6 +44,8 @@ class UIEventListenerMgr {
     Listener* const known = node->Get<Listener>();
     return known ? known : &node->Add<Listener>();
   }
+
+  // --- nothing here calls these
   template <class Listener>
   static void RegisterEventListener(Node* node, const PointerEventListener::Callback& callback,
                                     Weak<ScrollRect> scrollRect = {}) {

@@ -13,14 +13,18 @@
 // Newest first, by the time at which a file was made.
 struct DateCompareFileInfo {
   static int Compare(const std::string& fi1, const std::string& fi2);
+
+  // --- nothing here calls these
   static int CompareAscend(const std::string& fi1, const std::string& fi2) { return Compare(fi2, fi1); }
 };
 
 // The last messages in memory, as many as fit. Nothing fills it: FrameConfig has the switch.
 class LogQueue {
  public:
-  void PushBack(bool send, int16_t cmd, std::string bytes);
   std::string writeToStream() const;  // newest first
+
+  // --- nothing here calls these
+  void PushBack(bool send, int16_t cmd, std::string bytes);
 
  private:
   struct LogMsg {
@@ -54,27 +58,29 @@ class Diagnostic {
   static void Error(std::string_view format, const Args&... args) {
     WriteError(Fill(format, {TextArg(args)...}));
   }
-  template <class... Args>
-  static void Fatal(std::string_view format, const Args&... args) {
-    WriteFatal(Fill(format, {TextArg(args)...}));
-  }
 
-  static void SaveMsg(int msgID, std::string_view logBytes, bool send);
   static std::string CurrentFilePath();
   static void CloseLogFile();  // the next record opens it again
-  static void CloseAndResetLogFile();
-  static void Shutdown();  // nothing more is written in this run
+  static void Shutdown();      // nothing more is written in this run
 
   static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;  // of the download
   static void ReportError(const std::string& error, const std::string& msg) { NotifyErrorReport(error, msg); }
-  static std::string WriteQueueToStream();
 
   static std::vector<std::string> GetNewestLogFolders();
   static std::vector<std::string> SearchNewestDateLogFile(int iDayCount);
   static std::vector<std::string> SearchNewestLogFilePath(int dayCount, int fileLimit);
-  static std::string LogFilesToZipStream(int day, int count);
 
   static constexpr int MAX_LOG_FOLDER_COUNT = 3;
+
+  // --- nothing here calls these
+  template <class... Args>
+  static void Fatal(std::string_view format, const Args&... args) {
+    WriteFatal(Fill(format, {TextArg(args)...}));
+  }
+  static void SaveMsg(int msgID, std::string_view logBytes, bool send);
+  static void CloseAndResetLogFile();
+  static std::string WriteQueueToStream();
+  static std::string LogFilesToZipStream(int day, int count);
 
  private:
   static std::string Fill(std::string_view format, const std::vector<TextArg>& args);
@@ -86,6 +92,8 @@ class Diagnostic {
 class ObjectCounter {
  public:
   static void SetActive(bool active);
+
+  // --- nothing here calls these
   static void AddInstance(const std::type_info& type);
   static void RemoveInstance(const std::type_info& type);
   static int GetObjectCount();

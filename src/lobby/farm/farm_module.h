@@ -33,8 +33,10 @@ class Farm_Module : public Module<Farm_Module> {
     int sowsOn = -1;                         // for which he chooses a seed, wherever he goes meanwhile
     std::set<int> lands;                     // that stand in this town
     const Plot* FindPlot(int soil) const;
-    bool IsCanPlantItem() const;  // there, where he stands
     bool IsCanFertItem() const;
+
+    // --- nothing here calls these
+    bool IsCanPlantItem() const;  // there, where he stands
   };
 
   void AskAnew() { SendReqQueryFarmInfo(); }

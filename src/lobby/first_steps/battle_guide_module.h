@@ -34,10 +34,12 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
 
   void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
   void SendSetNewBieStepReq(int step, NewbieType type);
-  void SendQueryNewbieStepReq();
   void SendModifyNickNameReq(const std::string& name);
   void SendGetRecommandNameReq();
   void SendReportNewPlayerReq(NewPlayerReport report);
+
+  // --- nothing here calls these
+  void SendQueryNewbieStepReq();
 
  private:
   void Forget() override;

@@ -17,7 +17,6 @@ class Friend_Module : public Module<Friend_Module> {
 
   void AskAnew();
   void SendGetFriendListReq();
-  void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
   bool Search(const std::string& typed);  // false: that is no account's number, or his own
   void SendFindUserByUinReq(const Ref<TFriendAccountID>& player);
   void SendApplyForFriendReq(const Ref<TFriendAccountID>& player);
@@ -30,6 +29,9 @@ class Friend_Module : public Module<Friend_Module> {
   TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: he is no friend
   bool IsFoundOneFriend();                          // already
   static Ref<TFriendAccountID> AccountOf(const TSimpleProfile& player);
+
+  // --- nothing here calls these
+  void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
 
  private:
   void OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& answer);

@@ -38,13 +38,9 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   bool IsSelected(int hero);
   static bool MayChoose();                         // not while he is in a team's room, which he is told
   Additional_Attributes Sum(int hero, int stars);  // what his first steps add
-  int GetAddtionalHP(int hero) { return GetModuleData().additionalAttributes[hero].addHP; }
-  int GetAddtionalMP(int hero) { return GetModuleData().additionalAttributes[hero].addMP; }
-  int GetAddtionalShield(int hero) { return GetModuleData().additionalAttributes[hero].addShield; }
 
   void AskAnew() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
-  void SendGetRoleInfoReq(int hero);
   void SendSelectRoleReq(int hero);
   void SendUnlockRoleReq(int hero);
   void SendUpgradeRoleReq(int hero, int upgradelvl);  // by so many stars
@@ -55,6 +51,12 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void AddRoleInfo(int newInfoId);              // whom he has just been given
   void UpdateCurrSelectRole();
   void UpdateUpgraded_Attributes(int hero);
+
+  // --- nothing here calls these
+  int GetAddtionalHP(int hero) { return GetModuleData().additionalAttributes[hero].addHP; }
+  int GetAddtionalMP(int hero) { return GetModuleData().additionalAttributes[hero].addMP; }
+  int GetAddtionalShield(int hero) { return GetModuleData().additionalAttributes[hero].addShield; }
+  void SendGetRoleInfoReq(int hero);
 
  private:
   void Forget() override;

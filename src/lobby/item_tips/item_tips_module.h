@@ -20,6 +20,8 @@ class ItemTips_Module : public Module<ItemTips_Module> {
   };
   static void ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
                                   std::string addtionalContent = "");
+
+  // --- nothing here calls these
   static void ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name, std::string content,
                                 ItemTipType type = ItemTipType::Custom);
 };

@@ -29,9 +29,11 @@ class Mail_Module : public Module<Mail_Module> {
   Routine AskNowAndThen();                  // for the town, as long as he is there
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
-  int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
   TMailData* Find(int mailID);  // null: it has gone
   E_MAIL_STATUS StatusOf(const TMailData& mail);
+
+  // --- nothing here calls these
+  int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
 
  private:
   void OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer);

@@ -21,7 +21,6 @@ class RL_Lobby_AnimalManager : public RanchHerd {
 
   static bool FeedAnimal(int item, int cell);  // the one at the hero; false: there is none
   RL_Lobby_Animal* GetNearestAnimal() const { return nearestAnimal ? nearestAnimal.Get() : nullptr; }
-  bool IsNearestAnimalExist() const { return bool(nearestAnimal); }
 
   // A press of the hero's button.
   static void OnRangeLandOperation(std::optional<int> slot);  // of an animal; none: a dropping
@@ -30,6 +29,9 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   // What the server has answered.
   void OnPickUpShit();
   void OnPastureReap(const TMsgResPastureReap& reaped);
+
+  // --- nothing here calls these
+  bool IsNearestAnimalExist() const { return bool(nearestAnimal); }
 
  private:
   struct Wish {  // for the hero's button

@@ -93,11 +93,13 @@ class Rangeland_Lobby_Controller {
  public:
   using Listener = Handler<E_Rangeland_LOBBY_MSG_ID, const Ref<TAnimalSlot>&>;
   static void addRecvHandler(E_Rangeland_LOBBY_MSG_ID id, const Listener& listener) { recvSwitch[id].Add(listener); }
-  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id, const Listener& one) { recvSwitch[id].Remove(one); }
-  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id) { recvSwitch[id].Clear(); }
   static void SendNotification(E_Rangeland_LOBBY_MSG_ID id, const Ref<TAnimalSlot>& animal = nullptr) {
     recvSwitch[id](id, animal);
   }
+
+  // --- nothing here calls these
+  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id, const Listener& one) { recvSwitch[id].Remove(one); }
+  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id) { recvSwitch[id].Clear(); }
 
  private:
   static inline std::array<HandlerList<E_Rangeland_LOBBY_MSG_ID, const Ref<TAnimalSlot>&>, 6> recvSwitch;

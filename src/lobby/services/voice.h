@@ -19,14 +19,16 @@ class SelkoVoiceSdk : public Component {
   static void LeaveChannelAll();
   static void SetOutputToSpeaker(bool on);
   static void SetVolume(int percent);
-  static int GetVolume();
-  static bool GetMicrophoneMute();
-  static bool GetSpeakerMute();
 
   static bool MicrophoneState() { return microphoneMute; }  // true while it is muted, as is the next one
   static bool SpeakerState() { return speakerMute; }
   static void SetMicrophoneState(bool mute);
   static void SetSpeakerState(bool mute);
+
+  // --- nothing here calls these
+  static int GetVolume();
+  static bool GetMicrophoneMute();
+  static bool GetSpeakerMute();
 
  private:
   void Awake() override { instance = this; }

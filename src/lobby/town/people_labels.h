@@ -20,6 +20,7 @@ class NpcHintView : public Component {  // turns to the camera
 
 class NPCHPSlider : public HpSlider {  // with a picture of what he wants
  public:
+  // --- nothing here calls these
   void SetHintImage(const std::string& path, bool gray);
 
  private:

@@ -19,10 +19,12 @@ class PackageDownloader : public Object {
 
   void StartDownload();
   void DownloadFullPackage();
+  static void Clear();  // the folder
+
+  // --- nothing here calls these
   // The other way: out of the installed package, if that has this check sum, and the patch that lies in the folder.
   void CheckLocalPackageCRC(const std::string& crc);
   float GetPatchProgress() const;  // 0 to 1
-  static void Clear();             // the folder
 
  private:
   using STATE = GameUpdatePanel::STATE;
@@ -48,13 +50,15 @@ class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
  public:
   void CheckPackageUpdate(UpdateTold onComplete, UpdateTold onGetMssage, std::function<void()> onStartDownload = {});
   void send_PKG_DOWNLOAD_Req();
-  void parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp);
-  const std::string& NewPackageVersion() const { return _pkgVersionConfig.sNewestCltVersion; }
-  bool CheckPackageCRC(const std::string& forceVersion) const;  // whether the application has to be replaced
 
   // Carries the question to the server that knows the versions, whose answer is for parse_Pkg_Download_Rsp. The lobby
   // server is none, so it is not asked yet.
   static inline std::function<void(const GameClient::TPkgVerConfigReq&)> Send;
+
+  // --- nothing here calls these
+  void parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp);
+  const std::string& NewPackageVersion() const { return _pkgVersionConfig.sNewestCltVersion; }
+  bool CheckPackageCRC(const std::string& forceVersion) const;  // whether the application has to be replaced
 
  private:
   void Forget() override;

@@ -20,13 +20,15 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   void ShowTips();  // asks the player, who reads how much there is to download
   void StartUpdate();
   int InstalledVersion() const;  // of the bundles; 0: not known
-  // Whether "1000:7,1001:9" (game and bundles) calls for other ones than are there.
-  bool CheckResourceCRC(const std::string& forced) const;
 
   static std::string CONFIG_FILE_PATH();
+  int NewResourceVersion = 0;
+
+  // --- nothing here calls these
+  // Whether "1000:7,1001:9" (game and bundles) calls for other ones than are there.
+  bool CheckResourceCRC(const std::string& forced) const;
   static void clearConfigFile();
   static uint32_t GetLocalConfigFileCrc();
-  int NewResourceVersion = 0;
 
  private:
   struct Pack {

@@ -39,12 +39,14 @@ class ResourceUpdateConfigNew {
   // The first that fits the game's version; null when there is none.
   const FullConfig* FindFullConfig(int gameVersion) const;
   const IncConfig* FindIncConfig(int gameVersion) const;
-  const SubConfig* FindSubConfig(int gameVersion, int index) const;
   int GetDownloadSize(int gameVersion) const;  // bytes
 
   std::vector<FullConfig> fullConfigList;
   std::vector<IncConfig> IncConfigList;
   std::vector<SubConfig> SubConfigList;
+
+  // --- nothing here calls these
+  const SubConfig* FindSubConfig(int gameVersion, int index) const;
 
  private:
   std::string _text;

@@ -18,13 +18,15 @@ struct CheckVersion {
 
 // What the updates ask of the client around them. While a server is asked, its connection comes back by itself.
 struct DelegateFun {
-  static bool CheckUpdateAble() { return true; }
   static void TempEnableReconnect(bool enable);
   static void RebackEnableReconnect();  // to what it was before
-  static bool IsReConnect();
-  static void LoginOutDataTableUpdate() {}  // a download begins
   static void LoginOutResUpdate() {}
   static void LoginOutPkgUpdate() {}
+
+  // --- nothing here calls these
+  static bool CheckUpdateAble() { return true; }
+  static bool IsReConnect();
+  static void LoginOutDataTableUpdate() {}  // a download begins
 
  private:
   static inline std::optional<bool> _saveEnableReconnect;

@@ -28,6 +28,8 @@ class WareHouse_Module : public Module<WareHouse_Module> {
   void AskAnew() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
   void SendStoreUpReq();  // the next level, for its price
+
+  // --- nothing here calls these
   void SendStoreDeleteReq(int item, int count);
   void SendStoreExtractReq(int item, int count);  // into the bag
 

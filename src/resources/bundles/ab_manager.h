@@ -27,7 +27,6 @@ class ABManager : public Component {
   static std::string GetInPkgAssetBundlePath(const std::string& name) { return FilesRootPath + name; }
   static std::vector<std::string> GetAllDepPaths(const std::string& name);  // what is needed first comes first
   static void HandleBundleMissLogic(const std::string& name);
-  static bool CheckAssetBundleExist(const std::string& name);
   static std::string GetAndroidAssetRelativePath();
   static std::string PlatformFolder();   // "Android"
   static std::string EXTERNAL_FOLDER();  // of downloaded bundles. All folders end with a separator
@@ -35,10 +34,8 @@ class ABManager : public Component {
 
   Ref<AssetBundleInfo> GetBundleInfo(const std::string& name) const;
   void RemoveBundleInfo(const Ref<AssetBundleInfo>& bundle);
-  void RemoveBundle(const std::string& name);
   void UnloadUnusedBundle(bool = false);  // what only those needed may stay until the next time
-  void CheckUnusedBundle() { UnloadUnusedBundle(); }
-  void RemoveAll();  // what is being loaded starts anew
+  void RemoveAll();                       // what is being loaded starts anew
 
   // Of the downloaded bundles; none when there are none. What is open closes.
   Ref<BundleRequest> LoadManifestExternal(const std::string& manifestBundle);
@@ -46,6 +43,11 @@ class ABManager : public Component {
   static void SetManifest(Ref<BundleManifest> manifest, bool external = false);
 
   std::function<void(const AssetBundleLoadProgress&)> onProgress;
+
+  // --- nothing here calls these
+  static bool CheckAssetBundleExist(const std::string& name);
+  void RemoveBundle(const std::string& name);
+  void CheckUnusedBundle() { UnloadUnusedBundle(); }
 
  private:
   friend AssetBundleLoader;

@@ -63,7 +63,6 @@ class AssetBundleInfo : public Object {
   Ref<AssetLoaded> GetAssetLoaded(const std::string& assetName) const;
   bool IsAssetCacheReachMax() const { return int(loadedAssets.size()) >= MAX_ASSET_CACHE_CNT; }
   void PopOneAssetCache();  // the one whose last use lies back the longest
-  void AddLoadedAsset(const std::string& assetName, const Ref<AssetLoaded>& entry);
 
   void UnloadBundle();  // what was taken stays with its users
   void Dispose();
@@ -75,6 +74,9 @@ class AssetBundleInfo : public Object {
   std::vector<Ref<AssetBundleInfo>> deps;
   std::vector<std::string> depChildren;  // who needs it
   std::function<void()> onUnloaded;
+
+  // --- nothing here calls these
+  void AddLoadedAsset(const std::string& assetName, const Ref<AssetLoaded>& entry);
 
  private:
   std::unordered_map<const Asset*, Weak<Asset>> references;

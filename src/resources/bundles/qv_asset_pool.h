@@ -24,7 +24,6 @@ struct QVDescAssetbundle {
 class QVAssetPool {
  public:
   static QVAssetPool& Instance();
-  static int ToBaseVersion(int resourceVersion);
 
   // "ver=120003", a line that says nothing, and two for each bundle: "ui/main|4096|(its hash)" and
   // "icon,2048|bg,512". A Failure for another version, a bundle named twice and a missing line.
@@ -37,11 +36,14 @@ class QVAssetPool {
 
   // External: downloaded ones. None, 0 or zeros for what nobody has described.
   const QVDescAssetbundle* GetAssetbundleDesc(std::string_view name, bool external) const;
-  uint32_t GetAssetBundleCRC(std::string_view name, bool external) const;
-  std::string GetAssetBundleHash(std::string_view name, bool external) const;
   const QVDescAsset* GetAssetDesc(std::string_view name, std::string_view asset, bool external) const;
 
   int ResourceVersion = 0;
+
+  // --- nothing here calls these
+  static int ToBaseVersion(int resourceVersion);
+  uint32_t GetAssetBundleCRC(std::string_view name, bool external) const;
+  std::string GetAssetBundleHash(std::string_view name, bool external) const;
 
  private:
   using Database = std::map<std::string, QVDescAssetbundle, std::less<>>;

@@ -12,10 +12,12 @@ struct QVEncUtil {
   static constexpr std::string_view ENC_HEAD{"\0\1\2\3", 4};
   static inline std::string ENC_KEY = "tulk";  // the packing side has the same one
 
-  static bool IsEncryped(std::string_view bytes, std::size_t start);
-  static void FillEncHead(std::string& bytes);
   // Doing it again undoes it.
   static void PackXorWithHead(std::string& bytes, std::size_t start, std::size_t end, std::string_view key);
+
+  // --- nothing here calls these
+  static bool IsEncryped(std::string_view bytes, std::size_t start);
+  static void FillEncHead(std::string& bytes);
   static void PackXor(std::string& bytes) { PackXorWithHead(bytes, 0, bytes.size(), ENC_KEY); }
   static std::string DecryptBytesWithHead(std::string& bytes);  // which it changes, too
   static std::string PackOffset(std::string_view bytes) { return std::string(ENC_OFFSET, '\0').append(bytes); }
@@ -30,7 +32,9 @@ struct GameEnvironment : Asset {
   static std::string GameRootPath() { return Instance().gameRootFolder; }
   static std::string StoragePath();
   static std::string AssetRootPath();
-  static std::string AssetConfigPath() { return AssetRootPath(); }
   static std::string AssemblyFolder();  // no separator stands between the last two names
   static std::string AssemblyPath() { return AssemblyFolder() + Instance().assemblyFile; }
+
+  // --- nothing here calls these
+  static std::string AssetConfigPath() { return AssetRootPath(); }
 };

@@ -30,9 +30,7 @@ class FlagmentManager {
   void releaseFlagment(DownFlagment& flagment);
   void addDownloadCount(DownFlagment& flagment, int bytes);
 
-  int getDownloadingFlagmentCount() const;
   int getFlagmentCount() const;
-  const DownFlagment* getFlagmentAt(int index) const;
   int getDownloadedCount() const;
   int getTotalSize() const;
   int getNetworkSpeed();  // KiB/s, anew each second
@@ -45,6 +43,10 @@ class FlagmentManager {
   void close();                // all who work on it end
   bool Pause(double seconds);  // of the client's clock; false: all shall end
   std::atomic<bool> Exit = false;
+
+  // --- nothing here calls these
+  int getDownloadingFlagmentCount() const;
+  const DownFlagment* getFlagmentAt(int index) const;
 
  private:
   int Downloaded() const;

@@ -42,10 +42,12 @@ class HttpDownloadService : public Object, private ExceptionListener {
  public:
   ~HttpDownloadService() override;
   void startDownloadService(DownloadOrder order, DownloadListener listener);  // any thread
-  void restartDownloadService(bool forceChangeProxy);                         // the same again, perhaps from elsewhere
   void close();                                                               // and nobody hears any more
 
   static inline std::vector<std::string> ProxyList;  // hosts that pass files on; set by who runs the game
+
+  // --- nothing here calls these
+  void restartDownloadService(bool forceChangeProxy);  // the same again, perhaps from elsewhere
 
  private:
   void Start();

@@ -11,11 +11,13 @@ class GMTool_Module : public Module<GMTool_Module> {
     bool mHeroNoAttack = false, mDiasbleDialog = false;  // nobody reads these three
     float mSpeedUp = 1;
   };
-  static bool GetHackAttack();
   static bool SendAddItemToWarehouse(int item, int count);  // false: nobody has logged in
   // Writes the inputs that were sent in this team battle, or the frames that came, to a new file. False when there are
   // none, or when it can't be written.
   static bool SaveSyncDataToFile(bool client);
+
+  // --- nothing here calls these
+  static bool GetHackAttack();
 
  private:
   bool StaysAtLogOut() const override { return true; }

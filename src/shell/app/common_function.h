@@ -26,29 +26,31 @@ class CommonFunction {
   static bool CheckIsEnch(char16_t sign) { return (sign >= 'A' && sign <= 'Z') || (sign >= 'a' && sign <= 'z'); }
 
   // --- numbers and texts
-  static int GetCurRoomID(int stage, int level) { return 100000 + stage * 1000 + level; }
-  static std::string GetUnitStr(int64_t number);   // with a unit for thousands or more
   static int64_t GetTimestamp();                   // Unix seconds
   static int GetStringLen(std::string_view text);  // in wide signs; a question mark counts as one
   static std::string SplitStrToLines(std::string_view text, int charsPerLine);
   static TDropItem ParseDropItemOne(std::string_view text);                // type;id or type;id;count
   static std::vector<TDropItem> ParseDropItemList(std::string_view text);  // separated by |
-  static std::string PackFunc(std::string_view funcName, const std::vector<TextArg>& args);
-  static std::string PackCallback(std::string_view callbackName, std::string_view retStr);
-  static std::string PackUIClick(std::string_view panelName, std::string_view widgetName);
 
   // --- the game's data
-  static bool IsBuffCanRemove(const TBuff_alone& buff);
-  static bool IsBuffNegative(const TBuff_alone& buff);
-  static int GetPassBuffID();
   static bool IsActiveSkill(int skillId);
   static int GetStrengthenWeaponID(int roleId, int level, int defaultWeaponId);  // of the highest level that has one
 
   // --- pictures
-  static std::string GetSkillIconPath(SkillIconType type);
   static std::string GetMapSpritePathById(int themeId, int typeId);
 
   // --- the battle's logic
-  static TSVector2 Bezier(FP t, std::vector<TSVector2> points);
   static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);  // 0: its own
+
+  // --- nothing here calls these
+  static int GetCurRoomID(int stage, int level) { return 100000 + stage * 1000 + level; }
+  static std::string GetUnitStr(int64_t number);  // with a unit for thousands or more
+  static std::string PackFunc(std::string_view funcName, const std::vector<TextArg>& args);
+  static std::string PackCallback(std::string_view callbackName, std::string_view retStr);
+  static std::string PackUIClick(std::string_view panelName, std::string_view widgetName);
+  static bool IsBuffCanRemove(const TBuff_alone& buff);
+  static bool IsBuffNegative(const TBuff_alone& buff);  // the battle has a rule of its own: combat/buff_time.cpp
+  static int GetPassBuffID();
+  static std::string GetSkillIconPath(SkillIconType type);
+  static TSVector2 Bezier(FP t, std::vector<TSVector2> points);
 };

@@ -26,7 +26,6 @@ class CGameBoot : public Component, public CGameBootState {
 
   // --- any thread
   static uint64_t AddTaskInMainThread(Action task);  // runs in the next frame
-  static void RemoveTaskInMainThread(uint64_t task);
   static bool IsInMainThead();
 
   // --- scenes, one switch at a time. The callback comes when the scene has loaded; a newer switch to the same scene
@@ -39,6 +38,9 @@ class CGameBoot : public Component, public CGameBootState {
   virtual bool IsSwitching() const = 0;
   virtual bool GoesOn() const = 0;          // to another scene, as soon as this one has loaded
   virtual Component* Launcher() const = 0;  // of the scene that is on; null for one in which nobody plays
+
+  // --- nothing here calls these
+  static void RemoveTaskInMainThread(uint64_t task);
 
  protected:
   void DropTasks();

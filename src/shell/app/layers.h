@@ -43,5 +43,7 @@ struct CLayerMgr {
                                                              LayerMask(BulletResist, Player)};
   static constexpr uint32_t HitEntity = LayerMask(Player), MapAllInt = LayerMask(Waters, Stone, MapOutWall),
                             Move_Fly = 0, Move_Ground = LayerMask(Waters, Stone);
+
+  // --- nothing here calls these
   static constexpr uint32_t GetBullet(int type) { return BulletTriggers[std::size_t(type)]; }
 };

@@ -35,14 +35,12 @@ class CSoundMgr : public Component {
 
   // From the logic, or whoever has no manager at hand. Any thread.
   static void LPlaySound(int soundId, TSVector position = {});
-  static void LStopSound(int soundId);
 
   // Main thread.
   void MPlaySound(int soundId, Vector3 position = {});  // (0, 0, 0): as loud everywhere
   void MStopSound(int soundId);
   void MPauseMusic();
   void MResumeMusic();
-  void StopAllSound();
   void StopSound(SoundType type);
   void SetMute(bool mute);
   void SetMute(SoundType type, bool mute);
@@ -51,6 +49,10 @@ class CSoundMgr : public Component {
   Weak<Node> Root;  // of the voices; none: its own node
   Ref<::AudioMixer> AudioMixer;
   std::vector<SoundGroup> SoundGroups;
+
+  // --- nothing here calls these
+  static void LStopSound(int soundId);
+  void StopAllSound();
 
  private:
   void Awake() override { m_Instance = this; }

@@ -36,6 +36,8 @@ struct JoyData {
   std::string action;
 
   TSVector MoveDirection() const { return _moveDirection == TSVector::zero ? direction : _moveDirection; }
+
+  // --- nothing here calls these
   void Revert();
   void UpdateDirectionByAngle(float angle);
 };

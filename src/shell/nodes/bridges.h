@@ -13,10 +13,12 @@ class BridgeNode : public ObjLogicNode {
 
   bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false) override;
   bool SendEventSync(Ref<BaseEvent> inEvt) override;  // refused: it would run listeners on the wrong thread
-  bool SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt);
 
   void WaitForPost();  // 1 ms at most, on the thread of its core
   void WakeUp();
+
+  // --- nothing here calls these
+  bool SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt);
 
  private:
   const char* const name;

@@ -33,15 +33,12 @@ class IGLogicNode {
   std::atomic<bool> IsNodeActive = true;
   int LogicNodePriority = 0;      // among its siblings, higher first; stays while it is attached
   bool AsEventDispatcher = true;  // else its listeners and sub-nodes get no events
-  AttachableStatus NodeStatus() const { return status; }
   IGLogicNode* ParentNode() const { return parent; }
-  IGLogicNode* RootNode();
 
   // --- structure. While a tree dispatches, changes wait for the next UpdateLogicTree.
   bool AttachNode(Ref<IGLogicNode> inLogicNode);
   bool DetachNode(IGLogicNode* inLogicNode);
   bool DetachAllSubNodes();  // from the bottom up
-  IGLogicNode* GetNodeByName(int inNodeName) const;
   const std::vector<Ref<IGLogicNode>>& SubNodes() const { return subNodes; }
 
   // --- listeners, which are not kept alive. Changes count at once, also for an event that is being dispatched.
@@ -62,6 +59,11 @@ class IGLogicNode {
   virtual void OnLogicNodeUpdate(FP inDeltaTime);
   void SwapEventQueues();
   void GC();  // every few seconds: forgets listeners that have ended
+
+  // --- nothing here calls these
+  AttachableStatus NodeStatus() const { return status; }
+  IGLogicNode* RootNode();
+  IGLogicNode* GetNodeByName(int inNodeName) const;
 
  protected:
   explicit IGLogicNode(const char* className) : className(className) {}

@@ -45,10 +45,8 @@ class App_Panel : public Singleton<App_Panel> {
   void ForgetPlayer();  // who has logged out
   void CloseGameOut();  // all that the town has open
   void CloseGameIn();   // or the battle
-  void GameBegin() { CloseGameOut(); }
   void GameOver() { CloseGameIn(); }
   void TempCloseAllWindow();  // but for what belongs to the client, and questions
-  void CloseAllWindows();
 
   // The steps of the above.
   void ShowWindowPanel(PanelType id);
@@ -59,12 +57,8 @@ class App_Panel : public Singleton<App_Panel> {
 
   // One window with the player's currencies, and the one that it replaced.
   void ShowCurrency(PanelType id);
-  void CloseCurrency();
   void CloseCurrencyInternal();
   void OpenBeforeCurrency();
-  void ShowMask(bool show);  // each wish counts
-  void ClearGuideTip(std::string_view) {}
-  void InteractableUI(bool) {}
 
   // A bus for the sights on this thread.
   void AddEvent(std::string_view key, EventHandle handler) { eventMgr.AddEvent(key, handler); }
@@ -76,6 +70,14 @@ class App_Panel : public Singleton<App_Panel> {
   using WindowIds = std::vector<PanelType>;
   HandlerList<PanelType, const WindowIds&> OnInGameWindowOpen, OnInGameWindowClose;  // with all that are open
   Weak<Node> mLoadingUI;
+
+  // --- nothing here calls these
+  void GameBegin() { CloseGameOut(); }
+  void CloseAllWindows();
+  void CloseCurrency();
+  void ShowMask(bool show);  // each wish counts
+  void ClearGuideTip(std::string_view) {}
+  void InteractableUI(bool) {}
 
  private:
   void CloseAll(WindowIds& ids);

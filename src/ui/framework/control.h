@@ -32,13 +32,15 @@ class CControlBase : public Object {
   void OnInit();     // builds or shows the window
   void OnDispose();  // hides it
   void OnAskedAgain();
-  EventArg GetEvent(std::string_view eventName) { return ctrl() ? ctrl()->OnGetEvent(eventName) : EventArg(); }
   CPanelBase* ctrl();  // its panel; none when the template is missing
 
   static Node* GetParent(std::string_view controlName);                             // of a new window
   static void Remove(std::string_view controlName);                                 // forgets its panel
   static void RemoveCache(std::string_view controlName);                            // and destroys its objects
   static inline std::map<std::string, WindowCacheData, std::less<>> mCacheUIPanel;  // of all windows built so far
+
+  // --- nothing here calls these
+  EventArg GetEvent(std::string_view eventName) { return ctrl() ? ctrl()->OnGetEvent(eventName) : EventArg(); }
 
  protected:
   virtual void OnRegisterBefore() {}

@@ -23,11 +23,13 @@ class CPanelBase : public Component {
  public:
   // For the window's control.
   void Initialize();
-  void SetParams(const EventArg& params) { OnSetParams(params); }
   void Open();
   void Close();
   void FillLater();
   bool bOpen = false;
+
+  // --- nothing here calls these
+  void SetParams(const EventArg& params) { OnSetParams(params); }
 
  protected:
   virtual void OnInitBefore() {}

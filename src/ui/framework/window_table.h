@@ -36,10 +36,12 @@ struct GamePanelList {
   static bool Knows(std::string_view className);
   // Of the first row that names the control.
   static LayerType GetWindowLayerType(std::string_view className);
-  static bool GetWindowPop(std::string_view className);
 
-  static bool IsPauseUI(PanelType id);
   static bool NeedCache(PanelType id);  // the rewards of the town's people, which are shown one at a time
   static bool IsGift(PanelType id);     // what the town gives: nobody wants to see it in the middle of a fight
+
+  // --- nothing here calls these
+  static bool GetWindowPop(std::string_view className);
+  static bool IsPauseUI(PanelType id);
   static bool GetReOpenMainClose(PanelType id);
 };

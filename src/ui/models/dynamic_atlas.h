@@ -25,10 +25,12 @@ class DynamicAtlas {
   const Ref<Texture>& GetTexture() const { return texture; }
   const std::string& Name() const { return texture->path; }
   PackedRect Rect() const { return {0, 0, texture->width, texture->height}; }
-  bool IsApplied() const { return isApplied; }
   DynamicPack::FreeRectChoiceHeuristic Method() const { return method; }
   float Occupancy() const { return rectsPack.Occupancy(); }
   std::size_t Lenght() const { return names.size(); }
+
+  // --- nothing here calls these
+  bool IsApplied() const { return isApplied; }
 
  private:
   Ref<Texture> texture = Make<Texture>();

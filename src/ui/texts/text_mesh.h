@@ -30,6 +30,7 @@ struct VerticalState {
 };
 class VerticalText : public Widget<VerticalState> {
  public:
+  // --- nothing here calls these
   // Four corners a sign: top left, top right, bottom right, bottom left. Each line begins with the sign of that index.
   void TextVertical(std::vector<UIVertex>& quads, std::span<const int> lines, int visibleCount) const;
 };

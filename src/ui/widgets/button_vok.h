@@ -30,12 +30,14 @@ class CButtonVok : public Component {
   void SetGray(bool normal);  // the look alone: a grey one may go on clicking
   void SetImageMaterial(const Ref<Material>& material);
   void SetTextsColor(bool normal);
-  void UpdateTextsColor();                                  // those of now are the normal ones
-  void SetDepondNet(bool waitNet) { _bWaitNet = waitNet; }  // clicks are lost while the lobby is not connected
+  void UpdateTextsColor();  // those of now are the normal ones
   void DoColorTransition(Color color);
   void PlayDown();
   void PlayUp();
   static Ref<Material> GrayMaterial();
+
+  // --- nothing here calls these
+  void SetDepondNet(bool waitNet) { _bWaitNet = waitNet; }  // clicks are lost while the lobby is not connected
 
  protected:
   void Awake() override;

@@ -7,7 +7,9 @@
 class CustomCurve : public Component {
  public:
   AnimationCurve curve;
-  std::string Param() const;  // time;value;tangent before it;tangent after it|...
-  void LogParam() const;
+  std::string Param() const;             // time;value;tangent before it;tangent after it|...
   static double ClampData(float value);  // to two decimals
+
+  // --- nothing here calls these
+  void LogParam() const;
 };

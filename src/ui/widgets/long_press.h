@@ -10,8 +10,10 @@ class LongPressListener : public Component {
  public:
   HandlerList<InputUIEventType> OnLongPress;
   float LongPressTime = 0.01f;  // s
+  void ResetAcceptor();         // without a word
+
+  // --- nothing here calls these
   bool IsPress() const { return isPress; }
-  void ResetAcceptor();  // without a word
 
  private:
   void OnEnable() override { ResetAcceptor(); }

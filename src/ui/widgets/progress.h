@@ -34,12 +34,14 @@ class ProgressLabelEvent : public ProgressEvent {
   std::function<void(int current, int max)> OnValueChanged;
   int Current() const { return current; }
   void SetCurrent(int count);
-  void SetCurrentCount(int count);  // changes the text alone; a negative one nothing
   int Max() const { return max; }
-  void SetMax(int count);  // below 1 nothing changes
   void SetText(std::string value) { text->text = std::move(value); }
 
   void PlayTextScale(float scale, float time);  // s
+
+  // --- nothing here calls these
+  void SetCurrentCount(int count);  // changes the text alone; a negative one nothing
+  void SetMax(int count);           // below 1 nothing changes
   // One by one, in that time or faster. Answers what is over when the text has its size again.
   Weak<Tween> PlayCount(int after, float alltime);
   void PlayPercent(float after, float time);
@@ -73,12 +75,14 @@ class ProgressAnimationControl : public Object {
   };
 
   void Init(int level, float value, Levels levels);
-  void SetUpdate(std::function<void(ProgressTransfer&)> callback) { updatecallback = std::move(callback); }
   Weak<Tween> Play(float add);  // together with what the last one has not shown yet
   void KillSequence();          // where it stands
   void Dispose() { KillSequence(); }
 
   float progresstime = 1;  // s for a whole level
+
+  // --- nothing here calls these
+  void SetUpdate(std::function<void(ProgressTransfer&)> callback) { updatecallback = std::move(callback); }
 
  private:
   static float MaxOf(const Levels& levels, int level);  // -1: there is no such level

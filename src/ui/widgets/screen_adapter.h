@@ -21,11 +21,13 @@ class SpecialScreenAdapter : public Component {
   static SpecialScreenType GetScreenTypeFromSystem();
   static SpecialScreenType GetScreenTypeOf(std::string_view deviceModel);
   static SafeArea GetScreenSafeArea();
-  static void SetScreenType(SpecialScreenType type);  // all in the scene follow
   void AdaptScreen() {
     const SpecialScreenType type = GetScreenType();  // first: the area is that of the type found
     ProcessSpecialScreen(type, GetScreenSafeArea());
   }
+
+  // --- nothing here calls these
+  static void SetScreenType(SpecialScreenType type);  // all in the scene follow
 
  protected:
   virtual void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) = 0;

@@ -30,8 +30,10 @@ class UIModelMgr : public Component {
   static constexpr int UIModelLayer = CLayerMgr::Player;
   void SetModelParent(Node* model);
   void HideAllModels();
-  void DestroyAllModels();
   void SetCameraActive(bool active, const void* window);  // it stays on while another one needs it
+
+  // --- nothing here calls these
+  void DestroyAllModels();
 
  private:
   void Awake() override;

@@ -12,11 +12,13 @@ class Log_Module : public Module<Log_Module> {
     std::vector<std::string> ErrStacks;  // the oldest first
   };
   enum class LogType { Error, Assert, Warning, Log, Exception };
-  void RegLogMessageReceived() {}
-  void ApplicationOnLogMessageReceived(std::string_view condition, std::string stack, LogType type);
   void ShowException(std::string stack);
   std::string GetLastErr();
   void SaveAllException2Local();  // fails when the file cannot be written
+
+  // --- nothing here calls these
+  void RegLogMessageReceived() {}
+  void ApplicationOnLogMessageReceived(std::string_view condition, std::string stack, LogType type);
 };
 
 class Log_Panel : public CPanelBase {

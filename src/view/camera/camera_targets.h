@@ -30,6 +30,8 @@ class CamZoomTarget : public Component {
   // By so much along its view, in so many seconds. The action follows when it is over.
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
   void FinishZoom(float timeScale);
+
+  // --- nothing here calls these
   bool IsInZoom() const { return isInZoom; }
 
  private:

@@ -58,7 +58,6 @@ class SkillBtns : public Component {
   int GetSkillIdx();  // of the first one pressed, which is forgotten with that; -1: none
   bool IsLongPress() const { return SkillBtnArr[Attack].IsLongPress(); }
   int GetTouchState() const { return SkillBtnArr[Attack].GetTouchState(); }
-  int GetCnt() const { return Count; }
 
   // --- what the logic tells
   void ChangeSkill1State(SkillBtnState state);
@@ -68,6 +67,9 @@ class SkillBtns : public Component {
   void ChangeWeaponID(const WeaponShown& weapon);
   void UpdateCostMp(const WeaponShown& weapon);
   void ChangeWeaponPart(int partID);  // 0: none
+
+  // --- nothing here calls these
+  int GetCnt() const { return Count; }
 
  private:
   void Awake() override;

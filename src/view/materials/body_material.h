@@ -23,12 +23,14 @@ class QVShaderUtil : public Component {
 class ModelMaterialNormal {
  public:
   explicit ModelMaterialNormal(const Node& body);
-  void ReturnToDefault();  // to the outline that it had at first
   void SetHitted();
   void OnUpdateHitted(float brightness);
   void SetGray(bool gray);
   void SetTexture(const Ref<Texture>& texture);
   Ref<Texture> CurTexture;
+
+  // --- nothing here calls these
+  void ReturnToDefault();  // to the outline that it had at first
 
  private:
   Weak<Renderer> renderer;

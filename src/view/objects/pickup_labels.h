@@ -13,6 +13,8 @@ class CGameObjItemName : public ObjectLabel {
  public:
   CGameObjItemName() : ObjectLabel(60) {}
   void Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view);
+
+  // --- nothing here calls these
   void SetNameColor(float r, float g, float b, float a) { Text_Name->color = {r, g, b, a}; }
 
  private:
