@@ -18,12 +18,14 @@ class GameUdpClient : public RUdpClient {
   void SendData(E_MSG_ID id, Ref<TarsStruct> record);  // nothing before the handshake
   static uint64_t GetSeq() { return udp_seq; }         // of the last data
   static uint64_t GetNextSeq() { return ++udp_seq; }
-  static void ResetSeq(uint64_t seq) { udp_seq = seq; }  // between two connections
 
   // --- any thread
   static void RudpDestroy();
   std::atomic<bool> IsConnectToSvr = false;  // since the handshake, until the next connect
   static float GetPing();                    // ms
+
+  // --- nothing here calls these
+  static void ResetSeq(uint64_t seq) { udp_seq = seq; }  // between two connections
 
  private:
   void Connect(const std::string& host, int port);

@@ -9,10 +9,12 @@ class HeartbeatMgr : public Component {
   static HeartbeatMgr* getInstance() { return Instance.Get(); }
   void startHeartbeat() { running = true; }
   void stopHeartbeat() { running = false; }
-  void setInterval(float seconds) { interval = seconds; }
   void sendPack();         // one at once
   static void SayHello();  // one at once, if there is a connection
   void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
+
+  // --- nothing here calls these
+  void setInterval(float seconds) { interval = seconds; }
 
  private:
   void Awake() override;

@@ -40,11 +40,13 @@ class NetworkStateHandler : public Object {
   void Clear() { Reset(), RemoveAllListener(); }
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
-  void NotifyReplayLoginSuccess() { Notify(&IReconnection::NotifyReplayLoginSuc); }
   static void Quit() { FrameApplication::Quit(20001); }
 
   bool EnableReconnect = true, IsReconnect = false;
   int ReconnectCount = 0;  // errors since the last reset
+
+  // --- nothing here calls these
+  void NotifyReplayLoginSuccess() { Notify(&IReconnection::NotifyReplayLoginSuc); }
 
  private:
   void NotifyError();

@@ -26,14 +26,9 @@ class QVNetwork : public QVBehaviour {
   const Ref<SocketConnection>& Connection() const { return connection; }  // the current attempt, or none
   bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
   int Connections() const { return connections; }  // that have been closed so far
-  int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
-  int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
-  void SendData(std::string frame);                                // waits for the connection that is being opened
-  void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
-  void RecvTimeOut(std::chrono::milliseconds time);                // for one read, 90 s at least
+  void SendData(std::string frame);                // waits for the connection that is being opened
 
   // Messages that stay locked wait; those of the unlock list come through at any time.
-  void LockMsgProcess(float timeOut);  // seconds, 0 for ever
   void UnlockMsgProcess();
   std::set<E_MSG_ID> unlockList;
 
@@ -41,6 +36,13 @@ class QVNetwork : public QVBehaviour {
   Ref<NetworkStateHandler> netStateNotifyer;  // may be none
   HandlerList<> ConnectReadyRaise;
   HandlerList<int> SpeedMsgCallBack;  // how long the server takes to answer, in ms, when that changes
+
+  // --- nothing here calls these
+  int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
+  int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
+  void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
+  void RecvTimeOut(std::chrono::milliseconds time);                // for one read, 90 s at least
+  void LockMsgProcess(float timeOut);                              // seconds, 0 for ever
 
  private:
   void Awake() override;

@@ -20,12 +20,14 @@ class RUdpClient : public Object {
   void Start(const std::string& host, int port);
   void SendPacket(Ref<PacketBase> packet);  // with the next send step. Data is sent again until it is acknowledged
   void RunSenderSync();
-  void PushReliablePktoQueue();                             // all data that is not acknowledged, once more
   bool RunReciveSync(std::chrono::milliseconds wait = {});  // one datagram at most; false when none came
 
   // --- any thread
   void Stop();  // before the next step
   bool IsRunning() const;
+
+  // --- nothing here calls these
+  void PushReliablePktoQueue();                // all data that is not acknowledged, once more
   std::optional<IpEndPoint> EndPoint() const;  // our own; none while there is no socket
 
  protected:

@@ -45,10 +45,12 @@ class CWeaponAtkMgr {
   void OnAtkBase();
   void OnAtkEnd();
   void TrigFightEnd();
-  bool BAtkEnd() const { return atkEnd; }
-  void SetBAtkEnd(bool value);
 
   bool BAtkAniEnd = false;
+
+  // --- nothing here calls these
+  bool BAtkEnd() const { return atkEnd; }
+  void SetBAtkEnd(bool value);
 
  private:
   bool atkEnd = true;
@@ -65,7 +67,6 @@ class WpObj_Base : public Object {
   Weak<Entity> EntTarget;
   CWeaponDataMgr& DataMgr() { return _DataMgr; }
   CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
-  CWeaponAtkMgr& AtkMgr() { return _AtkMgr; }
 
   void Initialize(Entity& entity, int wpID);
   void Load();
@@ -75,6 +76,9 @@ class WpObj_Base : public Object {
   FP GetAttackSpeed() const { return _DataMgr.AttackSpeed; }
   void OnDizzy(const std::string& eventString, int nType, const EventArgs& args);
   void OnAtkEnd() { _AtkMgr.OnAtkEnd(); }
+
+  // --- nothing here calls these
+  CWeaponAtkMgr& AtkMgr() { return _AtkMgr; }
 
  protected:
   virtual void OnInitialize() {}

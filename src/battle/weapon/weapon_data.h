@@ -137,10 +137,8 @@ class WeaponData : public Object {
   std::vector<TSVector> GetOffsetPos() const;
   std::shared_ptr<ExtraBulletData> GetExtraBulletID() const;
   std::shared_ptr<ExtraBulletData> GetExtraBulletOnCumulateFinish() const;
-  std::shared_ptr<CumulativeData> GetCumulativeData() const;
 
   // --- charge
-  int GetShortPressXuliType() const;
   int GetLongPressXuliType() const;
   int GetLongPressXuliFxId() const;
   std::string_view GetRoleXuliAttr() const;
@@ -203,6 +201,10 @@ class WeaponData : public Object {
   std::string_view GetAddAttrStr() const;
   FP GetAddAttrMaxTime() const;
   FP GetAddAttrInterval() const;
+
+  // --- nothing here calls these
+  std::shared_ptr<CumulativeData> GetCumulativeData() const;
+  int GetShortPressXuliType() const;
 
  protected:
   void OnCreated() override;  // the hero weapon may ask for everything

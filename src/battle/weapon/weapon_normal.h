@@ -21,11 +21,13 @@ class WeaponNormal : public WeaponData {
   int GetTransforNextWeapon() const;
   int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
   static int GetStrengthWeapon(int id);  // 0: it has no stronger form
-  static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 
   // --- its part (weapon_parts.cpp)
   WeaponPartErr CheckWeaponPartInstallCond(int partId) const;   // 0 asks to remove
   WeaponPartErr InstallWeaponPart(int partId, bool playSound);  // 0 removes
   void OnWeaponBeMainUse();
   void OnWeaponNoMainUse();
+
+  // --- nothing here calls these
+  static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 };

@@ -39,7 +39,6 @@ class ThreadedLogicCore : public ObjLogicNode {
   void OnStart();   // on the thread that starts it: from here on its bridge takes posts
   void OnStop();    // the loop ends after its pass
   void MainLoop();  // the body of its own thread
-  const char* ThreadName() const { return name; }
 
   // For a clock that the caller moves: comes back when all that was posted so far is handled and one whole pass has
   // begun and ended since. False when the core posts to itself without end.
@@ -49,6 +48,9 @@ class ThreadedLogicCore : public ObjLogicNode {
   }
   void AskForPass();  // of several cores first, so that they work side by side
   bool AwaitPass();
+
+  // --- nothing here calls these
+  const char* ThreadName() const { return name; }
 
  protected:
   ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority, int gcGap);

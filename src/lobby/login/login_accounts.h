@@ -20,10 +20,7 @@ struct LoginAccountInfo {
 class LoginAccounts : public Module<LoginAccounts> {
  public:
   const std::vector<LoginAccountInfo>& All() const { return accounts; }
-  std::span<const LoginAccountInfo> Offered() const;  // to whoever logs in
-  const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
-  const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
-  void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
+  std::span<const LoginAccountInfo> Offered() const;        // to whoever logs in
   void AppendAccountInfo(const LoginAccountInfo& account);  // or renews the one of that name
   void PutFirst(const std::string& account);                // whoever came last
   void DeleteAccount(const std::string& account);           // from the store, too
@@ -31,6 +28,11 @@ class LoginAccounts : public Module<LoginAccounts> {
   void ReadAccountFromLocal();
 
   Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;
+
+  // --- nothing here calls these
+  const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
+  const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
+  void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
 
  private:
   bool StaysAtLogOut() const override { return true; }

@@ -7,9 +7,11 @@
 
 struct LoginInput {
   static bool IsInputPhone(const std::string& text);  // looks like one
-  static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
   static bool IsInputAccountValid(const std::string& text);
   static bool IsInputPasswordValid(const std::string& text);
   static bool IsInputPhoneNumValid(const std::string& text);
   static bool Tell(ECommonText text);  // false
+
+  // --- nothing here calls these
+  static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
 };

@@ -14,8 +14,10 @@ class LoginPanelMgr {
  public:
   void OpenNewPanel(Node* panel);
   void ReturnToPreviousPanel();
-  void ReturnToGivenPanel(Node* panel);
   void ClearLoginPanelStack();
+
+  // --- nothing here calls these
+  void ReturnToGivenPanel(Node* panel);
 
  private:
   std::vector<Weak<Node>> _loginPanels;

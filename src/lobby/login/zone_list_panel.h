@@ -29,6 +29,13 @@ class ZoneList_Panel : public AccountPart {
     void Awake() override;
   };
 
+  void OnLanguageChange() override;
+
+  std::map<int, std::vector<Weak<ZoneOption>>> _ZoneDic;  // by group
+  int currZoneID = 0;
+  bool bIsSelectZone = false;
+
+  // --- nothing here calls these
   // A group is seen at once, its zones while it is selected.
   ZoneGroupOption& SpawnGroupOption() { return Spawn(*_ZoneGroupPref, _ZoneGroupQueue, *transZoneGroupList); }
   ZoneOption& SpawnZoneOption() { return Spawn(*_ZonePref, _ZoneQueue, *OptionObjPool); }
@@ -36,11 +43,6 @@ class ZoneList_Panel : public AccountPart {
   void DespawnZone(ZoneOption& option) { Despawn(option, _ZoneQueue); }
   void ZoneGroupSelect(int groupID) { Move(groupID, *transZoneList); }
   void ZoneGroupDeselect(int groupID) { Move(groupID, *OptionObjPool); }
-  void OnLanguageChange() override;
-
-  std::map<int, std::vector<Weak<ZoneOption>>> _ZoneDic;  // by group
-  int currZoneID = 0;
-  bool bIsSelectZone = false;
 
  private:
   void OnCreate() override;

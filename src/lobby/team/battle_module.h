@@ -13,10 +13,9 @@ enum class E_MSG_ID : int32_t;
 
 class Battle_Module : public Module<Battle_Module> {
  public:
-  static bool IsTeamMode();       // the battle of a team is on
-  int GetMemPos() const;          // the player's place in the room, 0 outside
-  int64_t GetCaptainUin() const;  // 0 outside
-  Ref<TeamMatch> match;           // the last one
+  static bool IsTeamMode();  // the battle of a team is on
+  int GetMemPos() const;     // the player's place in the room, 0 outside
+  Ref<TeamMatch> match;      // the last one
   void StartMatch(Ref<TNotifyPvpMatchStart> start);
   void TellBattle() const;  // who plays in the world that comes up now
   void SendRUdpLoadingProgressReq(int progress);
@@ -26,9 +25,6 @@ class Battle_Module : public Module<Battle_Module> {
   void SendGameOver(bool won, std::span<const PropData> items);
   void SendSingleGameStartReq();  // nothing for a team
   void SendUpdateItemWear(const PropData& item);
-  void SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request);
-  void SendRUdpUseItemReq(Ref<TMsgReqPopUseItem> request);
-  void SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request);
   bool IsCalled() const { return match && match->IsOnItsWay(); }  // whatever he does is covered
   void OnLogin();
   void Reset();  // he is back in the town
@@ -42,6 +38,12 @@ class Battle_Module : public Module<Battle_Module> {
   };
   std::vector<Logged<TFrameOnePlayerInput>> allClientSendInputDatas;
   std::vector<Logged<TNotifySync>> allServerNotifySyncDatas;
+
+  // --- nothing here calls these
+  int64_t GetCaptainUin() const;  // 0 outside
+  void SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request);
+  void SendRUdpUseItemReq(Ref<TMsgReqPopUseItem> request);
+  void SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request);
 
  private:
   void OnCreate() override;

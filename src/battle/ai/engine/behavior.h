@@ -54,6 +54,8 @@ class AIBehavior_composite : public AIBehavior_base {
   virtual AIBehavior_base* CurChild() const;  // none past the end
   virtual void AddChild(BehaviorNode child);
   virtual void RemoveChild(const BehaviorNode& child);  // its first place
+
+  // --- nothing here calls these
   virtual void ClearChild() { _listChild.clear(); }
 
  protected:
@@ -77,6 +79,8 @@ class AIBehavior_condiSequence : public AIBehavior_sequence {
  public:
   using AIBehavior_sequence::AIBehavior_sequence;
   void AddCondi(BehaviorNode condition);
+
+  // --- nothing here calls these
   void ClearChild() override { _listChild.resize(std::size_t(conditions)); }
 
  private:
@@ -125,6 +129,8 @@ class AIBehavior_random : public AIBehavior_composite {
   void AddChild(BehaviorNode child) override { AddChild(std::move(child), 1); }
   void AddChild(BehaviorNode child, int weight);
   void RemoveChild(const BehaviorNode&) override;  // neither is possible
+
+  // --- nothing here calls these
   void ClearChild() override;
 
  protected:

@@ -46,8 +46,10 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   bool InAbnormalState() const { return isDizzy; }
   int AttackCount = 0;  // how many attack moves it has built, where it counts them
   void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }
-  void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
   void AddWillDeadCallback(std::function<void()> callback);  // once, at the tree's end
+
+  // --- nothing here calls these
+  void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
 
  protected:
   virtual BehaviorNode Build() { return nullptr; }
@@ -78,13 +80,15 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   BehaviorNode GetActionRotateToEntity();
   static constexpr bool TurnFirst = true, AsItStands = false;
   BehaviorNode GetActionAttack(int attackId, bool rotate);
-  BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
-  BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);
-  BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);
 
   ::Entity* Entity = nullptr;  // owns this tree
   bool bIsUnderAtk = false;    // it was hit once
   bool _isUpdate = false, isDizzy = false;
+
+  // --- nothing here calls these
+  BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
+  BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);
+  BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);
 
  private:
   BehaviorNode graph, CacheRoot;  // without their gates

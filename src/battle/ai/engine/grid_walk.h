@@ -69,6 +69,7 @@ class AIBehavior_givenPosition : public AIBehavior_gridWalk {
 // The cheapest way across a plain map: 0 is free, and diagonals cost more. Cells are [column][row].
 class AStar {
  public:
+  // --- nothing here calls these
   // The cells after the start, up to the end. Empty when there is no way.
   static std::vector<Vector2Int> StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
                                             Vector2Int endPosition);

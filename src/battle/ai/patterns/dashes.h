@@ -28,13 +28,15 @@ class AIBehavior_impact : public AIBehavior_move {
   virtual bool CheckEnd();
   EAIBehaviorState MoveNormal();
   void UpdateMoveData();
-  void BorderFixing();  // puts it back into the room
 
   const int min, max;
   TSVector rushDir;
   bool rushStop = false;
   FP startTime, endTime;
   bool isStartMoveFirst = true;
+
+  // --- nothing here calls these
+  void BorderFixing();  // puts it back into the room
 
  private:
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);

@@ -27,11 +27,13 @@ class CallManager : public Object {
   void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
   const CallData* GetCalldata(int64_t uid) const;
   bool CanCall(int64_t uid) const;
-  bool GetCanCall(int idCall) const;  // also for a kind without a quota
-  void Call(int64_t uid);             // as many as a call brings, or nobody
+  void Call(int64_t uid);  // as many as a call brings, or nobody
   void Call(int idCall, TSVector2 position);
   void Die(int idCall, int numDead);
   void Die(int64_t uid, int idCall, int numDead);
+
+  // --- nothing here calls these
+  bool GetCanCall(int idCall) const;  // also for a kind without a quota
 
  private:
   AIEntity* const Entity;  // owns this
