@@ -220,6 +220,7 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   CGameMgr::Instance().SetTimeScale(1);
   if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
+  StoredSettings::Save();  // what the disk had no room for, too: nobody else knows a guest's name
 }
 
 Routine ClientBoot::LoadScene() {

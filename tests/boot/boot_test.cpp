@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include <csignal>
 #include <filesystem>
@@ -20,6 +21,7 @@
 #include "boot/cores/m_logic_core.h"
 #include "boot/cores/n_battle_logic.h"
 #include "boot/launchers.h"
+#include "core/config/frame_application.h"
 #include "core/framework/game_updater.h"
 #include "lobby/global_timer.h"
 #include "lobby/reward/game_over_module.h"
@@ -32,6 +34,7 @@
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
 #include "platform/engine/renderer.h"
+#include "platform/engine/settings.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
 #include "run/skill_select.h"
@@ -190,6 +193,23 @@ TEST_P(Client, LeavesNothingOfASceneToTheNext) {
     EXPECT_TRUE(CGameMgr::Paused());
     game.SetPause(false);
   }
+}
+
+TEST_P(Client, StoresWithTheNextSceneWhatTheDiskHadNoRoomFor) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit room{};
+  getrlimit(RLIMIT_FSIZE, &room);
+  const rlimit none{.rlim_cur = 0, .rlim_max = room.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &none);
+  const std::string name = "guest" + std::to_string(int(GetParam()));
+  StoredSettings::Set("name", name);
+  StoredSettings::Save();
+  setrlimit(RLIMIT_FSIZE, &room);
+  EXPECT_THAT(TakeFailures(), Contains(testing::StartsWith("stored settings")));
+  CGameBoot::Instance()->EnterToLobby();
+  FinishSwitch();
+  StoredSettings::Open(FrameApplication::DataPath() + "/settings");  // as the next run does
+  EXPECT_EQ(StoredSettings::Text("name"), name);
 }
 
 // Nobody waits for anybody here: scenes end while their worlds are being built, and in the middle of frames.

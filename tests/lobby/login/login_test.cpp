@@ -710,7 +710,7 @@ TEST_F(LoginTest, WhoCanStoreNothingPlaysAllTheSame) {
   LogIn("player_1");
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   StoredSettings::Open("");
-  EXPECT_THAT(TakeFailures(), testing::AllOf(testing::SizeIs(2),  // he registered, too
+  EXPECT_THAT(TakeFailures(), testing::AllOf(testing::SizeIs(3),  // he registered and came into the town, too
                                              testing::Each(testing::StartsWith("stored settings: "))));
 }
 
