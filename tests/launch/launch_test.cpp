@@ -346,6 +346,11 @@ TEST_F(Launch, LeavesTheDataAndThePlayerAloneOnceHePlays) {
       client.Pass(1);
       EXPECT_FALSE(Client::HasNewData());
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+      if (!isThere) return;
+      Login_Module::GetModule().LogOut();  // friends who log in by then have them
+      client.Frame();
+      EXPECT_TRUE(client.ComesToTheLogin());
+      EXPECT_TRUE(Client::HasNewData());
     });
   }
   Run([&] {

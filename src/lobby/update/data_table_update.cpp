@@ -56,7 +56,9 @@ void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&
     if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
   }
   CallOnce(OnGotMsgRsp, found.has_value());
-  found ? StartUpdate(*found) : CallOnce(OnComplete, false);
+  if (found) return StartUpdate(*found);
+  if (isToBeLoaded) Reload();
+  CallOnce(OnComplete, false);
 }
 
 uint32_t DataTableUpdateManager::B_FILE_CRC() {
@@ -131,7 +133,7 @@ std::string DataTableUpdateManager::Unzip() {
   return "";
 }
 
-// Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
+// Who plays already goes on with the old ones until he logs out: his world reads them, and all its players have the
 // same. So nobody asks him either.
 static bool CanTakeNewOnes() {
   const CGameBoot& boot = *CGameBoot::Instance();
@@ -141,6 +143,7 @@ static bool CanTakeNewOnes() {
 void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
   _B_FILE_CRC = 0;
   if (!failure.empty()) Diagnostic::Error("DataTable Download failed");
+  isToBeLoaded |= failure.empty();
   if (CanTakeNewOnes()) {
     if (failure.empty())
       Reload();
@@ -152,6 +155,7 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
 
 // Whatever is made of the data when the client starts is made anew here.
 void DataTableUpdateManager::Reload() {
+  isToBeLoaded = false;
   DataTableMgr::Instance().Init(true);
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();

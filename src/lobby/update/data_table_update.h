@@ -37,7 +37,8 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void OnDownloaded(const std::string& failure);  // for the player to read; none: all is well
   void Reload();
 
-  uint32_t _B_FILE_CRC = 0;  // 0: not known
+  uint32_t _B_FILE_CRC = 0;   // 0: not known
+  bool isToBeLoaded = false;  // they came while he played: no check finds these new again
   Update update;
   std::string unzipFailure;
 };
