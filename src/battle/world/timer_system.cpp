@@ -41,6 +41,7 @@ void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
 
 void TimerSystem::FrameTick() {
   _AliveTime += LogicFrameDeltaFP.raw;
+  std::erase_if(OnFrameTick, [](const auto& updater) { return !updater; });  // a weapon that is gone takes nothing back
   // A change during the pass counts from the next frame on.
   const std::vector<Handler<FP>> updaters = OnFrameTick;
   for (const auto& updater : updaters) {
