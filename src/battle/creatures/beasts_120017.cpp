@@ -287,12 +287,16 @@ class Bullet12003101 : public BulletBaseEntity {
     BulletBaseEntity::OnBindPhysics(id);
     const TSVector forward = transform->Forward();
     m_Dir = TSVector{forward.x, 0, forward.z}.Normalized();
-    m_StartPos = Position();
+    Init();
   }
 
  private:
-  void Land() {
+  void Init() {  // a hop
     m_StartPos = Position();
+    if (m_StartPos.y == 0) SetPosition({m_StartPos.x, 0.1_fp, m_StartPos.z});
+  }
+  void Land() {
+    Init();
     if (++m_Count > 2) CallReachWall(true, false, true);
   }
   TSVector m_StartPos, m_Dir;

@@ -193,11 +193,10 @@ TEST_F(Beasts120001Test, ThrowABallThatHops) {
   ball->GoLogic->SetLayer(CLayerMgr::Hide);  // the hall is too short
   int landings = 0;
   FP highest;
-  for (FP last; !ball->IsDisposed();) {
+  while (!ball->IsDisposed()) {
     Step();
-    landings += ball->Position().y == 0 && last > 0;
-    last = ball->Position().y;
-    highest = Max(highest, last);
+    landings += ball->Position().y == 0.1_fp;  // where the next hop begins
+    highest = Max(highest, ball->Position().y);
   }
   EXPECT_EQ(landings, 3);
   EXPECT_NEAR(highest.ToFloat(), 5, 0.2);
