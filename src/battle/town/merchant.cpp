@@ -42,7 +42,8 @@ void NPCEntity2005::TriggerOprate(Player& player) {
   SetNullOnOprate = !asks;
   const auto task = FilterTaskInfo(IDType);
   const bool isFree = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
-  if (!asks || !isFree || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
+  const bool saves = asks && price->free < 1;  // an ad, that is
+  if (!saves || !isFree || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
 }
 

@@ -458,9 +458,15 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   hand.Press("返回");
 
   Use(merchant);
+  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));  // no ad is worth that
+  hand.PressButton();
+  Pass(0.5);
+  EXPECT_NE(sales()[0], 0);
+  const auto second = sales();
+  Use(merchant);
   hand.Press("观看广告");
   Pass(1.5);
-  EXPECT_NE(sales()[0], 0);
+  EXPECT_NE(sales(), second);
   hand.Press("返回");
 
   UseUpAdsForGoods();
