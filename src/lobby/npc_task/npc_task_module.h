@@ -28,6 +28,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     Ref<TUserTaskInfo> CurTaskInfo;
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
+    bool isTourRefused = false;           // he has been told, and is not told again
     Records<TItemInfo> AwardItemList;     // given, and not shown yet
     Records<TChangeItem> ChangeItem;      // of who has got to know the player, and has not been shown yet
     Records<TChangeItem> ChangeItemLv;    // of who likes him better

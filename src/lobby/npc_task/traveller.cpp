@@ -32,8 +32,9 @@ void NPCTask_Module::SendGetTumeimeiNpcInfo() {
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer) {
   constexpr int unknown = 10903;  // the player has not met her
   if (!answer || answer->iRet == unknown) return;
-  if (answer->iRet != 0) {
-    ProtoErrorTip::ShowTips(answer->iRet);
+  const bool isRefused = answer->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
+  if (isRefused) {
+    if (!wasRefused) ProtoErrorTip::ShowTips(answer->iRet);
     return AskAgainIn(untilNextTry);
   }
   if (answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);

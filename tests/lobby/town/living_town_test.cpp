@@ -181,6 +181,27 @@ TEST_F(LivingTown, TheTravellerComesBackByTheServersClock) {
   EXPECT_FALSE(*TownRun::Get().isOnTour);
 }
 
+TEST_F(LivingTown, IsToldOnceThatNobodyKnowsWhereTheTravellerIs) {
+  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
+  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
+  tour->stTumeimeiInfo->Status = 1;
+  int tips = 0;
+  server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
+    if (TownRun::Get().isOnTour == true)
+      return client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
+    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+  });
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  bool wasShown = false;
+  for (int i = 0; i < 200; ++i) {
+    Pass(0.2);
+    const bool isShown = testing::Matches(testing::Contains("操作失败,请重试"))(hand.Read());
+    tips += !std::exchange(wasShown, isShown) && isShown;
+  }
+  EXPECT_EQ(tips, 1);
+  EXPECT_GT(std::exchange(server.complaints, {}).size(), 2u);
+}
+
 TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->World().position);
