@@ -127,7 +127,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   };
   template <class Owner>
   static ::Handler<> AnewBy(Owner* owner) {
-    if constexpr (requires { owner->AskAnew(); })
+    if constexpr (requires { owner->askAnew; })  // who hears for somebody else has his
+      return owner->askAnew;
+    else if constexpr (requires { owner->AskAnew(); })
       return {owner, &Owner::AskAnew};
     else
       return SayHello();
