@@ -47,15 +47,6 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
-bool IsTool(int id) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && (row->iUseType == 1 || row->iUseType == 2);
-}
-// What he earns of it comes into the bag, and is neither money nor a ware. A tool wears by itself, so it is none.
-bool IsForBag(int id) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && (IsTool(id) || row->iWarehouseSort == 0) && !Player_Module::IsCoin(id);
-}
 
 }  // namespace
 
@@ -198,34 +189,28 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
     item->shFlag = int16_t(orginType);
     request->vecChangeItem.push_back(item);
   }
-  // They tell whether it was counted. A tool does so only where there is nothing else: he may have one more since the
-  // server has not heard that it broke.
-  std::vector<int> items, tools;
-  for (const PropData& prop : props) {
-    if (prop.Numebr > 0) (IsTool(prop.IiD) ? tools : items).push_back(prop.IiD);
-  }
-  Earnings_Module::GetModule().Earn(items.empty() ? tools : items, [=, this](const Ref<Earning>& earning) {
-    earned.clear();
-    for (const PropData& prop : props) {
-      if (IsForBag(prop.IiD)) earned.push_back(GetModuleData().ledger.Begin(Change::Earns, prop));
-    }
-    ProtoController::Ask(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned, earning,
-                         Refusals::HandedOver);
-  });
+  Earnings_Module::Earn(props, E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned);
+}
+void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
+
+bool BackPack_Module::IsTool(int id) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  return row && (row->iUseType == 1 || row->iUseType == 2);
 }
 
-void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>& answer,
-                               const Ref<Earning>& earning) {
-  for (const auto& change : std::exchange(earned, {})) {
-    if (!answer)
-      change->isLost = true;
-    else if (answer->iRet == 0)
-      GetModuleData().ledger.Answer(change);
-    else
-      GetModuleData().ledger.End(change);
-  }
-  if (answer && answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
-  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+// Money and wares go elsewhere. A tool wears by itself, so it is no ware.
+Ref<BagLedger::Change> BackPack_Module::Expect(const PropData& item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+  const bool isForBag = row && (IsTool(item.IiD) || row->iWarehouseSort == 0) && !Player_Module::IsCoin(item.IiD);
+  return isForBag ? GetModuleData().ledger.Begin(Change::Earns, item) : nullptr;
+}
+
+void BackPack_Module::OnExpected(const Ref<Change>& change, bool hasCome) {
+  if (!change) return;
+  change->isLost = !hasCome;
+  if (!hasCome) return SendPropAllDataReq();  // it may have come all the same
+  GetModuleData().ledger.Answer(change);
+  GoOn();
 }
 
 bool BackPack_Module::Discard(const PropData& item) {

@@ -40,6 +40,10 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Eat(PropData food);                // one, if the battle lets him
   bool Discard(const PropData& item);     // all of it, before the hero. False: it has gone, or he has it in hand
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
+  static bool IsTool(int id);
+  // What another feature asks for may come into the bag, too, and is not to be taken for something that he picks up.
+  Ref<Change> Expect(const PropData& item);  // none: it goes elsewhere
+  void OnExpected(const Ref<Change>& change, bool hasCome);
   // While things change their places, or a list is to tell what lies where, whoever names a place waits.
   void WhenStill(std::function<void()> then);
   void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand
@@ -63,8 +67,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change);
   void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer, const Ref<Change>& move);
   void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move);
-  void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>& answer,
-                const Ref<struct Earning>& earning);
+  void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
@@ -75,6 +78,5 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Changed();  // tells the battle and the windows
 
   bool worldStands = false;
-  std::vector<Ref<Change>> earned;  // that the server has been asked for
-  std::vector<PropData> thrown;     // while there was none
+  std::vector<PropData> thrown;  // while there was none
 };

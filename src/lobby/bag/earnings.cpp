@@ -11,10 +11,20 @@
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 
+// They tell whether it was counted. A tool does so only where there is nothing else: he may have one more since the
+// server has not heard that it broke.
+static std::vector<int> Telling(const std::vector<PropData>& items) {
+  std::vector<int> telling, tools;
+  for (const PropData& item : items) {
+    if (item.Numebr > 0) (BackPack_Module::IsTool(item.IiD) ? tools : telling).push_back(item.IiD);
+  }
+  return telling.empty() ? tools : telling;
+}
+
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
-static std::vector<int64_t> Owned(const std::vector<int>& items) {
+std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   std::vector<int64_t> owned;
-  for (const int item : items) {
+  for (const int item : Telling(earning.items)) {
     const bool isCoin = Player_Module::IsCoin(item);
     int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item)
                                                : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item));
@@ -26,22 +36,20 @@ static std::vector<int64_t> Owned(const std::vector<int>& items) {
 }
 
 // A message is counted as a whole: where one thing has grown, all have come.
-static bool IsCounted(const Earning& earning) {
-  const auto owned = Owned(earning.items);
+bool Earnings_Module::IsCounted(const Earning& earning) {
+  const auto owned = Owned(earning);
   for (std::size_t i = 0; i < earning.had.size(); ++i) {
     if (owned[i] > earning.had[i]) return true;
   }
   return false;
 }
 
-static bool IsHis(const Ref<Earning>& earning) { return earning->uin == Login_Module::Uin; }
+static constexpr auto IsHis = [](const auto& earning) { return earning->uin == Login_Module::Uin; };
 
-void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<Earning>& earning)> ask) {
+void Earnings_Module::Add(const Ref<Earning>& earning) {
   for (const auto& earlier : earnings) earlier->isDoubted = false;
-  const auto earning = earnings.emplace_back(Make<Earning>());
   earning->uin = Login_Module::Uin;
-  earning->items = std::move(items);
-  earning->ask = std::move(ask);
+  earnings.push_back(earning);
   AskNext();
 }
 
@@ -52,8 +60,12 @@ void Earnings_Module::AskNext() {
     if (next == earnings.end() || answered) return;
     const Ref earning = *next;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
-    earning->had = Owned(earning->items);
-    earning->ask(earning);
+    earning->had = Owned(*earning);
+    earning->expected.clear();
+    for (const PropData& item : earning->items) {
+      earning->expected.push_back(BackPack_Module::GetModule().Expect(item));
+    }
+    earning->Ask();
   });
 }
 
@@ -64,11 +76,13 @@ void Earnings_Module::LookAt(Earning& earning) {
     Login_Module::GetModule().SendEnterGameReqRelogin();
 }
 
-void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
+void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused) {
   if (isAnswered || IsCounted(*earning))
     std::erase(earnings, earning);
   else
     LookAt(*earning);  // before he asks for anything else
+  for (const auto& change : std::exchange(earning->expected, {}))
+    BackPack_Module::GetModule().OnExpected(change, isAnswered && !isRefused);
   if (!isAnswered) return AskNext();
   answered = earning;
   patience = 1;

@@ -1,35 +1,69 @@
 // What the player has earned and the lobby server may not have counted yet: a run's reward, an ad's tickets. It is
-// asked for until it is counted, through lost connections and log-outs, and is counted once:
-//   Earnings_Module::GetModule().Earn({adTickets.ItemId}, [](const Ref<Earning>& earning) {
-//     ProtoController::Ask(E_MSG_ID_WATCH_AD, request, &shop, &Shop_Module::OnTickets, earning, Refusals::HandedOver);
-//   });
-// Whoever hears the answer passes it on:
-//   Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+// asked for until it is counted, through lost connections and log-outs, and is counted once. Whoever asks for it does
+// so as with ProtoController::Ask, and says what it brings:
+//   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "core/framework/module.h"
-
-struct Earning : Object {
-  int64_t uin = 0;         // of his account
-  std::vector<int> items;  // of which he has more when it has been counted
-  std::function<void(const Ref<Earning>& earning)> ask;
-  std::vector<int64_t> had;  // of each, when it was asked for. Empty: it is still to be
-  bool isDoubted = false;    // he has logged in to see whether it was counted
-};
+#include "lobby/bag/bag_ledger.h"
+#include "net/proto_controller.h"
+#include "shell/events/prop_data.h"
 
 class Earnings_Module : public Module<Earnings_Module> {
  public:
-  void Earn(std::vector<int> items, std::function<void(const Ref<Earning>& earning)> ask);
-  void OnAnswer(const Ref<Earning>& earning, bool isAnswered);
+  template <class Request, class Owner, class Base, class Reply>
+  static void Earn(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
+    const auto earning = Make<EarnedBy<Request, Reply>>(id, request, refusals, Handler<>(owner, &Owner::AskAnew),
+                                                        Handler<const Request&, const Ref<Reply>&>(owner, then));
+    earning->items = std::move(items);
+    GetModule().Add(earning);
+  }
   void AskAnew();  // after a login, for what the server has not counted
 
  private:
+  struct Earning : Object {
+    Earning(E_MSG_ID id, Ref<TarsStruct> request) : id(id), request(std::move(request)) {}
+    virtual void Ask() = 0;
+    const E_MSG_ID id;
+    const Ref<TarsStruct> request;
+    std::vector<PropData> items;
+    int64_t uin = 0;                               // of his account
+    std::vector<int64_t> had;                      // of each, when it was asked for. Empty: it is still to be
+    std::vector<Ref<BagLedger::Change>> expected;  // in the bag
+    bool isDoubted = false;                        // he has logged in to see whether it was counted
+  };
+  template <class Request, class Reply>
+  struct EarnedBy : Earning {
+    EarnedBy(E_MSG_ID id, const Ref<Request>& request, Refusals refusals, Handler<> askAnew,
+             Handler<const Request&, const Ref<Reply>&> then)
+        : Earning(id, request), askAnew(askAnew), refusals(refusals), then(then) {}
+    void Ask() override {
+      const Ref<Request> asked(static_cast<Request*>(request.Get()));
+      ProtoController::Ask(id, asked, this, &EarnedBy::OnAnswer, Refusals::HandedOver);
+    }
+    void OnAnswer(const Request& asked, const Ref<Reply>& answer) {
+      const Ref<Earning> keep(this);
+      const bool isRefused = answer && answer->iRet != 0;
+      GetModule().OnAnswer(keep, bool(answer), isRefused);
+      if (!isRefused || refusals == Refusals::HandedOver) return then(asked, answer);
+      ProtoErrorTip::ShowTips(answer->iRet);
+      then(asked, nullptr);
+      askAnew();  // it may have been done before
+    }
+    const Handler<> askAnew;
+    const Refusals refusals;
+    const Handler<const Request&, const Ref<Reply>&> then;
+  };
+  static std::vector<int64_t> Owned(const Earning& earning);
+  static bool IsCounted(const Earning& earning);
   void Forget() override { earnings.clear(), answered = nullptr; }
   bool StaysAtLogOut() const override { return true; }
+  void Add(const Ref<Earning>& earning);
   void AskNext();
+  void OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused);
   void LookAt(Earning& earning);
   void AwaitNews(float seconds);
   std::vector<Ref<Earning>> earnings;  // the oldest first

@@ -102,33 +102,32 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
 
 // --- buying
 
+static Ref<TMsgReqBuySaleItem> ToBuy(int sale, int times, bool isForAd = false) {
+  const auto request = Make<TMsgReqBuySaleItem>();
+  request->iSaleId = sale;
+  request->iBuyNum = times;
+  request->bAdFree = isForAd;
+  return request;
+}
+
+static PropData Bringing(int sale, int item, int times) {
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale);
+  return {.Numebr = row ? row->iItemNum * times : times, .IiD = item};
+}
+
 bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
     const auto price = uint32_t(std::min<int64_t>(int64_t(num) * saleInfo.iSaleMoney, UINT32_MAX));
     if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
   }
-  const auto request = Make<TMsgReqBuySaleItem>();
-  request->iSaleId = saleInfo.iSaleId;
-  request->iBuyNum = num;
+  const auto request = ToBuy(saleInfo.iSaleId, num);
   ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
   return true;
 }
 
 void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
-  const auto request = Make<TMsgReqBuySaleItem>();
-  request->iSaleId = saleInfo.iSaleId;
-  request->iBuyNum = 1;
-  Earnings_Module::GetModule().Earn({saleInfo.iItemId}, [=, this](const Ref<Earning>& earning) {
-    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnTaken, earning, Refusals::HandedOver);
-  });
-}
-
-void Shop_Module::OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                          const Ref<Earning>& earning) {
-  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
-  const bool isRefused = answer && answer->iRet != 0;
-  if (isRefused) ProtoErrorTip::ShowTips(answer->iRet);
-  OnBought(request, isRefused ? nullptr : answer);
+  Earnings_Module::Earn({Bringing(saleInfo.iSaleId, saleInfo.iItemId, 1)}, E_MSG_ID_BUY_SALE_ITEM,
+                        ToBuy(saleInfo.iSaleId, 1), this, &Shop_Module::OnBought);
 }
 
 static constexpr int bought = 10003;  // a sound
@@ -155,29 +154,15 @@ void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleIt
 // --- the merchant
 
 void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree) {
-  const auto request = Make<TMsgReqBuySaleItem>();
-  request->iSaleId = iSaleId;
-  request->iBuyNum = iBuyNum;
-  request->bAdFree = isFree;
+  const auto request = ToBuy(iSaleId, iBuyNum, isFree);
   if (ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request, &TMsgReqBuySaleItem::bAdFree)) return;
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
-  if (isFree && row) {
-    Earnings_Module::GetModule().Earn({row->iItemId}, [=, this](const Ref<Earning>& earning) {
-      ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnTaken, earning,
-                           Refusals::HandedOver);
-    });
-  } else {
+  if (isFree)
+    Earnings_Module::Earn({Bringing(iSaleId, row ? row->iItemId : 0, iBuyNum)}, E_MSG_ID_BUY_SALE_ITEM, request, this,
+                          &CommonShop_Module::OnBought);
+  else
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
-  }
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
-}
-
-void CommonShop_Module::OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                                const Ref<Earning>& earning) {
-  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
-  if (!answer || answer->iRet == 0) return OnBought(request, answer);
-  ProtoErrorTip::ShowTips(answer->iRet);
-  AskAnew();
 }
 
 void CommonShop_Module::AskAnew() { NPCTask_Module::GetModule().SendReqHHZStore(); }
@@ -201,14 +186,12 @@ int Shop_Module::WatchAdGetTicketNum() {
 // Several claims may wait for the server: each knows by its handler whether the player is shown what it brought.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
-  Earnings_Module::GetModule().Earn({adTickets.ItemId}, [this, then](const Ref<Earning>& earning) {
-    ProtoController::Ask(E_MSG_ID_WATCH_AD, Make<TMsgReqWatchAD>(), this, then, earning, Refusals::HandedOver);
-  });
+  Earnings_Module::Earn({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
+                        Make<TMsgReqWatchAD>(), this, then, Refusals::HandedOver);
 }
 
 template <bool show>
-void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<Earning>& earning) {
-  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
+void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer) {
   if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: nothing is left to be told
   if constexpr (show) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId);

@@ -45,10 +45,8 @@ class Shop_Module : public Module<Shop_Module> {
   void AddAllSaleItemList(const TSaleItemList& list);
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer);
-  void OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-               const Ref<struct Earning>& earning);
   template <bool show>
-  void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<struct Earning>& earning);
+  void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };
 
 // The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.
@@ -59,6 +57,4 @@ class CommonShop_Module : public Module<CommonShop_Module> {
 
  private:
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
-  void OnTaken(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-               const Ref<struct Earning>& earning);
 };
