@@ -83,7 +83,8 @@ std::vector<Ref<Change>> BagLedger::Settle(const std::vector<PropData>& list) {
 }
 
 bool BagLedger::IsStill() const {
-  return std::ranges::none_of(changes, [](const auto& one) { return one->isLost || one->kind == Change::Moves; });
+  return std::ranges::none_of(
+      changes, [](const auto& one) { return one->isLost || one->kind == Change::Moves || one->kind == Change::Earns; });
 }
 
 int BagLedger::Left(const PropData& stack) const {

@@ -7,6 +7,7 @@
 // - News of it come before the answer or after it. They tell what lies in a place by now, and not what that came of:
 //   things are bought, given and broken, too.
 // - When the connection ends, it has been made or not, and some of it may have been told.
+// - What is earned or bought looks like what is picked up. So nothing else begins until that has come.
 // - A list tells it all: what was asked for before has been made by then, or never will be.
 // So each item has one sum: what was seen to come and go, less what was answered. What is left of it when a list comes
 // is the work of the changes that got lost.

@@ -6,6 +6,7 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/bag/earnings.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -121,8 +122,17 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
     if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
   }
   const auto request = ToBuy(saleInfo.iSaleId, num);
-  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
+  if (!ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request)) {
+    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnPaid,
+                         BackPack_Module::GetModule().Expect(Bringing(saleInfo.iSaleId, saleInfo.iItemId, num)));
+  }
   return true;
+}
+
+void Shop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                         const Ref<BagLedger::Change>& change) {
+  BackPack_Module::GetModule().OnExpected(change, bool(answer));
+  OnBought(request, answer);
 }
 
 void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
@@ -157,12 +167,19 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
   const auto request = ToBuy(iSaleId, iBuyNum, isFree);
   if (ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request, &TMsgReqBuySaleItem::bAdFree)) return;
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
+  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0, iBuyNum);
   if (isFree)
-    Earnings_Module::Earn({Bringing(iSaleId, row ? row->iItemId : 0, iBuyNum)}, E_MSG_ID_BUY_SALE_ITEM, request, this,
-                          &CommonShop_Module::OnBought);
+    Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else
-    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnPaid,
+                         BackPack_Module::GetModule().Expect(item));
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
+}
+
+void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                               const Ref<BagLedger::Change>& change) {
+  BackPack_Module::GetModule().OnExpected(change, bool(answer));
+  OnBought(request, answer);
 }
 
 void CommonShop_Module::AskAnew() { NPCTask_Module::GetModule().SendReqHHZStore(); }

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/framework/module.h"
+#include "lobby/bag/bag_ledger.h"
 #include "proto/bag.h"
 #include "proto/shop.h"
 
@@ -45,6 +46,8 @@ class Shop_Module : public Module<Shop_Module> {
   void AddAllSaleItemList(const TSaleItemList& list);
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer);
+  void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+              const Ref<BagLedger::Change>& change);
   template <bool show>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };
@@ -57,4 +60,6 @@ class CommonShop_Module : public Module<CommonShop_Module> {
 
  private:
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
+  void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+              const Ref<BagLedger::Change>& change);
 };

@@ -71,20 +71,16 @@ class Day {
     if (item.Numebr > 0) Ask(ledger.Begin(Change::ThrowsAway, item));
   }
   void Ask(const Ref<Change>& change) {
-    if (earning) return void(held.push_back(change));
     asked.push_back(change);
     requests.emplace_back([=, this] { Do(*change); });
   }
-  void Earn() {  // alone
+  void Earn() {  // or buy
     if (earning || !asked.empty() || !unread.empty()) return;
     earning = ledger.Begin(Change::Earns, {.Numebr = 1, .IiD = axe});
     requests.emplace_back([this] {
       ++found[axe];
       Give(axe, 1, 0);
-      Tell([this] {
-        ledger.Answer(std::exchange(earning, nullptr));
-        for (const auto& change : std::exchange(held, {})) Ask(change);
-      });
+      Tell([this] { ledger.Answer(std::exchange(earning, nullptr)); });
     });
   }
 
@@ -119,8 +115,8 @@ class Day {
   }
   void Lose() {
     requests.clear(), answers.clear(), hasForgotten = false;
-    if (earning) held.push_back(std::exchange(earning, nullptr));
-    for (auto* const open : {&unread, &asked, &held}) {
+    if (earning) asked.push_back(std::exchange(earning, nullptr));
+    for (auto* const open : {&unread, &asked}) {
       for (const auto& change : std::exchange(*open, {})) change->isLost = true;
     }
     Take(bag);
@@ -169,7 +165,7 @@ class Day {
   std::map<int, int> lying;
   int lastPlace = 0, lastTool = 0;
   Wire requests, answers;
-  std::deque<Ref<Change>> asked, unread, held;
+  std::deque<Ref<Change>> asked, unread;
   Ref<Change> earning;
   BagLedger ledger;
 };

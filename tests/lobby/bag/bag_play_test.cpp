@@ -7,6 +7,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/shortcut_bar.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "proto/zone.h"
 #include "shell/events/battle.h"
@@ -405,6 +406,27 @@ TEST_F(BagPlay, WhatHeEarnsIsNotTakenForWhatHePicksUp) {
   Pass(20);
   EXPECT_EQ(account.Owns(barrel), 1);
   EXPECT_EQ(OnTheGround().size(), before + 1);
+}
+
+TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
+  constexpr int beans = 10;
+  Shop_Module& shop = Shop_Module::GetModule();
+  shop.AskAnew();
+  EnterBattle();
+  server.Change(account, {{beans, 100}});
+  Frames();
+  const std::size_t before = OnTheGround().size();
+  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.losesAnswers = true;
+  shop.SendBuySaleItemReq(*shop.Find(301), 1);  // two of them
+  bag.PickUp({.Numebr = 1, .IiD = bread});
+  Frames();
+  server.losesAnswers = false;
+  server.Drop();
+  Frames(30);
+  bag.SendPropAllDataReq();  // as after each login
+  Pass(30);
+  EXPECT_EQ(account.Owns(bread) + int(OnTheGround().size() - before), 3);
 }
 
 TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
