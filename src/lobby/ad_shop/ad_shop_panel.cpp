@@ -63,9 +63,11 @@ static void TakeFree(const TSaleItemInfo& entry) {
 void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
   ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
   residue->text = Format("剩余次数：{0}", Left(entry));
-  BtnBuy->onClick = [id = entry.iSaleId, left = Left(entry)] {
-    if (left < 1) return FloatTipsManager::Show("剩余购买次数已用完");
-    if (const auto offered = Shop().Find(id)) Shop().PlaySdkAd([offered] { TakeFree(*offered); }, TellUnfinished);
+  BtnBuy->onClick = [id = entry.iSaleId] {
+    const auto offered = Shop().Find(id);
+    if (!offered) return;
+    if (Shop().Left(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
+    Shop().PlaySdkAd([offered] { TakeFree(*offered); }, TellUnfinished);
   };
 }
 

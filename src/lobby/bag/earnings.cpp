@@ -46,6 +46,12 @@ bool Earnings_Module::IsCounted(const Earning& earning) {
 
 static constexpr auto IsHis = [](const auto& earning) { return earning->uin == Login_Module::Uin; };
 
+int Earnings_Module::Owed(E_MSG_ID id, const TarsStruct& request) const {
+  return int(std::ranges::count_if(earnings, [&](const auto& earning) {
+    return IsHis(earning) && earning->id == id && earning->request->Encoded() == request.Encoded();
+  }));
+}
+
 void Earnings_Module::Add(const Ref<Earning>& earning) {
   for (const auto& earlier : earnings) earlier->isDoubted = false;
   earning->uin = Login_Module::Uin;

@@ -21,7 +21,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     earning->items = std::move(items);
     GetModule().Add(earning);
   }
-  void AskAnew();  // after a login, for what the server has not counted
+  int Owed(E_MSG_ID id, const TarsStruct& request) const;  // so often he has earned what it asks for
+  void AskAnew();                                          // after a login, for what the server has not counted
 
  private:
   struct Earning : Object {

@@ -116,6 +116,11 @@ static PropData Bringing(int sale, int item, int times) {
   return {.Numebr = row ? row->iItemNum * times : times, .IiD = item};
 }
 
+int Shop_Module::Left(const TSaleItemInfo& saleInfo) {
+  return saleInfo.iLimitBuyNum - saleInfo.iBuyNum -
+         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId, 1));
+}
+
 bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
     const auto price = uint32_t(std::min<int64_t>(int64_t(num) * saleInfo.iSaleMoney, UINT32_MAX));

@@ -28,6 +28,7 @@ class Shop_Module : public Module<Shop_Module> {
   const Records<TSaleItemInfo>& GetSaleItemList(EN_SALE_TYPE saleType);  // absent, too
   Records<TSaleItemInfo> AdShopGoods(AdShopGroupType group);             // the best bargains first
   Ref<TSaleItemInfo> Find(int saleId);                                   // in any list; none: no longer for sale
+  static int Left(const TSaleItemInfo& saleInfo);                        // to be bought, without what he is owed
   static int WatchAdGetTicketNum();                                      // for each ad
 
   void AskAnew();

@@ -327,3 +327,21 @@ TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
 }
+
+TEST_F(ShopTest, TheLastFreeThingCostsOneAdThoughTheLinkIsAway) {
+  Open(PanelType::WindowID_AdShop);
+  hand.Press("免费");
+  Pass(0.1);
+  Requests::Take();
+  server.silent = true;
+  for (int press = 0; press < 4; ++press) {  // it says that two are left
+    hand.Press("领取");
+    Pass(1);
+    server.Drop();
+    Pass(4);
+  }
+  server.silent = false;
+  server.Drop();
+  Pass(10);
+  EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 2);
+}
