@@ -10,6 +10,7 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/town/arrivals.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -343,7 +344,7 @@ void NPCTask_Module::SendReqHHZStore() {
   ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &NPCTask_Module::OnStore);
 }
 void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
-  if (answer) SetStore(*answer);
+  if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) SetStore(*answer);
 }
 
 // He clears his shelves and names no price until he is back: the next goods may cost more.
@@ -359,9 +360,10 @@ void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgRes
 }
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
+  std::vector<int> sales(store.vecSaleID.begin(), store.vecSaleID.end());
+  std::ranges::replace_if(sales, CommonShop_Module::IsAsked, 0);
   Offer([&](auto& offered) {
-    offered = {.sales = {store.vecSaleID.begin(), store.vecSaleID.end()},
-               .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
+    offered = {.sales = sales, .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
   });
 }
 

@@ -168,9 +168,15 @@ void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleIt
 
 // --- the merchant
 
+bool CommonShop_Module::IsAsked(int sale) {
+  const auto forMoney = ToBuy(sale, 1), forAd = ToBuy(sale, 1, true);
+  return ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
+         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
+}
+
 void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree) {
+  if (IsAsked(iSaleId)) return;
   const auto request = ToBuy(iSaleId, iBuyNum, isFree);
-  if (ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request, &TMsgReqBuySaleItem::bAdFree)) return;
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
   const PropData item = Bringing(iSaleId, row ? row->iItemId : 0, iBuyNum);
   if (isFree)

@@ -58,6 +58,7 @@ class CommonShop_Module : public Module<CommonShop_Module> {
  public:
   void AskAnew();
   void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
+  static bool IsAsked(int sale);                                   // it lies on no shelf until the server has answered
 
  private:
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);

@@ -169,6 +169,23 @@ TEST_F(ShopTest, WhatTheMerchantHasSoldLiesOnNoShelf) {
   EXPECT_THAT(shelves(), Not(Contains(sale)));
 }
 
+// A slow server still tells how it was before.
+TEST_F(ShopTest, AnOlderListBringsNothingBackToTheMerchantsShelves) {
+  constexpr int sale = 101;
+  const auto& store = [] { return TownRun::Get().store; };
+  ASSERT_THAT(store().value().sales, Contains(sale));
+  server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // for the time being
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+  NPCTask_Module::GetModule().SendReqHHZStore();
+  Pass(0.5);
+  EXPECT_THAT(store().value().sales, Not(Contains(sale)));
+  server.Forget(E_MSG_ID_HHZ_STORE_REFRESH);
+  NPCTask_Module::SendReqHHZStoreRefresh(true);
+  NPCTask_Module::GetModule().SendReqHHZStore();
+  Pass(0.5);
+  EXPECT_FALSE(store());
+}
+
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
