@@ -48,12 +48,18 @@ void BagLedger::See(const std::vector<PropData>& bag) {
   for (const PropData& item : bag) now[{item.IiD, item.UID}] += item.Numebr;
   for (const auto& [item, count] : now) seen[item] -= count;
   for (const auto& [item, gone] : seen) {  // more than he has asked for comes of something else
+    if (gone < 0 && ComesBack(item)) continue;
     const Item key = gone < 0 ? Item(item.first, 0) : item;
     int& sum = sums[key];
     if (gone < 0) sum = std::max(sum, std::min(sum - gone, Asked(key, false)));
     if (gone > 0) sum = std::min(sum, std::max(sum - gone, -Asked(key, true)));
   }
   seen = std::move(now);
+}
+
+bool BagLedger::ComesBack(const Item& tool) {
+  if (tool.second == 0 || tools.insert(tool).second) return false;
+  return std::ranges::none_of(changes, [&](const auto& change) { return change->item.UID == tool.second; });
 }
 
 int BagLedger::Asked(const Item& item, bool takesOut) const {

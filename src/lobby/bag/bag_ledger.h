@@ -7,6 +7,7 @@
 // - News of it come before the answer or after it. They tell what lies in a place by now, and not what that came of:
 //   things are bought, given and broken, too.
 // - When the connection ends, it has been made or not, and some of it may have been told.
+// - A tool that has broken is back in its lists until it has heard of that. No other one has its number.
 // - What is earned or bought looks like what is picked up. So nothing else begins until that has come.
 // - A list tells it all: what was asked for before has been made by then, or never will be.
 // So each item has one sum: what was seen to come and go, less what was answered. What is left of it when a list comes
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -52,7 +54,9 @@ class BagLedger {
   using Item = std::pair<int, int64_t>;  // a tool has a number, by which it goes, but may not have one when it comes
   static Item Of(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
   int Asked(const Item& item, bool takesOut) const;
+  bool ComesBack(const Item& tool);  // by itself
   std::vector<Ref<Change>> changes;  // under way, the oldest first
   std::map<Item, int> seen;          // in the bag
+  std::set<Item> tools;              // that he has had
   std::map<Item, int> sums;          // below 0: more has gone than was answered, or less has come
 };

@@ -211,3 +211,17 @@ TEST(BagLedger, APriceIsPaidWhenItHasGone) {
     EXPECT_EQ(price->made, isPaid ? 2 : 0);
   }
 }
+
+TEST(BagLedger, AToolThatComesBackIsNotTheOneThatHePicksUp) {
+  BagLedger ledger;
+  const PropData broken{.Numebr = 1, .IiD = axe, .UID = 7};
+  ledger.See({broken});
+  ledger.See({});
+  for (const bool isHis : {false, true}) {
+    const auto found = ledger.Begin(Change::PicksUp, {.Numebr = 1, .IiD = axe, .UID = isHis ? 7 : 0});
+    found->isLost = true;
+    EXPECT_EQ(ledger.Settle({broken}).size(), 1u);
+    EXPECT_EQ(found->made, isHis);
+    ledger.See({});
+  }
+}
