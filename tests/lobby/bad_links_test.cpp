@@ -17,6 +17,7 @@
 #include "core/config/save_local_data.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/features.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/shop/shop_module.h"
@@ -64,6 +65,8 @@ class Evening {
     link.delay = server.manners.takes = 0;
     // What is on its way comes, and what is lost shows, one after the other.
     for (int i = 0; i < 9 || (i < 30 && ProtoController::IsWaiting()); ++i) Pass(10);
+    Earnings_Module::GetModule().AskAnew();  // a reward that was forgotten twice comes with the next login
+    Pass(5);
     for (int i = 0; i < 20 && ProtoController::IsWaiting(); ++i) Pass(0.1);  // for a hello
   }
 
