@@ -119,6 +119,10 @@ class Evening {
     EXPECT_EQ(seen, Seen());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
+    for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
+      for (const auto& offer : list)  // what he has bought of it
+        found[offer->iItemId] += offer->iBuyNum * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
+    }
     for (const int thing : {axe, barrel, compost}) {
       const int there = account->Owns(thing) + OnTheGround(thing);
       EXPECT_LE(there, found[thing]) << thing << " was doubled";
@@ -192,7 +196,6 @@ class Evening {
         const auto offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
-        if (offer->iItemId == axe || offer->iItemId == compost) return;
         return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer, 1); });
       }
       case 4: {
@@ -250,7 +253,8 @@ class Evening {
     int count = 0;
     WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
       const auto* const thing = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
-      if (thing && thing->dropData && thing->dropData->ItemId == item) count += thing->dropData->ItemCout;
+      if (!thing || !thing->CanOperate || !thing->dropData) return;  // or it is for sale
+      if (thing->dropData->ItemId == item) count += thing->dropData->ItemCout;
     });
     return count;
   }
