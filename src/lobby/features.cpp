@@ -11,6 +11,7 @@
 #include "lobby/chat/chat_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -28,7 +29,7 @@
 #include "shell/app/game_boot.h"
 
 void SendFirstQueries() {
-  Shop_Module::GetModule().AskAnew();  // for the heroes, too
+  RoleEditing_Module::GetModule().AskAnew();
   Battle_Module::GetModule().OnLogin();
   TeamUp_Module::GetModule().AskAnew();
   WareHouse_Module::GetModule().AskAnew();
@@ -44,6 +45,7 @@ void SendFirstQueries() {
   Active_Moudle::GetModule().AskAnew();
   AdPopMoudle::GetModule().AskAnew();
   SignIn_SevenDayModule::GetModule().AskAnew();
+  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   if (!CGameBoot::Instance()->IsSwitching()) {  // or else the next scene asks for what it shows
     NPCTask_Module::GetModule().AskAnew();
     if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();
