@@ -196,6 +196,8 @@ class Evening {
         const auto offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
+        // Nobody could tell it from one that he has just picked up.
+        if (offer->iItemId == axe && ProtoController::IsAsked(E_MSG_ID_CHANGE_ITEM_NUM)) return;
         return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer, 1); });
       }
       case 4: {
