@@ -33,17 +33,14 @@
 namespace {
 
 // What a player answers to a battle's windows.
-struct Answers : BridgeListener<Answers, X2MBridge> {
-  static std::span<const Row> Handlers() {
-    static constexpr Row rows[] = {On<&Answers::Choose>(), On<&Answers::Revive>()};
-    return rows;
-  }
+struct Answers : BridgeListener<X2MBridge> {
+  Answers() : BridgeListener{On<Choose, Revive>()} {}
   int GetPriority(eFakeEventIdDefs) override { return 1; }
-  bool Choose(const LMEvent_ShowChoose&) {
+  static bool Choose(const LMEvent_ShowChoose&) {
     X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosen % 5});
     return false;
   }
-  bool Revive(const LMEvent_L2M_SetPanelShow& window) {
+  static bool Revive(const LMEvent_L2M_SetPanelShow& window) {
     if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show) X2LBridge::Post(MLEvent_AloneRevive{});
     return false;
   }

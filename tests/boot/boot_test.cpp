@@ -695,12 +695,9 @@ TEST_P(Battle, LingersOnTheHeroWhoFalls) {
 
 TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   static PlayerInput heard;
-  struct Logic : BridgeListener<Logic, X2LBridge> {
-    static std::span<const Row> Handlers() {
-      static constexpr Row rows[] = {On<&Logic::OnInput>()};
-      return rows;
-    }
-    bool OnInput(const MLEvent_InputUpdate& evt) {
+  struct Logic : BridgeListener<X2LBridge> {
+    Logic() : BridgeListener{On<OnInput>()} {}
+    static bool OnInput(const MLEvent_InputUpdate& evt) {
       if (evt.Input.skillId || evt.Input.isInputFire) heard = evt.Input;
       return true;
     }

@@ -21,41 +21,10 @@
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "shell/events/town.h"
+#include "shell/events/views.h"
 #include "shell/post.h"
 #include "view/animator_view.h"
 #include "view/hero/player_view.h"
-
-std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
-  using L = LBattleLogic;
-  static constexpr Row rows[] = {On<&L::OnExitLobby>(),
-                                 On<&L::OnGameMgrAwake>(),
-                                 On<&L::OnInputUpdate>(),
-                                 On<&L::OnEntityOnBind>(),
-                                 On<&L::OnAnimatorOnBind>(),
-                                 On<&L::OnGameQuit>(),
-                                 On<&L::OnAddSkill>(),
-                                 On<&L::OnAddBuff>(),
-                                 On<&L::OnChangeAttribute>(),
-                                 On<&L::OnCreateEntity>(),
-                                 On<&L::OnUserTaskInfoUpdate>(),
-                                 On<&L::OnPropShopCreate>(),
-                                 On<&L::OnDispatchTour>(),
-                                 On<&L::OnFirstTaskGuide>(),
-                                 On<&L::OnRewardItem>(),
-                                 On<&L::OnChangeRoleInfo>(),
-                                 On<&L::OnRecvUdpSyncData>(),
-                                 On<&L::OnPropPick>(),
-                                 On<&L::OnPropDiscard>(),
-                                 On<&L::OnAddFoodBuff>(),
-                                 On<&L::OnPropCreate>(),
-                                 On<&L::OnAloneRevive>(),
-                                 On<&L::OnEntityBirth>(),
-                                 On<&L::OnEcoMonsterFeed>(),
-                                 On<&L::OnEcoMonsterDocile>(),
-                                 On<&L::OnAdPopOptStatus>(),
-                                 On<&L::Callback>()};
-  return rows;
-}
 
 static WorldMgr& World() {
   if (WorldMgr* const world = WorldMgr::Get()) return *world;
@@ -72,7 +41,7 @@ static void EndWorld() {
   if (const auto game = GameMgr::Get()) game->CallDestroy();
 }
 
-void LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
+static void OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
   EndWorld();
   GameMgr::SetPauseGame(false);
   const auto game = GameMgr::Instance();
@@ -82,12 +51,12 @@ void LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
   game->CallStart();
 }
 
-void LBattleLogic::OnExitLobby(const MLEvent_ExitLobby&) {
+static void OnExitLobby(const MLEvent_ExitLobby&) {
   EndWorld();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
 }
 
-bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
+static bool OnGameQuit(const MLEvent_Game_Quit&) {
   EndWorld();
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
   return X2MBridge::IsValid();
@@ -95,7 +64,7 @@ bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
 
 // --- input and views
 
-void LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
+static void OnInputUpdate(const MLEvent_InputUpdate& evt) {
   const auto game = GameMgr::Get();
   if (!game || !game->NeedUpdate()) return;
   if (auto* input = game->GetMgr<InputMgr>()) input->UpdateInput(evt.Input);
@@ -114,7 +83,7 @@ void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
 }
 
 // By the time a view answers, its entity may have ended, and the world with it.
-void LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
+static void OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
   if (!evt.Entity) return;
   if (evt.Entity->IsDisposed()) {  // what ended before it had a view could not give it back
     X2MBridge::Post(
@@ -124,28 +93,28 @@ void LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
   TakeView(*evt.Entity, evt.View);
 }
 
-void LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
+static void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
   Entity& entity = dynamic_cast<Entity&>(*evt.Entity);
   if (!entity.IsDisposed()) entity.AnimComp->AniView = evt.View;
 }
 
 // --- what windows and effects give to the hero
 
-void LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
+static void OnAddSkill(const MLEvent_AddSkill& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddSKillFrame(evt.skillID, true);
   else
     Host().AddPassiveSkill(evt.skillID);
 }
 
-void LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
+static void OnAddBuff(const MLEvent_AddBuff& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddBuffFrame(evt.buffID, true);
   else
     World().SendBuff(&Host(), &Host(), evt.buffID);
 }
 
-void LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
+static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
   if (BattleRun::Get().team)
     Host().BattleData().AddAttrFrame(evt.strAttr, true);
   else
@@ -174,14 +143,14 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
   }
 }
 
-void LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
+static void OnRewardItem(const MLEvent_RewardItem& evt) {
   if (BattleRun::Get().team) return GiveInTeam(evt.dropStr);
   const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
   World().BattleDrop(evt.pos, goods, 1, true, false);
 }
 
 // Rewards of a task fall at the hero's feet.
-bool LBattleLogic::OnPropCreate(const MLEvent_PropCreate& evt) {
+static bool OnPropCreate(const MLEvent_PropCreate& evt) {
   Player& host = Host();
   std::vector<Ref<BattleDropObject>> goods;
   for (const PropData& prop : evt.PropDataList) {
@@ -193,31 +162,31 @@ bool LBattleLogic::OnPropCreate(const MLEvent_PropCreate& evt) {
   return true;
 }
 
-bool LBattleLogic::OnPropPick(const MLEvent_PropPick& evt) {
+static bool OnPropPick(const MLEvent_PropPick& evt) {
   const PropData& prop = evt.propData;
   Host().BattleData().AddItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
   return true;
 }
 
-bool LBattleLogic::OnPropDiscard(const MLEvent_PropDiscard& evt) {
+static bool OnPropDiscard(const MLEvent_PropDiscard& evt) {
   const PropData& prop = evt.propData;
   Host().BattleData().RemoveItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
   return true;
 }
 
-bool LBattleLogic::OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
+static bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
   if (const auto& foods = Host().FoodBuffComp) foods->AddFoodBuff(evt.foodID, evt.propID, evt.localPosInt);
   return true;
 }
 
-bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
+static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
   if (!BattleRun::Get().InBattle()) return true;
   if (evt.OptType == 2) Host().DeadToSendGameOver();
   if (evt.OptType == 1) Host().ReviveInAlone();
   return true;
 }
 
-bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
+static bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
   if (!WorldMgr::Get()) return true;       // it will come up with him
   if (BattleRun::Get().team) return true;  // which knows him as he was when it began
   BattleRun::Renew();                      // says which hero
@@ -226,17 +195,17 @@ bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
   return true;
 }
 
-bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
+static bool OnEntityBirth(const MLEvent_EntityBirth& evt) {
   World().EntityBirth(evt.isHost, evt.needCreate, evt.entityID, evt.startPos, evt.uin, evt.isShow);
   return true;
 }
 
-bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
+static bool OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
   if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
   return true;
 }
 
-bool LBattleLogic::Callback(const LMEvent_Callback& evt) {
+static bool Callback(const LMEvent_Callback& evt) {
   if (const auto callback = std::exchange(evt.callback, {})) callback();
   return true;
 }
@@ -247,12 +216,12 @@ static MonsterEntity* Creature(const Ref<Entity>& entity) {
   return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
 }
 
-bool LBattleLogic::OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
+static bool OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
   if (MonsterEntity* const creature = Creature(evt.monster)) creature->Feed(evt.feedID);
   return true;
 }
 
-bool LBattleLogic::OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
+static bool OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
   if (MonsterEntity* const creature = Creature(evt.monster)) creature->Docile(evt.GotoBeg);
   return true;
 }
@@ -265,7 +234,7 @@ static FrameSyncMgr& FrameClock() {
   throw MissingObject("no battle");
 }
 
-bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
+static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
   constexpr int gone = 5;  // and all above it
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
@@ -293,3 +262,10 @@ bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
   }
   return true;
 }
+
+LBattleLogic::LBattleLogic()
+    : BridgeListener{On<OnGameMgrAwake, OnExitLobby, OnGameQuit, OnInputUpdate, OnEntityOnBind, OnAnimatorOnBind,
+                        OnAddSkill, OnAddBuff, OnChangeAttribute, OnRewardItem, OnPropCreate, OnPropPick, OnPropDiscard,
+                        OnAddFoodBuff, OnAloneRevive, OnChangeRoleInfo, OnEntityBirth, OnAdPopOptStatus, Callback,
+                        OnEcoMonsterFeed, OnEcoMonsterDocile, OnRecvUdpSyncData>(),
+                     TownRows()} {}

@@ -17,6 +17,7 @@
 #include "proto/farm.h"
 #include "proto/task.h"
 #include "shell/do.h"
+#include "shell/events/battle.h"
 #include "shell/events/effects.h"
 #include "shell/events/notify_strings.h"
 #include "shell/events/town.h"
@@ -29,7 +30,7 @@ static WorldMgr& World() {
 }
 
 // There is one of each person.
-bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
+static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
   const bool isPerson = evt.EntityType == ETypeEntity::NPC || evt.EntityType == ETypeEntity::NPCAnimal;
   if (isPerson && GetNpc(evt.EntityID)) return true;
   const auto made = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
@@ -44,7 +45,7 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
 }
 
 // Who takes it when it is done may not be here yet.
-void LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
+static void OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
   if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
   if (row && row->iNpcSubmitID != 0 && !GetNpc(row->iNpcSubmitID)) {
@@ -53,14 +54,14 @@ void LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
   }
 }
 
-bool LBattleLogic::OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
+static bool OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
   auto* const shelf = dynamic_cast<CLobbyObjEntity50015*>(World().GetEntityByID(evt.OwnerId));
   if (shelf) shelf->ShowProp(evt.propData ? &*evt.propData : nullptr, evt.Position);
   return true;
 }
 
 // Who isn't here, or is just leaving, takes nothing along.
-bool LBattleLogic::OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
+static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
   const NPCEntity* const npc = GetNpc(evt.EntityID);
   if (!npc || !npc->IsCanOprate()) return true;
   DoOnMainCore([item = evt.CostItemID, count = evt.CostItemCnt] { NPCTask_Module::SendDispatchTour(item, count); });
@@ -68,7 +69,7 @@ bool LBattleLogic::OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
 }
 
 // The camera looks at the town for a while, and at who has the first task.
-bool LBattleLogic::OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
+static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   constexpr int firstTask = 1, middleOfTown = 50030;
   BattleRun::Renew();
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask);
@@ -89,4 +90,8 @@ bool LBattleLogic::OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
       },
       4);
   return true;
+}
+
+EventRows LBattleLogic::TownRows() {
+  return On<OnCreateEntity, OnUserTaskInfoUpdate, OnPropShopCreate, OnDispatchTour, OnFirstTaskGuide>();
 }

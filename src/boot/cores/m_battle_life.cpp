@@ -24,20 +24,7 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-using namespace EventId;
-
-std::span<const MBattleLogic::Row> MBattleLogic::LifeRows() {
-  static constexpr Row rows[] = {
-      On<&MBattleLogic::OnReciveUDPPacket>(),  On<&MBattleLogic::OnReciveUDPOffLine>(),
-      On<&MBattleLogic::OnGameQuitLobbySuc>(), On<&MBattleLogic::OnGameQuitSuc>(),
-      On<&MBattleLogic::OnGameOver>(),         On<&MBattleLogic::PropPickUp>(),
-      On<&MBattleLogic::BattleUpdate>(),       On<&MBattleLogic::OnLobbyInited>(),
-      On<&MBattleLogic::SendUdpSyncData>(),    On<&MBattleLogic::Callback>(),
-  };
-  return rows;
-}
-
-bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
+static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   RUdpTarsHandler::simuRecvMsg(E_MSG_ID(evt.msgID), evt.msgBody);
   return true;
 }
@@ -52,16 +39,16 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   return true;
 }
 
-void MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
+static void OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
   if (auto* launcher = dynamic_cast<LobbyLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
 }
 
-void MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
+static void OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
   if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
   CUIFrame::SendNotification(N::BattleUI::BATTLE_GAME_QUIT_BATTLE);
 }
 
-void MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
+static void OnGameOver(const LMEvent_OnGameOver& evt) {
   // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
   const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
   const int map = gameClockState.curMapIndex;
@@ -86,7 +73,7 @@ void MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);
 }
 
-bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
+static bool PropPickUp(const LMEvent_PropPick& evt) {
   const PropData& prop = evt.propData;
   if (CGameBoot::IsBattleState()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
@@ -101,13 +88,13 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
   return true;
 }
 
-bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
+static bool BattleUpdate(const LMEvent_OnBattleInited&) {
   ClientBoot::OnBattleInited();
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   return true;
 }
 
-bool MBattleLogic::OnLobbyInited(const LMEvent_OnLobbyInited&) {
+static bool OnLobbyInited(const LMEvent_OnLobbyInited&) {
   ClientBoot::OnLobbyInited();
   return true;
 }
@@ -117,7 +104,7 @@ static Ref<Record> As(const Ref<TarsStruct>& record) {
   return Ref<Record>(&dynamic_cast<Record&>(*record));
 }
 
-bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
+static bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
   if (!Battle_Module::IsTeamMode()) return true;
   Battle_Module& battle = Battle_Module::GetModule();
   switch (evt.msg_id) {
@@ -131,7 +118,12 @@ bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
   return true;
 }
 
-bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
+static bool Callback(const LMEvent_Callback& evt) {
   if (const auto callback = std::exchange(evt.callback, {})) callback();
   return true;
+}
+
+EventRows MBattleLogic::LifeRows() {
+  return On<OnReciveUDPPacket, &MBattleLogic::OnReciveUDPOffLine, OnGameQuitLobbySuc, OnGameQuitSuc, OnGameOver,
+            PropPickUp, BattleUpdate, OnLobbyInited, SendUdpSyncData, Callback>();
 }

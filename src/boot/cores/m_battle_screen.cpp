@@ -19,85 +19,34 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
 
-using namespace EventId;
-
-std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
-  static constexpr Row rows[] = {
-      On<&MBattleLogic::OnShowTransforWeaponBtn>(),
-      On<&MBattleLogic::OnChangeWeaponCostMpView>(),
-      On<&MBattleLogic::OnChangeWeaponPart>(),
-      On<&MBattleLogic::OnExpAdd>(),
-      On<&MBattleLogic::OnLevelUp>(),
-      On<&MBattleLogic::OnBuffAdd>(),
-      On<&MBattleLogic::OnBuffRemove>(),
-      On<&MBattleLogic::OnGoldValueChange>(),
-      On<&MBattleLogic::OnWeaponPartErr>(),
-      On<&MBattleLogic::OnEnityMaxHpChange>(),
-      On<&MBattleLogic::OnSkillBtnChangeState>(),
-      On<&MBattleLogic::OnRoomStageChange>(),
-      On<&MBattleLogic::OnGotoNextMap>(),
-      On<&MBattleLogic::OnHpValueChange>(),
-      On<&MBattleLogic::OnMPValueChange>(),
-      On<&MBattleLogic::OnShieldValueChange>(),
-      On<&MBattleLogic::OnPlayerDead>(),
-      On<&MBattleLogic::OnPlayerRevive>(),
-      On<&MBattleLogic::OnIntensify>(),
-      On<&MBattleLogic::OnChangeActiveSkill>(),
-      On<&MBattleLogic::OnCumulateStateChange>(),
-      On<&MBattleLogic::OnCumulateNumChange>(),
-      On<&MBattleLogic::OnCumulateWeaponChange>(),
-      On<&MBattleLogic::OnBattleGuideStep>(),
-      On<&MBattleLogic::OnCamFocusEntity>(),
-      On<&MBattleLogic::OnCamZoomEntity>(),
-      On<&MBattleLogic::OnCamZoomFinish>(),
-      On<&MBattleLogic::Achievement>(),
-      On<&MBattleLogic::SendNotification>(),
-      On<&MBattleLogic::OnSkillCDStart>(),
-      On<&MBattleLogic::OnSkillStart>(),
-      On<&MBattleLogic::OnUpdateItemWear>(),
-      On<&MBattleLogic::OnShowBuffTip>(),
-      On<&MBattleLogic::OnOpenUseItem_Panel>(),
-      On<&MBattleLogic::OnShowLoading>(),
-      On<&MBattleLogic::OnContinousFoodBuffAdd>(),
-      On<&MBattleLogic::OnContinousFoodBuffRemove>(),
-      On<&MBattleLogic::OnPlayCameraShake>(),
-      On<&MBattleLogic::OnSetPanelShow>(),
-      On<&MBattleLogic::OnPlaySound>(),
-      On<&MBattleLogic::OnStopSound>(),
-      On<&MBattleLogic::OnFloatTip>(),
-      On<&MBattleLogic::OnShowAdPopPanel>(),
-  };
-  return rows;
-}
-
 // --- the buttons, and what the hero has at hand
 
 static void Tell(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
 
-void MBattleLogic::OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
+static void OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
   Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
 }
-void MBattleLogic::OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
+static void OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
   if (evt.weaponData.IsMainWeapon) Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
 }
-void MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
+static void OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
   Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
-void MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
+static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
   MarlGameViewMgr::Get().ContextUse = evt.state;  // for a window that opens later
   Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
-void MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
+static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
   Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
 }
-void MBattleLogic::OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
+static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
   Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
 }
-void MBattleLogic::OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
-void MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
+static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
+static void OnSkillStart(const LMEvent_SkillStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
 // The event names the level after the one that he has reached.
-bool MBattleLogic::OnLevelUp(const LMEvent_ShowChoose& evt) {
+static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
   if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);
   return evt.IsSelf;
 }
@@ -115,41 +64,41 @@ static HeroHpSlider* BarOf(const Ref<View>& view) {
   return hero ? hero->Bar() : nullptr;
 }
 
-bool MBattleLogic::OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
+static bool OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
   PlayerView* const hero = HeroOf(evt.View);
   if (hero) hero->UpdateExp(evt.originValue, evt.originLevel, evt.curValue, evt.curLevel, evt.curMax);
   return !hero;
 }
 
-void MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
+static void OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnAddBuff(evt.buffID, evt.Level);
 }
 
-void MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
+static void OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnRemoveBuff(evt.buffID);
 }
 
-void MBattleLogic::OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
+static void OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
   if (auto* const hero = HeroOf(evt.playerView)) hero->ShowGoldFloatText(evt.changeValue.Floor());
 }
 
-void MBattleLogic::OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
+static void OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
   if (evt.View && evt.View->Alive()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
 }
 
-void MBattleLogic::OnHpValueChange(const LMEvent_HpValueChange& evt) {
+static void OnHpValueChange(const LMEvent_HpValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetHpValue(evt.HpValue, evt.HpValueMax);
 }
 
-void MBattleLogic::OnMPValueChange(const LMEvent_MPValueChange& evt) {
+static void OnMPValueChange(const LMEvent_MPValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetMPValue(evt.MPValue, evt.MPMaxValue, evt.MPChangeValue);
 }
 
-void MBattleLogic::OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
+static void OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue, evt.ShieldMaxValue);
 }
 
-void MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
+static void OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
   auto* const bar = BarOf(evt.View);
   if (!bar) return;
   const float eachTime = evt.EachTime.ToFloat();
@@ -159,34 +108,34 @@ void MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt)
     bar->Charge->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
 }
 
-void MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
+static void OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Charge->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
 }
 
 // The gauge follows the next charge.
-void MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) {}
+static void OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) {}
 
-bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
+static bool OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
   PlayerView* const hero = HeroOf(evt.View);
   if (hero) hero->OnShowBuffTip(evt.Tip);
   return bool(hero);
 }
 
-bool MBattleLogic::OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
+static bool OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnAddFoodBuff(evt.buffID, evt.countdown);
   return bool(HeroOf(evt.View));
 }
 
-bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
+static bool OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnRemoveBuff(evt.buffID);
   return bool(HeroOf(evt.View));
 }
 
 // --- the camera, sounds, windows and tips
 
-void MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) { FloatTipsManager::Show(evt.errTip); }
+static void OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) { FloatTipsManager::Show(evt.errTip); }
 
-void MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().RecallEffects(); }
+static void OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().RecallEffects(); }
 
 static void Focus(const Ref<BaseEntity>& target, FP speed) {
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
@@ -194,30 +143,30 @@ static void Focus(const Ref<BaseEntity>& target, FP speed) {
   views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
 }
 
-void MBattleLogic::OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { Focus(evt.Target, evt.SpeedFactor); }
+static void OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { Focus(evt.Target, evt.SpeedFactor); }
 
-void MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
+static void OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
   Focus(evt.Target, evt.FocusSpeedFactor);
   MarlGameViewMgr::Get().BeginZoom(evt.ZoomVal.ToFloat(), evt.ZoomDuration.ToFloat(), evt.TimeScale.ToFloat(),
                                    evt.OnZoomFinishAct);
 }
 
-void MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
+static void OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
   MarlGameViewMgr::Get().FinishZoom(evt.TimeScale.ToFloat());
 }
 
-bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
+static bool OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
   MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
   return true;
 }
 
-bool MBattleLogic::OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
+static bool OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
   BattleGuideManager::Instance().HandleGuideUpdate(evt.guideStep, evt.curSubStep, evt.forceToUpdate);
   VUDEVIzorazo::TrackGuide(evt.guideStep);
   return true;
 }
 
-bool MBattleLogic::OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
+static bool OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
   CSoundMgr::Instance().MPlaySound(evt.SoundId, ToScene(evt.Position));
   return true;
 }
@@ -228,31 +177,31 @@ static bool IsOwnHero(int entity) {
 }
 
 // His view shows it.
-void MBattleLogic::OnPlayerDead(const LMEvent_PlayerDead& evt) {
+static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.bDead && IsOwnHero(evt.entityID)) {
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
   }
 }
-void MBattleLogic::OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
+static void OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.bEnd && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
 }
 
-bool MBattleLogic::OnStopSound(const LMEvent_L2M_StopSound& evt) {
+static bool OnStopSound(const LMEvent_L2M_StopSound& evt) {
   CSoundMgr::Instance().MStopSound(evt.SoundId);
   return true;
 }
 
-bool MBattleLogic::Achievement(const LMEvent_AppearAchievement& evt) {
+static bool Achievement(const LMEvent_AppearAchievement& evt) {
   Achievement_Module::SendAchiValuereq(int(evt.Type), evt.FinishValue);
   return true;
 }
 
-bool MBattleLogic::SendNotification(const LMEvent_SendNotification& evt) {
+static bool SendNotification(const LMEvent_SendNotification& evt) {
   CUIFrame::SendNotification(evt.notifyString, evt.body);
   return true;
 }
 
-bool MBattleLogic::OnShowLoading(const LMEvent_ShowLoading& evt) {
+static bool OnShowLoading(const LMEvent_ShowLoading& evt) {
   if (evt.bShow)
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   else
@@ -260,7 +209,7 @@ bool MBattleLogic::OnShowLoading(const LMEvent_ShowLoading& evt) {
   return true;
 }
 
-bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
+static bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   if (evt.Show)
     App_Panel::Instance().ShowWindow(evt.PanelType);
   else
@@ -268,12 +217,22 @@ bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   return true;
 }
 
-void MBattleLogic::OnIntensify(const LMEvent_OnIntenify&) {
+static void OnIntensify(const LMEvent_OnIntenify&) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_IntensifyPower);
   CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);
 }
 
-bool MBattleLogic::OnFloatTip(const LMEvent_FloatTip& evt) {
+static bool OnFloatTip(const LMEvent_FloatTip& evt) {
   FloatTipsManager::Show(evt.TipContent);
   return true;
+}
+
+EventRows MBattleLogic::ScreenRows() {
+  return On<OnShowTransforWeaponBtn, OnChangeWeaponCostMpView, OnChangeWeaponPart, OnSkillBtnChangeState,
+            OnRoomStageChange, OnChangeActiveSkill, OnSkillCDStart, OnSkillStart, OnLevelUp, OnExpAdd, OnBuffAdd,
+            OnBuffRemove, OnGoldValueChange, OnEnityMaxHpChange, OnHpValueChange, OnMPValueChange, OnShieldValueChange,
+            OnCumulateStateChange, OnCumulateNumChange, OnCumulateWeaponChange, OnShowBuffTip, OnContinousFoodBuffAdd,
+            OnContinousFoodBuffRemove, OnWeaponPartErr, OnGotoNextMap, OnCamFocusEntity, OnCamZoomEntity,
+            OnCamZoomFinish, OnPlayCameraShake, OnBattleGuideStep, OnPlaySound, OnPlayerDead, OnPlayerRevive,
+            OnStopSound, Achievement, SendNotification, OnShowLoading, OnSetPanelShow, OnIntensify, OnFloatTip>();
 }

@@ -30,24 +30,7 @@
 #include "view/objects/pickup_views.h"
 #include "view/to_scene.h"
 
-using namespace EventId;
-
-std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
-  static constexpr Row rows[] = {
-      On<&MBattleLogic::OnChangeEcoMonsterUI>(),
-      On<&MBattleLogic::LobbyObjFly>(),
-      On<&MBattleLogic::LobbyOnWorkShopPlayAniFinish>(),
-      On<&MBattleLogic::OnWorkShopMakAniFinish>(),
-      On<&MBattleLogic::OnChangeBagItem>(),
-      On<&MBattleLogic::OnEggForBag>(),
-      On<&MBattleLogic::OnReportKill>(),
-      On<&MBattleLogic::OnWeaponsChanged>(),
-      On<&MBattleLogic::OnButtonHolder>(),
-  };
-  return rows;
-}
-
-bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
+static bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().Use({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
   return true;
 }
@@ -65,7 +48,7 @@ static int PlaceForEgg(int creature) {
   return -1;
 }
 
-bool MBattleLogic::OnEggForBag(const LMEvent_EggForBag& evt) {
+static bool OnEggForBag(const LMEvent_EggForBag& evt) {
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(evt.creature), .IiD = evt.egg});
   return true;
 }
@@ -88,7 +71,7 @@ static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   }
 }
 
-bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
+static bool OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   AdPopMoudle::Offer offer = evt;
   if (!offer.CallBackInMain)
     offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
@@ -98,25 +81,25 @@ bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   return true;
 }
 
-bool MBattleLogic::OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
+static bool OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
   UseItem_Module::GetModule().GetModuleData().UseType = evt.UseType;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
   return true;
 }
 
-bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
+static bool OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
   if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
   return true;
 }
 
-bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
+static bool OnReportKill(const LMEvent_ReportKill& evt) {
   for (const int desire : evt.desires)
     NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_KILL, desire, evt.victim);
   NpcRewardTask_Module::GetModule().CheckReportKillTask(evt.desires, evt.victim);
   return true;
 }
 
-bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   HeldWeapons_Module::GetModule().GetModuleData().held = evt.bar;
   if (CGameBoot::IsBattleState()) return true;
   WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.bar);
@@ -126,7 +109,7 @@ bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   return true;
 }
 
-bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
+static bool OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;
   at.StandsAt(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
@@ -137,7 +120,7 @@ bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   return true;
 }
 
-bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
+static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
   auto* const view = dynamic_cast<EcoMonsterView*>(evt.view.Get());
   if (view && view->BaseEntSelf) view->SetUICtrl(evt.iOprate, evt.bShow);
   return true;
@@ -145,7 +128,7 @@ bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
 
 // --- what the workshops make
 
-bool MBattleLogic::LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
+static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
   if (!view || !view->Alive()) return true;
   view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;
@@ -159,12 +142,18 @@ bool MBattleLogic::LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   return true;
 }
 
-bool MBattleLogic::LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
+static bool LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
   WorkShop_Module::GetModule().OnWorkshopMergerFlyAniFinish(evt.ItemId);
   return true;
 }
 
-bool MBattleLogic::OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
+static bool OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
   WorkShop_Module::GetModule().WorkshopAniFinish(evt.ShType);
   return true;
+}
+
+EventRows MBattleLogic::TownRows() {
+  return On<OnChangeBagItem, OnEggForBag, OnShowAdPopPanel, OnOpenUseItem_Panel, OnUpdateItemWear, OnReportKill,
+            OnWeaponsChanged, OnButtonHolder, OnChangeEcoMonsterUI, LobbyObjFly, LobbyOnWorkShopPlayAniFinish,
+            OnWorkShopMakAniFinish>();
 }

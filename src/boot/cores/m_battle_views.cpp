@@ -21,70 +21,16 @@
 #include "view/objects/mechanism_views.h"
 #include "view/to_scene.h"
 
-using namespace EventId;
-
-std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
-  static constexpr Row rows[] = {
-      On<&MBattleLogic::OnBindView>(),
-      On<&MBattleLogic::OnCreateFloorTile>(),
-      On<&MBattleLogic::OnRemoveFloorTile>(),
-      On<&MBattleLogic::OnMapChangeTheme>(),
-      On<&MBattleLogic::OnSetAniObj>(),
-      On<&MBattleLogic::OnUnBindView>(),
-      On<&MBattleLogic::OnEntityBeHit>(),
-      On<&MBattleLogic::OnBindEffView>(),
-      On<&MBattleLogic::OnViewSetActive>(),
-      On<&MBattleLogic::OnForceToUpdateViewTransform>(),
-      On<&MBattleLogic::OnViewSetScale>(),
-      On<&MBattleLogic::OnResetTrailRenderer>(),
-      On<&MBattleLogic::OnAniPlay>(),
-      On<&MBattleLogic::OnAniStop>(),
-      On<&MBattleLogic::OnAniSample>(),
-      On<&MBattleLogic::OnAniSetSpeed>(),
-      On<&MBattleLogic::OnSetClipTime>(),
-      On<&MBattleLogic::OnUnBindEffView>(),
-      On<&MBattleLogic::OnChangeWeaponView>(),
-      On<&MBattleLogic::PlayActiveDisableEff>(),
-      On<&MBattleLogic::DestroyActiveFxOnDisableEff>(),
-      On<&MBattleLogic::OnChangeWeaponScale>(),
-      On<&MBattleLogic::OnStartEffectShine>(),
-      On<&MBattleLogic::OnEndEffectShine>(),
-      On<&MBattleLogic::OnPlayEffByID>(),
-      On<&MBattleLogic::OnPlayEffByPath>(),
-      On<&MBattleLogic::OnEntityPlayEff>(),
-      On<&MBattleLogic::OnBodyAddElem>(),
-      On<&MBattleLogic::OnBodyChangeShader>(),
-      On<&MBattleLogic::OnDrawRay>(),
-      On<&MBattleLogic::OnDrawLine>(),
-      On<&MBattleLogic::OnLaserViewUpdate>(),
-      On<&MBattleLogic::OnLaserViewScaleUpdate>(),
-      On<&MBattleLogic::OnUnBindViewCustom>(),
-      On<&MBattleLogic::OnAddFollowEntity>(),
-      On<&MBattleLogic::OnLeaveFollowEntity>(),
-      On<&MBattleLogic::SetLinePevSize>(),
-      On<&MBattleLogic::EarlyWarning>(),
-      On<&MBattleLogic::OnPreloadBullets>(),
-      On<&MBattleLogic::OnUnUseBullets>(),
-      On<&MBattleLogic::OnBulletHitDelay>(),
-      On<&MBattleLogic::OnPlayMechanismEffect>(),
-      On<&MBattleLogic::OnBoss150007Shield>(),
-      On<&MBattleLogic::OnStartInvisible>(),
-      On<&MBattleLogic::OnResumeVisible>(),
-      On<&MBattleLogic::OnSyncPos>(),
-  };
-  return rows;
-}
-
 static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
 
 // --- entities get their views and lose them
 
-void MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
+static void OnBindView(const LMEvent_BindView& evt) {
   if (evt.Entity) Views().BindView(evt.Entity);
 }
 
 // The animator's own reference to its view is the logic's; the scene knows it, too.
-void MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
+static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
   const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
     const auto* const figure = dynamic_cast<const EntityView*>(view);
@@ -95,35 +41,35 @@ void MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
 }
 
 // By now a pooled view may show somebody else.
-void MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
+static void OnUnBindView(const LMEvent_UnBindView& evt) {
   BaseEntityView* const view = evt.BaseEntView.Get();
   if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
   Views().UnBindViewByID(evt.EntityID);
 }
 
 // Its view goes when it has faded.
-void MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
+static void OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
   if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
 }
 
-void MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
+static void OnBindEffView(const LMEvent_BindEffView& evt) {
   Views().BindEffView(evt.Entity, evt.EffPath, ToScene(evt.EffScale), evt.CallerID);
 }
 
-void MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) { Views().UnbindEffView(evt.Entity->ID); }
+static void OnUnBindEffView(const LMEvent_UnBindEffView& evt) { Views().UnbindEffView(evt.Entity->ID); }
 
 // --- rooms
 
-void MBattleLogic::OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) { Views().ThemeID = evt.themeID; }
+static void OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) { Views().ThemeID = evt.themeID; }
 
-bool MBattleLogic::OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
+static bool OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
   Views().CreateFloorTile(evt.nID, ToScene(evt.Pos));
   return true;
 }
 
-void MBattleLogic::OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
+static void OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
 
-bool MBattleLogic::OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
+static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
   auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().ViewOf(evt.Ent->ID)) : nullptr;
   if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
   return true;
@@ -140,11 +86,11 @@ static Kind* AliveAs(const Ref<BaseEntityView>& view) {
   return dynamic_cast<Kind*>(AliveOne(view));
 }
 
-void MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
+static void OnViewSetActive(const LMEvent_ViewSetActive& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
 }
 
-void MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
+static void OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
   auto* const view = AliveOne(evt.View);
   if (!view) return;
   Node& node = view->GetNode();
@@ -152,7 +98,7 @@ void MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewT
   node.local.scale = ToScene(evt.localScale);
 }
 
-void MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
+static void OnViewSetScale(const LMEvent_ViewSetScale& evt) {
   auto* const view = AliveOne(evt.View);
   if (!view) return;
   if (evt.useVector)
@@ -161,12 +107,12 @@ void MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
     view->SetScale(evt.Scale.ToFloat());
 }
 
-bool MBattleLogic::OnSyncPos(const LMEvent_SyncPos& evt) {
+static bool OnSyncPos(const LMEvent_SyncPos& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SyncView();
   return true;
 }
 
-void MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
+static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
   auto* const follower = AliveOne(evt.ViewFollow);
   if (auto* const host = AliveOne(evt.ViewRoot))
     host->OnAddFollowEntity(follower);
@@ -174,66 +120,66 @@ void MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
     follower->OnAttachToEntity(nullptr);
 }
 
-void MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
+static void OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
   if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
 }
 
 // --- beams, bullets and shields
 
-void MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
+static void OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
   if (auto* const view = AliveAs<BulletSubLaserView>(evt.View))
     view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
 }
 
-void MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
+static void OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
   if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
 }
 
-void MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
+static void OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
   if (auto* const view = AliveAs<BulletBaseView>(evt.View)) view->OnHitDelay();
 }
 
-void MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
+static void OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
   if (auto* const view = AliveAs<EffectViewTrailRenderer>(evt.View)) view->ResetTrailRenderer();
 }
 
-bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
+static bool OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
   if (auto* const view = AliveAs<EntityCompView15000705>(evt.View)) view->OnHit();
   return true;
 }
 
 // --- bodies and weapons
 
-void MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
+static void OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
   if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
   if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
 }
 
-void MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
+static void OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
   const auto* const view = AliveOne(evt.view);
   if (view && view->Mask) view->Mask->AddElement(evt.elemType);
 }
 
-void MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
+static void OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
   Views().BodyChangeShader(evt.ShaderType, evt.entityID);
 }
 
-void MBattleLogic::OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
+static void OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
   Views().StartEffectShine(evt.ID, evt.Interval.ToFloat());
 }
-void MBattleLogic::OnEndEffectShine(const LMEvent_EndEffectShine& evt) { Views().EndEffectShine(evt.ID); }
+static void OnEndEffectShine(const LMEvent_EndEffectShine& evt) { Views().EndEffectShine(evt.ID); }
 
-bool MBattleLogic::OnStartInvisible(const LMEvent_StartInvisible& evt) {
+static bool OnStartInvisible(const LMEvent_StartInvisible& evt) {
   if (auto* const view = AliveOne(evt.View)) view->StartInvisible();
   return true;
 }
 
-bool MBattleLogic::OnResumeVisible(const LMEvent_ResumeVisible& evt) {
+static bool OnResumeVisible(const LMEvent_ResumeVisible& evt) {
   if (auto* const view = AliveOne(evt.View)) view->ResumeVisible();
   return true;
 }
 
-void MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
+static void OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
   auto* const view = AliveOne(evt.View);
   if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
     if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
@@ -243,36 +189,36 @@ void MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
   }
 }
 
-void MBattleLogic::OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
+static void OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
   if (auto* const view = AliveOne(evt.View)) view->ChangeWeaponScale(evt.Scale);
 }
 
 // --- effects
 
-void MBattleLogic::PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
+static void PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
   if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
 }
 
-void MBattleLogic::DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
+static void DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
   if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
 }
 
-void MBattleLogic::OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
+static void OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
   Views().EffPlay(evt.fxID, ToScene(evt.pos), ToScene(evt.rota), evt.scale.ToFloat());
 }
 
-void MBattleLogic::OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
+static void OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
   Views().EffPlayByPath(evt.path, ToScene(evt.pos), ToScene(evt.rota), evt.ExtraParam.ToFloat(), 0);
 }
 
-void MBattleLogic::OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }
+static void OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }
 
-bool MBattleLogic::EarlyWarning(const LMEvent_Warning& evt) {
+static bool EarlyWarning(const LMEvent_Warning& evt) {
   if (const auto* const view = AliveOne(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
   return true;
 }
 
-bool MBattleLogic::SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
+static bool SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
   const auto* const view = AliveOne(evt.View);
   const Node* const line = view ? view->GetNode().ChildIf(evt.path) : nullptr;
   if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
@@ -291,11 +237,11 @@ static Color ColorOf(ConsoleColor color) {
   }
 }
 
-void MBattleLogic::OnDrawRay(const LMEvent_DrawRay& evt) {
+static void OnDrawRay(const LMEvent_DrawRay& evt) {
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.start + evt.dir), ColorOf(evt.color), evt.duration.ToFloat());
 }
 
-void MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
+static void OnDrawLine(const LMEvent_DrawLine& evt) {
   const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
   Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.end), ColorOf(evt.color), evt.duration.ToFloat());
@@ -315,35 +261,42 @@ static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show
   if (feller) feller->ShowWeaponObj(show);
 }
 
-void MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
+static void OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOne(evt.View);
   if (view && IsCanPlayRun(evt.AniName, AliveOne(evt.EntView))) view->Play(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
 }
 
-void MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
+static void OnAniStop(const LMEvent_AniStop& evt) {
   if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOne(evt.EntView), true);
 }
 
-void MBattleLogic::OnAniSample(const LMEvent_AniSample& evt) {
+static void OnAniSample(const LMEvent_AniSample& evt) {
   if (auto* const view = AliveOne(evt.View)) view->Sample(evt.Time);
 }
 
-void MBattleLogic::OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
+static void OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
 }
 
-void MBattleLogic::OnSetClipTime(const LMEvent_SetClipTime& evt) {
+static void OnSetClipTime(const LMEvent_SetClipTime& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
 }
 
 // --- what is ready before it is needed
 
-void MBattleLogic::OnPreloadBullets(const LMEvent_PreloadBullets& evt) {
-  Views().EffectCache().PreloadBullets(evt.BulletIDs);
-}
+static void OnPreloadBullets(const LMEvent_PreloadBullets& evt) { Views().EffectCache().PreloadBullets(evt.BulletIDs); }
 
-void MBattleLogic::OnUnUseBullets(const LMEvent_UnUseBullets& evt) {
-  Views().EffectCache().UnUseBullets(evt.BulletIDs);
+static void OnUnUseBullets(const LMEvent_UnUseBullets& evt) { Views().EffectCache().UnUseBullets(evt.BulletIDs); }
+
+EventRows MBattleLogic::ViewRows() {
+  return On<OnBindView, OnSetAniObj, OnUnBindView, OnUnBindViewCustom, OnBindEffView, OnUnBindEffView, OnMapChangeTheme,
+            OnCreateFloorTile, OnRemoveFloorTile, OnPlayMechanismEffect, OnViewSetActive, OnForceToUpdateViewTransform,
+            OnViewSetScale, OnSyncPos, OnAddFollowEntity, OnLeaveFollowEntity, OnLaserViewUpdate,
+            OnLaserViewScaleUpdate, OnBulletHitDelay, OnResetTrailRenderer, OnBoss150007Shield, OnEntityBeHit,
+            OnBodyAddElem, OnBodyChangeShader, OnStartEffectShine, OnEndEffectShine, OnStartInvisible, OnResumeVisible,
+            OnChangeWeaponView, OnChangeWeaponScale, PlayActiveDisableEff, DestroyActiveFxOnDisableEff, OnPlayEffByID,
+            OnPlayEffByPath, OnEntityPlayEff, EarlyWarning, SetLinePevSize, OnDrawRay, OnDrawLine, OnAniPlay, OnAniStop,
+            OnAniSample, OnAniSetSpeed, OnSetClipTime, OnPreloadBullets, OnUnUseBullets>();
 }

@@ -6,10 +6,7 @@
 #include "platform/engine/node.h"
 #include "shell/post.h"
 
-std::span<const LNumAccSys::Row> LNumAccSys::Handlers() {
-  static constexpr Row rows[] = {On<&LNumAccSys::OnNumAccumForDemo1>(), On<&LNumAccSys::OnNumAccumForDemo2>()};
-  return rows;
-}
+LNumAccSys::LNumAccSys() : BridgeListener{On<&LNumAccSys::OnNumAccumForDemo1, &LNumAccSys::OnNumAccumForDemo2>()} {}
 
 void LNumAccSys::OnAttached(IGLogicNode& parent) {
   BridgeListener::OnAttached(parent);
@@ -34,10 +31,8 @@ void LNumAccSys::OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt) {
   X2MBridge::Post(next);
 }
 
-std::span<const MNumAccSys::Row> MNumAccSys::Handlers() {
-  static constexpr Row rows[] = {On<&MNumAccSys::OnNumAccumForDemo1>(), On<&MNumAccSys::OnShowDisplayUIForDemo2>()};
-  return rows;
-}
+MNumAccSys::MNumAccSys()
+    : BridgeListener{On<&MNumAccSys::OnNumAccumForDemo1, &MNumAccSys::OnShowDisplayUIForDemo2>()} {}
 
 void MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
   if (!X2LBridge::IsValid()) return;
@@ -51,10 +46,7 @@ void MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
   Node::Create("TextForDemo2", Node::Find("Demo2Canvas")).Add<DisplayUIForDemo2>();
 }
 
-std::span<const LFrameSyncSys::Row> LFrameSyncSys::Handlers() {
-  static constexpr Row rows[] = {On<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()};
-  return rows;
-}
+LFrameSyncSys::LFrameSyncSys() : BridgeListener{On<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()} {}
 
 // A frame that came before keeps its place.
 void LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
@@ -70,7 +62,5 @@ void LFrameSyncSys::OnLogicNodeUpdate(FP inDeltaTime) {
   Diagnostic::Warn("LFrameSyncSys.OnLogicNodeUpdate: now client entered SyncFrame -> {0}", mClientFrame);
 }
 
-std::span<const MLogger::Row> MLogger::Handlers() {
-  static constexpr Row rows[] = {{EventId::LogToMarl, nullptr}};
-  return rows;
-}
+static void OnLogToMarl(const LMEvent_LogToMarl&) {}
+MLogger::MLogger() : BridgeListener{On<OnLogToMarl>()} {}

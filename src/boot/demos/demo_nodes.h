@@ -11,6 +11,7 @@ inline constexpr eFakeEventIdDefs LogToMarl{1}, NumAccumForDemo1{2}, NumAccumFor
     ShowDisplayUIForDemo2{5}, ServerGoOneFrameForDemo3{6};
 }  // namespace EventId
 
+struct LMEvent_LogToMarl : EventKey<EventId::LogToMarl> {};
 struct LMEvent_NumAccumForDemo1 : EventKey<EventId::NumAccumForDemo1> { int mNumberToAccum = 0; };
 struct LMEvent_NumAccumForDemo2 : EventKey<EventId::NumAccumForDemo2> { int mNumberToAccum = 0; };
 struct LMEvent_ShowDisplayUIForDemo2 : EventKey<EventId::ShowDisplayUIForDemo2> { int mNumberToAccum = 0; };
@@ -19,9 +20,9 @@ struct LMNEvent_ServerGoOneFrameForDemo3 : EventKey<EventId::ServerGoOneFrameFor
 
 // A number goes back and forth between the logic and the main core, growing by one at each crossing. Another is counted
 // up here, loop by loop, and shown on the main core.
-class LNumAccSys : public BridgeListener<LNumAccSys, X2LBridge> {
+class LNumAccSys : public BridgeListener<X2LBridge> {
  public:
-  static std::span<const Row> Handlers();
+  LNumAccSys();
 
  private:
   void OnAttached(IGLogicNode& parent) override;
@@ -30,9 +31,9 @@ class LNumAccSys : public BridgeListener<LNumAccSys, X2LBridge> {
   void OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt);
 };
 
-class MNumAccSys : public BridgeListener<MNumAccSys, X2MBridge> {
+class MNumAccSys : public BridgeListener<X2MBridge> {
  public:
-  static std::span<const Row> Handlers();
+  MNumAccSys();
 
  private:
   void OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
@@ -40,9 +41,9 @@ class MNumAccSys : public BridgeListener<MNumAccSys, X2MBridge> {
 };
 
 // Steps through the frames of a server once a second, and faster while it is behind.
-class LFrameSyncSys : public BridgeListener<LFrameSyncSys, X2LBridge> {
+class LFrameSyncSys : public BridgeListener<X2LBridge> {
  public:
-  static std::span<const Row> Handlers();
+  LFrameSyncSys();
   int ClientFrame() const { return mClientFrame; }
 
  private:
@@ -56,7 +57,7 @@ class LFrameSyncSys : public BridgeListener<LFrameSyncSys, X2LBridge> {
 
 class NFakeServerMgr : public ObjLogicNode {};
 
-class MLogger : public BridgeListener<MLogger, X2MBridge> {
+class MLogger : public BridgeListener<X2MBridge> {
  public:
-  static std::span<const Row> Handlers();
+  MLogger();
 };

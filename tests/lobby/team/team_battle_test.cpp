@@ -43,12 +43,9 @@ namespace {
 
 std::vector<E_MSG_ID> heardByLogic;
 
-struct Logic : BridgeListener<Logic, X2LBridge> {
-  static std::span<const Row> Handlers() {
-    static constexpr Row rows[] = {On<&Logic::OnRecv>()};
-    return rows;
-  }
-  bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
+struct Logic : BridgeListener<X2LBridge> {
+  Logic() : BridgeListener{On<OnRecv>()} {}
+  static bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
     heardByLogic.push_back(evt.msg_id);
     return true;
   }
