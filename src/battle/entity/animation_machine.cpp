@@ -361,9 +361,9 @@ void AniFSMState::ShowClip() {
 
 bool AniFSMState::BeginRun() {
   ShowClip();
-  const int run = ++runs;
+  const int before = exits;
   AniBegin();
-  if (run != runs) return false;
+  if (exits != before) return false;
   _timeAni = RunLength(GetClipLength(), Speed());
   StartRun();
   return true;
@@ -372,18 +372,23 @@ bool AniFSMState::BeginRun() {
 void AniFSMState::Enter() { BeginRun(); }
 
 void AniFSMState::Exit() {
-  ++runs;
+  ++exits;
   StopRun();
   Ani.StopView(AniClipName);
 }
 
-void AniFSMState::OnFrameTick(FP) {
-  if (Abs(_tickAniPlayEnd) <= 0.001_fp) return;
-  const FP now = Now();
-  if (now > _tickAniPlayEnd) {
-    StopRun();
-    AniEnd();
-  } else {
-    Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
+// Each step may leave the state, or enter it again: then the others are not for this frame.
+void AniFSMState::OnFrameTick(FP deltaTime) {
+  const int before = exits;
+  if (Abs(_tickAniPlayEnd) > 0.001_fp) {
+    const FP now = Now();
+    if (now > _tickAniPlayEnd) {
+      StopRun();
+      AniEnd();
+    } else {
+      Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
+    }
   }
+  if (exits == before) Tick(deltaTime);
+  if (exits == before && std::exchange(startsLate, false)) StartRun();
 }

@@ -123,7 +123,7 @@ class AniFSMState : public Object {
   void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }
 
   virtual void Enter();
-  virtual void OnFrameTick(FP deltaTime);
+  void OnFrameTick(FP deltaTime);
   virtual void Exit();
   virtual FP GetClipLength() const;
 
@@ -131,22 +131,24 @@ class AniFSMState : public Object {
   virtual void AniBegin() {}
   virtual void Aning(FP) {}  // the share played
   virtual void AniEnd() {}   // not when it is left early
+  virtual void Tick(FP) {}   // each frame, after these, as long as it is on
   void ShowClip();
   bool BeginRun();  // false: what begins with it has left the state again
   void StartRun() { _tickAniPlayEnd = Now() + _timeAni; }
   void StopRun() { _tickAniPlayEnd = 0; }
-  int Run() const { return runs; }  // another number once it was left or entered again
+  int Exits() const { return exits; }  // another number once it was left, or entered again
   FP Now() const;
 
   AnimatorComp& Ani;
   Entity& EntSelf;
   bool fade = false;             // the view fades over to its clip
+  bool startsLate = false;       // the run counts from the end of the next tick
   FP _timeAni, _tickAniPlayEnd;  // 0: nothing runs
 
  private:
   const FP SpeedInit;
   FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
-  int runs = 0;
+  int exits = 0;
   std::vector<std::string> _listTransitions;
   FP time = -1;  // in place of the computed one, for that clip
   std::string timeClip;

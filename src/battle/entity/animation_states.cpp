@@ -68,11 +68,7 @@ class AttackPrev : public AniFSMState {
  public:
   AttackPrev(AnimatorComp& ani, FP speed, Entity& entity)
       : AniFSMState("AttackPrev", "AttackPrev", ani, speed, entity) {}
-  void Enter() override { restart = BeginRun(); }
-  void OnFrameTick(FP deltaTime) override {
-    AniFSMState::OnFrameTick(deltaTime);
-    if (std::exchange(restart, false)) StartRun();
-  }
+  void Enter() override { startsLate = BeginRun(); }
 
  protected:
   void AniBegin() override {
@@ -84,9 +80,6 @@ class AttackPrev : public AniFSMState {
     if (EntSelf.Action_OnAttack) EntSelf.Action_OnAttack();
     Machine->ChangeState("AttackEnd");
   }
-
- private:
-  bool restart = false;  // the run counts from the tick after it was entered
 };
 
 class AniFSMState_attackPrev_roleFire : public AttackPrev {
@@ -182,9 +175,9 @@ void AniFSMState_raw::AniEnd() {
   _isAniEnd = true;
   const auto ended = std::exchange(clip, {});
   ResetSpeedExtras();
-  const int run = Run();
+  const int before = Exits();
   if (ended.end) ended.end();
-  if (ended.isResume && run == Run()) Machine->ResumeHistory();  // unless something else has begun at its end
+  if (ended.isResume && Exits() == before) Machine->ResumeHistory();  // unless something else has begun at its end
 }
 
 void AniFSMState_raw::Exit() {

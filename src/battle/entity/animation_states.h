@@ -32,9 +32,9 @@ class AniFSMState_cumulateBase : public AniFSMState {
   void ExitCumulate(bool onlyEffect);
   static void SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst);
   void Enter() override;
-  void OnFrameTick(FP deltaTime) override;
 
  private:
+  void Tick(FP deltaTime) override;
   void DisposeEff();
   Ref<EffectEntity> CumulateEff;
   bool FullEffectPlayed = false;

@@ -19,18 +19,9 @@ class Prepare : public AniFSMState {
   void Enter() override {
     if (!BeginRun()) return;
     if (Name == "Prepare") _timeAni = Time();
-    EnterCumulate = restart = true;
+    EnterCumulate = startsLate = true;
     EnterTick = WorldMgr::Get()->CurTick;
     WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
-  }
-
-  void OnFrameTick(FP deltaTime) override {
-    const int run = Run();
-    AniFSMState::OnFrameTick(deltaTime);
-    if (run != Run()) return;
-    const auto* const hero = dynamic_cast<Player*>(&EntSelf);
-    if (hero && hero->Input.isInputFire && WorldMgr::Get()->CurTick > EnterTick) EnterCumulate = false;
-    if (std::exchange(restart, false)) StartRun();
   }
 
   void Exit() override {
@@ -39,6 +30,10 @@ class Prepare : public AniFSMState {
   }
 
  protected:
+  void Tick(FP) override {
+    const auto* const hero = dynamic_cast<Player*>(&EntSelf);
+    if (hero && hero->Input.isInputFire && WorldMgr::Get()->CurTick > EnterTick) EnterCumulate = false;
+  }
   void AniEnd() override {
     const auto* const hero = dynamic_cast<Player*>(&EntSelf);
     if (!WpData || !hero) {
@@ -55,7 +50,7 @@ class Prepare : public AniFSMState {
  private:
   const char* const cumulateState;
   Ref<WeaponData> WpData;
-  bool EnterCumulate = true, restart = false;
+  bool EnterCumulate = true;
   int EnterTick = 0;
 };
 
@@ -118,10 +113,7 @@ void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
                                               .ForceSet = weapon->GetCumulateShowUIMode() == 1});
 }
 
-void AniFSMState_cumulateBase::OnFrameTick(FP deltaTime) {
-  const int run = Run();
-  AniFSMState::OnFrameTick(deltaTime);
-  if (run != Run()) return;
+void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   EntSelf.UpdateCumulateTime(deltaTime);
   if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
     FullEffectPlayed = true;

@@ -40,20 +40,18 @@ class HeroSkill : public AniFSMState {
     Release();
   }
 
-  void OnFrameTick(FP deltaTime) override {
-    AniFSMState::OnFrameTick(deltaTime);
-    if (Machine->CurStateName() != Name || !Phase()) return;  // a chained strike begins in this same frame
-    TickSelfMove(deltaTime);
-    TickPhaseFx(deltaTime);
-  }
-
   FP GetClipLength() const override { return Phase() ? Phase()->ClipLen : AniFSMState::GetClipLength(); }
 
  protected:
+  void Tick(FP deltaTime) override {
+    if (!Phase()) return;
+    TickSelfMove(deltaTime);
+    TickPhaseFx(deltaTime);
+  }
   void AniEnd() override {
     if (Phase() && !Phase()->AllowMove) Travel(_timeAni);
     if (!PhaseList.empty() && EnterNextPhase) {
-      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);
+      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);  // and it ticks in this same frame
       return OnEnd();
     }
     TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::OnEndLater), LogicFrameDeltaFP * 3);
@@ -143,12 +141,7 @@ class HeroSkill : public AniFSMState {
 class DirectedSkill : public AniFSMState {  // "FowardSkill" and "BackSkill": again and again while fire is held
  public:
   DirectedSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {}
-  void Enter() override { restart = BeginRun(); }
-  void OnFrameTick(FP deltaTime) override {
-    const int run = Run();
-    AniFSMState::OnFrameTick(deltaTime);
-    if (run == Run() && std::exchange(restart, false)) StartRun();
-  }
+  void Enter() override { startsLate = BeginRun(); }
 
  protected:
   void AniEnd() override {
@@ -161,9 +154,6 @@ class DirectedSkill : public AniFSMState {  // "FowardSkill" and "BackSkill": ag
     Machine->ResumeHistory();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
   }
-
- private:
-  bool restart = false;
 };
 
 }  // namespace

@@ -40,7 +40,7 @@ class AttackContinus : public HeroState {
     NextAttackTime = 0;
     AllowLongPress = WpComp().IsAllowLongPress(CurWeapon().Get());
     ContinueFirstAttackTime = IsInContinus ? Now() + _timeAni : FP(0);
-    needUpdateEndTime = !IsInContinus;
+    startsLate = !IsInContinus;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
     if (Name != "AttackPrev" || EntSelf.LastCumulatedTime <= 0 || !CurWeapon()) return;
     if (!CurWeapon()->IsAttackCanMove()) EntSelf.Stay(Stays::Shoots);  // the charge leaves the weapon
@@ -54,10 +54,8 @@ class AttackContinus : public HeroState {
     if (Name == "AttackPrev") EntSelf.Stay(Stays::Shoots, false);
   }
 
-  void OnFrameTick(FP deltaTime) override {
-    const int run = Run();
-    HeroState::OnFrameTick(deltaTime);
-    if (run != Run()) return;
+ protected:
+  void Tick(FP) override {
     if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickAttrs();
     if (AllowLongPress) {
@@ -74,13 +72,9 @@ class AttackContinus : public HeroState {
         Attack();
       }
     }
-    if (run == Run() && std::exchange(needUpdateEndTime, false)) {
-      _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
-      StartRun();
-    }
+    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
   }
 
- protected:
   void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }
 
   void AniEnd() override {
@@ -109,7 +103,7 @@ class AttackContinus : public HeroState {
   void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon().Get()); }
 
   void SetContinus(bool continuous) {
-    needUpdateEndTime = !continuous;
+    startsLate = !continuous;
     IsInContinus = continuous;
     _tickAniPlayEnd = continuous ? FP(0) : _timeAni;
     ContinueFirstAttackTime = continuous ? Now() : FP(0);
@@ -155,7 +149,7 @@ class AttackContinus : public HeroState {
   }
 
   const bool InitIsInContinus, IsLoopAnim;
-  bool IsInContinus = false, AllowLongPress = true, EnterNextPhase = false, needUpdateEndTime = false;
+  bool IsInContinus = false, AllowLongPress = true, EnterNextPhase = false;
   FP NextAttackTime, ContinueFirstAttackTime, ExitPhaseTime;
   int PrevEnterPhaseTick = 0;
   FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;
