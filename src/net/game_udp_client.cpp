@@ -47,7 +47,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   early.clear();
   lastAsked = 0, askedUpTo = 0;
   last_server_ack_seq_continue = 0;
-  finished = serverNamesUs = false;
+  finished = serverNamesUs = toldOffLine = false;
   uin = uint32_t(Session::Uin);
   Start(host, port);
   lastPass = Clock::Get().Monotonic();
@@ -106,7 +106,7 @@ void GameUdpClient::HandleAckFIN2Client() {
 
 void GameUdpClient::OnRecvPacket() {
   LastRevDataTime = Clock::Get().Monotonic();
-  if (std::exchange(bOffLine, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
+  bOffLine = false;
 }
 
 void GameUdpClient::CheckOffLine() {
@@ -115,7 +115,7 @@ void GameUdpClient::CheckOffLine() {
   if (now - std::exchange(lastPass, now) > second) LastRevDataTime = now;
   if (!IsConnectToSvr || finished || bOffLine || now - LastRevDataTime <= 8 * second) return;
   bOffLine = true;
-  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
+  if (!std::exchange(toldOffLine, true)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
 }
 
@@ -140,6 +140,8 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
 // Every message is delivered once and in order. What comes before its turn waits here.
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // it has overtaken the handshake and comes again
+  // Only this says that he is still in the battle: who has been put out gets receipts, too.
+  if (std::exchange(toldOffLine, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
   AcknowledgeUpTo(packet.ack_seq_id);
   const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
   if (ahead <= 0) return;  // it was here before

@@ -63,7 +63,8 @@ class GameUdpClient : public RUdpClient {
   std::atomic<float> PingValue = 0;
   int64_t lastPass = 0, lastAsked = 0;  // for what is missing
   uint64_t askedUpTo = 0;
-  bool finished = false;  // we have said goodbye
+  bool finished = false;     // we have said goodbye
+  bool toldOffLine = false;  // the player, and nothing of the battle has come since
 
   static inline SharedRef<GameUdpClient> _rUdpClient;
   static inline uint64_t udp_seq = 0;  // goes on over all connections

@@ -45,7 +45,7 @@ class RUdpClient : public Object {
   int64_t AnswerTime() const;  // ns: the measured one, and the more the longer nobody has answered
 
   int64_t LastRevDataTime = 0;
-  bool bOffLine = false;  // the player knows that nobody answers
+  bool bOffLine = false;  // nobody answers
 
  private:
   struct Sent {

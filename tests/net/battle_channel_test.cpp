@@ -359,7 +359,13 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
   Run(nullptr, 20000);
   EXPECT_EQ(main->offline, 1);
   Run(&server, 500);
+  RUdpTarsHandler::sendMsg(asks, Ask(1));
   server.Control(server.Client(), 21, BattleServer::Number(5, 8));
+  Run(&server, 500);
+  EXPECT_EQ(main->back, 0) << "a server that has put him out still sends receipts";
+  Run(nullptr, 9000);
+  EXPECT_EQ(main->offline, 1) << "he knows";
+  server.Send(server.Client(), pushes, Push(1));
   Run(&server, 500);
   EXPECT_EQ(main->back, 1);
   Run(nullptr, 9000);
