@@ -21,6 +21,7 @@ static constexpr int64_t none = -1;
 static std::atomic<int64_t> lastPicture = none;  // ns
 static std::atomic<int> pictureGaps = 0;
 static constexpr int64_t longestGap = 1'000'000'000;
+static constexpr int64_t longestSleep = 20'000;  // ms. Then his team goes on without him
 
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
@@ -75,6 +76,10 @@ void FrameSyncMgr::CallUpdate() {
     if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();
   }
   const int64_t now = Now();
+  if (!GameMgr::ClientMode() && now - lastFrameTimeMs > longestSleep) {
+    lastFrameTimeMs = now;
+    EndOffLine();
+  }
   const WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   while (now >= lastFrameTimeMs + LogicFrameDelta) {
     UpdateInput();
@@ -104,10 +109,14 @@ void FrameSyncMgr::FrameTick() {
     worldLeftovers.Free();  // not at the end of the pass: how many frames that has is this device's own
     MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
-    if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
+    EndOffLine();
   } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
     Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
   }
+}
+
+void FrameSyncMgr::EndOffLine() {
+  if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
 }
 
 void FrameSyncMgr::MeasureRate(int tick) {

@@ -42,6 +42,7 @@ class FrameSyncMgr : public IMgr {
   void InitWorld();
   void UpdateInput();
   void FrameTick();
+  void EndOffLine();  // the team's battle is over for him
   void MeasureRate(int tick);
   void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
   void OnGameCreate(const std::string& eventStr, int nType, const EventArgs& args);

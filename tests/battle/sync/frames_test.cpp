@@ -283,6 +283,21 @@ TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
   EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
 }
 
+// Its server has put him out by then.
+TEST_F(FrameClock, WhoHasSleptForLongIsOutOfHisTeamsBattle) {
+  run.Step();
+  run.InTeam();
+  run.Take<NMEvent_UDPOffLine>();
+  After(15'000);
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(227u)));
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
+  After(9 * 3600'000);
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Le(2u)));
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
+}
+
 TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
   run.Hero().DisposeAll();
   run.stick = {1, 0};
