@@ -81,7 +81,8 @@ void BattleRoom::Poll() {
     if (member.out) continue;
     const auto peer = server.peers.find(member.port);
     const bool came = peer != server.peers.end();
-    if ((came && peer->second.gone) || Now() - (came ? peer->second.heard : opened) > silence) PutOut(member);
+    const bool isSilent = Now() - (came ? peer->second.heard : opened) > silence;
+    if ((came && peer->second.gone) || isSilent || (!member.loaded && Now() - opened > loading)) PutOut(member);
   }
   SendFrames();
 }
@@ -94,7 +95,10 @@ static std::string LeavingOf(uint8_t pos) {
 
 void BattleRoom::PutOut(Member& member) {
   member.out = true;
-  if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) peer->second.gone = true;
+  if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) {
+    peer->second.gone = true;
+    peer->second.waiting.clear();  // he would take it for a battle that goes on
+  }
   server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member.pos));
   StartWhenReady();
 }
@@ -104,7 +108,12 @@ void BattleRoom::PutOut(Member& member) {
 void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& message) {
   Member* const member = Find(peer);
   if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) return EnterRoom(peer);
-  if (!member || member->out) return;
+  if (!member) return;
+  if (member->out) {  // he has loaded for too long, and doesn't know
+    if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS)
+      server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member->pos));
+    return;
+  }
   switch (message.id) {
     case E_MSG_UDP_ID_POP_LOADING_PROGRESS: return Load(*member, message);
     case E_MSG_UDP_ID_PVP_READY: return GetReady(*member, peer);
@@ -185,6 +194,7 @@ void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message)
 
 void BattleRoom::SendFrames() {
   constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
+  lastFrame = std::max(lastFrame, Now() - silence);                 // this machine has slept, and all are out
   for (; started && Now() - lastFrame >= length; lastFrame += length) SendFrame();
 }
 

@@ -21,7 +21,8 @@ class BattleRoom {
   bool IsOver() const;                               // nobody is left in it
   int Frames() const { return int(frames.size()); }  // that went out
 
-  int64_t silence = 20'000'000'000;  // ns, after which a member is out
+  // ns, after which a member is out
+  int64_t silence = 20'000'000'000, loading = 60'000'000'000;
 
  private:
   struct Member {

@@ -114,7 +114,7 @@ void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
 }
 void BattleServer::SendAll(E_MSG_ID id, const std::string& record) {
   for (auto& [port, peer] : peers) {
-    if (!peer.gone) Send(peer, id, record);
+    if (peer.uin != 0 && !peer.gone) Send(peer, id, record);  // a greeting that is late names an earlier number
   }
 }
 

@@ -68,7 +68,7 @@ class BattleServer {
   uint64_t firstNumber = 1000;  // of our data to who comes next
 
   void Send(Peer& peer, E_MSG_ID id, const std::string& record);
-  void SendAll(E_MSG_ID id, const std::string& record);
+  void SendAll(E_MSG_ID id, const std::string& record);  // to those who have asked something
   void Transmit(Peer& peer, const std::string& datagram);
   void Control(Peer& peer, int kind, const std::string& body = "");
   void Greet(Peer& peer);

@@ -202,6 +202,20 @@ TEST(SilentRoom, AsksWhetherHeLeavesUntilItIsHeardOrHeHasWon) {
   EXPECT_EQ(client.lobby->Account(Client::uin).Owns(30101), 2);
 }
 
+// The room still sends receipts for what he does in it.
+TEST(SilentRoom, LeadsHomeWhoHasBeenPutOutMeanwhile) {
+  Client client;
+  client.Battle();
+  client.silent = true;
+  client.Pass(25);
+  client.silent = false;
+  client.Pass(10);
+  EXPECT_TRUE(Client::Asks());
+  client.hand.Press("确定");
+  client.Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+}
+
 // The battle waits for its frames, but the own hero's view does not.
 TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
   for (const auto threads : {eDemoThreadMode::L_M_N, eDemoThreadMode::LMN}) {

@@ -1,0 +1,126 @@
+// The room of the sample server, as one member's channel knows it.
+#include "app/battle_room.h"
+
+#include <gmock/gmock.h>
+
+#include "app/relay.h"
+#include "app/test_room.h"
+#include "net/game_udp_client.h"
+#include "net/session.h"
+#include "platform/clock.h"
+#include "proto/battle_items.h"
+#include "shell/events/network.h"
+#include "shell/nodes/bridges.h"
+
+using testing::ElementsAre;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int64_t own = 500, other = 501;
+
+struct BattleRoomTest : testing::Test {
+  struct Main : ObjLogicNode, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      heard.push_back(E_MSG_ID(event.As<NMEvent_UDPPacket>().msgID));
+      return true;
+    }
+    std::vector<E_MSG_ID> heard;
+  };
+
+  BattleRoomTest() {
+    Clock::Set(&clock);
+    Session::Uin = own;
+    main->AttachNode(X2MBridge::InitStaticInstance());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
+  }
+  ~BattleRoomTest() override {
+    GameUdpClient::RudpDestroy();
+    X2MBridge::ShutdownStaticInstance();
+    Session::Uin = 0;
+    Clock::Set(nullptr);
+  }
+
+  void Pass(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.02) {
+      for (const auto& [uin, link] : links) link->Step(clock.Monotonic());
+      for (int pass = 0; pass < 3; ++pass) {
+        if (const auto client = GameUdpClient::Get()) client->RunSenderSync(), client->RunReciveSync();
+        room->Poll();
+      }
+      main->UpdateLogicTree(), main->UpdateListenerTree(), main->UpdateEvents(), main->SwapEventQueues();
+      clock.Advance(20'000'000);
+    }
+  }
+  void Knock(int64_t uin, int delay = 20) {  // ms, each way
+    Session::Uin = uin;
+    auto& link = links[uin];
+    if (!link) link = std::make_unique<Relay>(room->Port(), Relay::Way{.shortest = delay, .longest = delay});
+    GameUdpClient::RUdp()->Stop();
+    GameUdpClient::RudpConnect("127.0.0.1", link->port);
+  }
+  bool Enters() {
+    RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Make<TMsgReqPVPEnterRoom>());
+    Pass(4);
+    return std::ranges::count(Heard(), E_MSG_UDP_ID_PVP_ENTER_ROOM) > 0;
+  }
+  void Open(const std::vector<int64_t>& members) { room.emplace(BattleRoom::Of(*RoomOf(members), 1)); }
+  static void Load() {
+    const auto report = Make<TMsgReqPopLoadingProgress>();
+    report->Progress = 100;
+    RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
+  }
+  std::vector<E_MSG_ID> Heard() { return std::exchange(main->heard, {}); }
+
+  ManualClock clock{0};
+  const Ref<Main> main = Make<Main>();
+  std::optional<BattleRoom> room;
+  std::map<int64_t, std::unique_ptr<Relay>> links;
+};
+
+// His link is slow: when he tries again, greetings of the attempt before are still on their way.
+TEST_F(BattleRoomTest, LetsInWhoComesWhileAnotherOneLeaves) {
+  Open({own, other});
+  Knock(own, 1500);
+  Pass(4);
+  EXPECT_TRUE(Enters());
+  GameUdpClient::RudpDisConnect();
+  Pass(0.02);
+  Knock(other, 1000);
+  Pass(2.6);
+  Knock(other);
+  Pass(2);
+  EXPECT_TRUE(Enters());
+}
+
+TEST_F(BattleRoomTest, PutsOutWhoHasNotLoadedAfterAMinute) {
+  Open({own, other});
+  Knock(own);
+  Pass(1);
+  EXPECT_TRUE(Enters());
+  Pass(50);
+  EXPECT_FALSE(room->IsOver());
+  Pass(10);
+  EXPECT_TRUE(room->IsOver());
+  Heard();
+  Load();
+  Pass(1);
+  EXPECT_THAT(Heard(), ElementsAre(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+}
+
+TEST_F(BattleRoomTest, MakesUpForNoNightThatItHasSlept) {
+  Open({own});
+  Knock(own);
+  Pass(1);
+  EXPECT_TRUE(Enters());
+  Load();
+  Pass(1);
+  RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
+  Pass(1);
+  EXPECT_GT(room->Frames(), 10);
+  clock.Advance(9 * 3600'000'000'000);
+  Pass(1);
+  EXPECT_LT(room->Frames(), 400);
+}
+
+}  // namespace
