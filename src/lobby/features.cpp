@@ -30,7 +30,6 @@
 
 void SendFirstQueries() {
   RoleEditing_Module::GetModule().AskAnew();
-  Battle_Module::GetModule().OnLogin();
   TeamUp_Module::GetModule().AskAnew();
   WareHouse_Module::GetModule().AskAnew();
   BackPack_Module::GetModule().AskAnew();

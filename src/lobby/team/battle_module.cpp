@@ -34,7 +34,6 @@ void Battle_Module::OnCreate() {
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH_PLAYER, this, &M::Note<TNotifyPVPFinishPlayer>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
-  ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::OnMembers);
 }
 
 template <E_MSG_ID id, class Record>
@@ -76,16 +75,8 @@ int64_t Battle_Module::GetCaptainUin() const {
 // Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   if (match) match->Leave();
-  match = Make<TeamMatch>(start, match.Get());
+  match = Make<TeamMatch>(start);
   match->Connect();
-}
-
-void Battle_Module::OnLogin() {
-  if (match) match->OnLogin();
-}
-
-void Battle_Module::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
-  if (match) match->OnMembers(rsp);
 }
 
 void Battle_Module::TellBattle() const {

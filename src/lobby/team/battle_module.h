@@ -26,8 +26,7 @@ class Battle_Module : public Module<Battle_Module> {
   void SendSingleGameStartReq();  // nothing for a team
   void SendUpdateItemWear(const PropData& item);
   bool IsCalled() const { return match && match->IsOnItsWay(); }  // whatever he does is covered
-  void OnLogin();
-  void Reset();  // he is back in the town
+  void Reset();                                                   // he is back in the town
 
   // For the debug tool: all inputs sent and all frames received, with the time and the state of the battle's chance.
   template <class Record>
@@ -48,7 +47,6 @@ class Battle_Module : public Module<Battle_Module> {
  private:
   void OnCreate() override;
   void Forget() override;
-  void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>

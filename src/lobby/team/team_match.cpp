@@ -9,7 +9,6 @@
 #include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
-#include "net/qv_network.h"
 #include "platform/text.h"
 #include "proto/battle_items.h"
 #include "proto/enums.h"
@@ -22,9 +21,6 @@
 using enum E_MSG_ID;
 
 static constexpr double patience = 3;  // s, with a server that may answer
-
-TeamMatch::TeamMatch(Ref<TNotifyPvpMatchStart> start, const TeamMatch* last)
-    : start(std::move(start)), unanswered(last ? last->unanswered : 0), ofEarlier(unanswered) {}
 
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
@@ -128,53 +124,44 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
   room = rsp;
   stage = Stage::Gathers;
   udpConnectTimes = 0;
+  if (room->PVPRoomMemInfo.empty()) return StopWaiting();
+  Next(30, &TeamMatch::StopWaiting);
+  AskForMembers();
   if (const auto* const own = Own(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
-  AskForMembers();
   TeamUp_Module::GetModule().OnBattleEntered();
 }
 
-// What the members bring along is part of the battle: it begins with all of it, or not at all. An answer may get lost
-// with the connection, and the one that comes may be that to an earlier match: none says what it answers, but they come
-// in the order of the questions.
+// What the members bring along is part of the battle: it begins with all of it, or not at all.
 void TeamMatch::AskForMembers() {
-  constexpr int times = 5, untilLost = 3;  // what has not come by then never will
-  const bool connected = NetWorkMgr::IsConnected();
-  if (room->PVPRoomMemInfo.empty() || (connected && asked == times)) {
-    Diagnostic::Error("TeamMatch AskForMembers {0} of {1}", asked, room->PVPRoomMemInfo.size());
-    FloatTipsManager::Show("连接战斗服务器异常");
-    return GiveUp();
-  }
-  if (connected || asked == 0) {
-    const auto request = Make<TMsgReqGetMemberInfoBatch>();
-    for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
-    ProtoController::sendMsg(E_MSG_ID_GET_MEMBER_INFO_BATCH, request);
-    if (asked++ == untilLost) unanswered -= std::exchange(ofEarlier, 0);
-    ++unanswered;
-  }
-  Next(patience, &TeamMatch::AskForMembers);
+  if (stage != Stage::Gathers) return;
+  const auto request = Make<TMsgReqGetMemberInfoBatch>();
+  for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
+  ProtoController::Ask(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnMembers, Refusals::HandedOver);
 }
 
-void TeamMatch::OnLogin() { unanswered = ofEarlier = 0; }
-
-void TeamMatch::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
-  if (unanswered > 0) --unanswered;
-  if (ofEarlier > 0) {
-    --ofEarlier;
-    return;
-  }
+void TeamMatch::OnMembers(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& answer) {
   if (stage != Stage::Gathers) return;
   const auto isKnown = [&](const auto& member) {
-    return std::ranges::find(rsp->vecMemberInfo, member->lMemGid, [](const auto& profile) { return profile->uUin; }) !=
-           rsp->vecMemberInfo.end();
+    return std::ranges::any_of(answer->vecMemberInfo, [&](const auto& one) { return one->uUin == member->lMemGid; });
   };
-  if (rsp->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
-    return Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", rsp->iRet, rsp->vecMemberInfo.size());
+  if (!answer || answer->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
+    if (answer) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", answer->iRet, answer->vecMemberInfo.size());
+    CGameBoot::Instance()->Run(After(patience, [match = Weak(this)] {
+      if (match) match->AskForMembers();
+    }));
+    return;
   }
-  profiles = rsp;
+  profiles = answer;
   stage = Stage::Enters;
   next->Stop();
   next = CGameBoot::Instance()->Run(EnterBattle());
+}
+
+// The others wait for him.
+void TeamMatch::StopWaiting() {
+  FloatTipsManager::Show("连接战斗服务器异常");
+  GiveUp();
 }
 
 // The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when

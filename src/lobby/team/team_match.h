@@ -19,13 +19,11 @@ class TeamMatch : public Object {
     Over
   };
 
-  explicit TeamMatch(Ref<TNotifyPvpMatchStart> start, const TeamMatch* last = nullptr);
+  explicit TeamMatch(Ref<TNotifyPvpMatchStart> start) : start(std::move(start)) {}
   void Connect();
   void Leave();                                                // nothing of it goes on
-  void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);   // also when it is over, to know what still comes
   void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out, or gone
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
-  void OnLogin();                                              // what was asked before is answered no more
   bool IsOnItsWay() const { return stage < Stage::Loads; }
   bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
   const TOnePVPRoomMemInfo* Own() const;  // the player's place in the room, or none
@@ -42,6 +40,8 @@ class TeamMatch : public Object {
   void EnterRoom();
   void OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp);
   void AskForMembers();
+  void OnMembers(const TMsgReqGetMemberInfoBatch& request, const Ref<TMsgResGetMemberInfoBatch>& answer);
+  void StopWaiting();
   Routine EnterBattle();
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
   void OnReady(const Ref<TMsgResPVPReady>& rsp);
@@ -55,8 +55,5 @@ class TeamMatch : public Object {
   Ref<TMsgReqPopLoadingProgress> lastReport;
   std::vector<Ref<TNotifyPVPKickOff>> leaving;  // before the start
   bool knocked = false;                         // asked for the room on this connection, and has no answer
-  int asked = 0;                                // for the members
-  int unanswered = 0;                           // of such questions, also of earlier matches
-  int ofEarlier = 0;                            // so many of the next answers are not for this match
   int question = 0;                             // to the player, whether to try again
 };

@@ -9,17 +9,18 @@
 #include "boot/launchers.h"
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
-#include "lobby/features.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/requests.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
+#include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "proto/account.h"
 #include "proto/battle_end.h"
 #include "proto/battle_items.h"
 #include "proto/frame_sync.h"
@@ -56,6 +57,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
   std::unique_ptr<BattleServer> battle = std::make_unique<BattleServer>();
+  bool isSilent = false;  // that server
+  int64_t nextSign = 0;
 
   TeamBattle() {
     Clock::Set(&clock);
@@ -69,6 +72,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {         // before each login
       client.Answer(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
     });
+    lobby.On(E_MSG_ID_HELLO,
+             [](LobbyClient& client, const TMsgReqHello&) { client.Answer(E_MSG_ID_HELLO, Make<TMsgResHello>()); });
     BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
@@ -93,7 +98,11 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Engine::Frame();
     EXPECT_TRUE(MLogicCore::Settle());
     lobby.Poll();
-    if (battle) battle->Poll();
+    if (!battle) return;
+    battle->Poll();
+    if (!battle->HasClient() || clock.Monotonic() < nextSign) return;
+    nextSign = clock.Monotonic() + 1'000'000'000;
+    if (!isSilent) battle->Control(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
   }
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.05) Frame(0.05);
@@ -293,9 +302,16 @@ TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
 
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
-  Pass(15.5);
+  Pass(30.5);
   EXPECT_TRUE(battle->Client().gone);
   EXPECT_FALSE(CGameBoot::IsBattleState());
+}
+
+TEST_P(TeamBattle, GoesOnWithoutWhoCannotReachTheLobby) {
+  EnterRoom(1);
+  lobby.Close();
+  Pass(33);
+  EXPECT_TRUE(battle->Client().gone);
 }
 
 // Whoever believes that he is on his way into a battle does not listen to what becomes of his room.
@@ -447,10 +463,11 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
-  // Nor does anybody wait for those of before a login.
+  // Nor does anybody wait for those of an earlier connection.
   battle = std::make_unique<BattleServer>();
   EnterRoom(5);
-  SendFirstQueries();
+  lobby.Drop();
+  ASSERT_TRUE(Until([&] { return lobby.accepted == 2 && NetWorkMgr::IsConnected(); }));
   battle = std::make_unique<BattleServer>();
   EnterRoom(6);
   answer(6);

@@ -133,7 +133,7 @@ TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
   EXPECT_TRUE(isSeen());
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, [](LobbyClient&, const TMsgReqGetMemberInfoBatch&) {});
   Rooms().SendPvpMatchStartReq();
-  Pass(20);
+  Pass(35);
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
   EXPECT_FALSE(isSeen());
   EXPECT_THAT(hand.Read(), Not(Contains("退出队伍")));
