@@ -121,15 +121,25 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();
   }
+  const bool isFirst = !room;
   room = rsp;
   stage = Stage::Gathers;
   udpConnectTimes = 0;
   if (room->PVPRoomMemInfo.empty()) return StopWaiting();
   Next(30, &TeamMatch::StopWaiting);
   AskForMembers();
+  if (!isFirst) return;
   if (const auto* const own = Own(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
   TeamUp_Module::GetModule().OnBattleEntered();
+}
+
+// His place may be taken by now: the server tells when he knocks again.
+void TeamMatch::OnOffLine(const NMEvent_UDPOffLine& evt) {
+  if (stage == Stage::Enters) untold = evt;
+  if (stage != Stage::Gathers) return;
+  stage = Stage::Connects;
+  Connect();
 }
 
 // What the members bring along is part of the battle: it begins with all of it, or not at all.
@@ -173,7 +183,9 @@ Routine TeamMatch::EnterBattle() {
     return !network || !network->HasEvents();
   });
   CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
-    if (match) match->stage = Stage::Loads;
+    if (!match) return;
+    match->stage = Stage::Loads;
+    if (const auto evt = match->untold) CGameBoot::AddTaskInMainThread([=] { X2MBridge::Post(*evt); });
   });
 }
 
