@@ -33,6 +33,10 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel::Instance().TakeBack(std::exchange(askedInSilence, 0));
   if (evt.link == NMEvent_UDPOffLine::Back) return true;
+  if (Battle_Module::GetModule().IsCalled()) {
+    Battle_Module::GetModule().match->OnOffLine(evt);
+    return true;
+  }
   if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
   const int question = App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   if (evt.link == NMEvent_UDPOffLine::Silent) askedInSilence = question;

@@ -314,6 +314,44 @@ TEST_P(TeamBattle, GoesOnWithoutWhoCannotReachTheLobby) {
   EXPECT_TRUE(battle->Client().gone);
 }
 
+// Until his battle stands, nobody but the match can tell him.
+TEST_P(TeamBattle, KnocksAgainWhenTheRoomGoesSilentClosesOrPutsHimOut) {
+  const auto isOver = [] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over; };
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 2;
+  const std::function<void()> ways[] = {[&] { isSilent = true, Pass(9), isSilent = false; },
+                                        [&] { battle->Control(battle->Client(), eRUDP_SC_FIN2); },
+                                        [&] { Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice); }};
+  for (const auto& strike : ways) {
+    EnterRoom(1);
+    strike();
+    Pass(2.2);
+    EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    const auto refusal = Make<TMsgResPVPEnterRoom>();
+    refusal->iRet = 1;
+    Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+    EXPECT_TRUE(isOver());
+    battle = std::make_unique<BattleServer>();
+  }
+  EnterRoom(2);
+  battle->Control(battle->Client(), eRUDP_SC_FIN2);
+  Pass(2.2);
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // his place is still free
+  for (int earlier = 0; earlier < 3; ++earlier)
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+  EnterBattle();
+}
+
+TEST_P(TeamBattle, TellsOfALinkThatDiesWhileTheBattleLoads) {
+  EnterRoom(1);
+  lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+  ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  Pass(0.2);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+}
+
 // Whoever believes that he is on his way into a battle does not listen to what becomes of his room.
 TEST_P(TeamBattle, AServerWithoutAnAddressIsGivenUp) {
   StartMatch("nowhere");
