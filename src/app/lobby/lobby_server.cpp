@@ -215,7 +215,7 @@ void LobbyServer::PushToAll(E_MSG_ID id, const TarsStruct& news) {
 
 // --- one client
 
-LobbyClient::LobbyClient(LobbyServer& server, int socket) : server(server), socket(socket) {
+LobbyClient::LobbyClient(LobbyServer& server, int socket) : server(server), socket(socket), number(server.accepted) {
   sockaddr_in peer{};
   socklen_t size = sizeof peer;
   getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size);
@@ -426,7 +426,7 @@ void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
   if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);  // a hello waits for no feature
   const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(haste);
   int64_t& due = client.due[features[id]];
-  due = std::max(due, Clock::Get().Monotonic() + int64_t(takes * 1e9));
+  due = std::max(manners.overtakes ? 0 : due, Clock::Get().Monotonic() + int64_t(takes * 1e9));
   client.waiting.emplace(due, package);
 }
 

@@ -75,6 +75,7 @@ class LobbyClient : public Object {
   void Push(E_MSG_ID id, const TarsStruct& news);
   void PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item);  // of one thing
   void Close();                                                       // what was said before still arrives
+  bool CameBefore(const LobbyClient& other) const { return number < other.number; }
   LobbyServer& server;
 
  private:
@@ -88,6 +89,7 @@ class LobbyClient : public Object {
   Ref<TCSPackage> Next();  // that has come as a whole, or none
 
   int socket, port;  // of the client's end
+  const int number;  // of those who have come
   bool closing = false, hasLeft = false;
   int64_t uin = 0;  // that it named last
   Ref<LobbyAccount> account;
@@ -151,6 +153,7 @@ class LobbyServer : public Notes {
     bool newsFollow = false;         // changes come behind the answer that they belong to, not before it
     std::optional<bool> emptyLists;  // are sent, or left out; none: as each feature has it
     double takes = 0;                // s, at most: each feature answers by itself, one request after the other
+    bool overtakes = false;          // each request is answered by itself
   } manners;                         // = {.newsFollow = true, .emptyLists = false, .takes = 3}
 
   // --- bad days

@@ -76,7 +76,8 @@ void OnLoginByPhone(LobbyClient& client, const TMsgReqLoginByPhone& request) {
   LogIn(client, E_MSG_ID_LOGIN_BY_PHONE, request.sPhoneNumber, request.sPasswd);
 }
 
-// Whoever plays on the account already is thrown out.
+// Whoever plays on the account already is thrown out, but for who has come since: this one is done late, and he has
+// left.
 void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   const auto& uins = client.server.Keeps<Names>().uins;
   const auto known = std::ranges::find_if(uins, [&](const auto& one) {
@@ -86,6 +87,7 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   if (known == uins.end()) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   LobbyAccount& account = client.server.Account(known->second);
   if (LobbyClient* const other = account.client.Get(); other && other != &client) {
+    if (client.CameBefore(*other)) return;
     other->Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     other->Close();
   }
