@@ -34,20 +34,22 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- questions
 
-static constexpr double patience = 15;  // s
+static constexpr double patience = 15, longestLogin = 60;  // s
 
-// Whoever looks after the accounts may be slow while all others answer. So until he is in, nobody else's answer says
-// that one of these got lost.
-static bool IsAboutAccount(E_MSG_ID id) {
+static bool IsEntry(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
+static bool IsLogin(E_MSG_ID id) {
   using enum E_MSG_ID;
   constexpr E_MSG_ID all[] = {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE, E_MSG_ID_REGISTRY_BY_NAME,
-                              E_MSG_ID_REGISTRY_BY_TOURIST, E_MSG_ID_ENTER_GAME};
+                              E_MSG_ID_REGISTRY_BY_TOURIST};
   return std::ranges::find(all, id) != std::end(all);
 }
+static bool IsAboutAccount(E_MSG_ID id) { return IsLogin(id) || IsEntry(id); }
 
-bool ProtoController::IsAccountLate() {
+bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, IsAboutAccount, &Question::id); }
+
+bool ProtoController::IsLoginLost() {
   return std::ranges::any_of(
-      questions, [](const Ref<Question>& question) { return question->isDoubted && IsAboutAccount(question->id); });
+      questions, [](const auto& question) { return IsLogin(question->id) && question->age > longestLogin; });
 }
 
 Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
@@ -59,14 +61,14 @@ void ProtoController::Ask(Ref<Question> question) {
   question->connection = network->Connections();
   question->isLook = asksAnew;
   question->isAlone = asksAlone;
-  const bool isLogin = question->id == E_MSG_ID::E_MSG_ID_ENTER_GAME || question->id == E_MSG_ID::E_MSG_ID_HELLO;
-  if (asksAnew || asksAlone || isLogin) return question->GoOut();
+  const bool waitsForNone = IsAboutAccount(question->id) || question->id == E_MSG_ID::E_MSG_ID_HELLO;
+  if (asksAnew || asksAlone || waitsForNone) return question->GoOut();
   held.push_back(std::move(question));
   SendHeld();
 }
 
 void ProtoController::Question::GoOut() {
-  if (id == E_MSG_ID::E_MSG_ID_ENTER_GAME) entered = -1;  // also on a connection that he has entered on before
+  if (IsEntry(id)) entered = -1;  // also on a connection that he has entered on before
   sendMsg(id, request);
   connection = QVNetwork::Instance()->Connections();  // it may be the first to want one
   questions.emplace_back(this);
@@ -141,8 +143,9 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       questions, [&](const Ref<Question>& question) { return question->id == id && !question->isUnreadable; });
   if (asked == questions.end()) return false;
   const Ref question = *asked;
-  const bool enters = id == E_MSG_ID::E_MSG_ID_ENTER_GAME;
-  if (enters && question->connection != QVNetwork::Instance()->Connections()) {  // the server knows nobody here
+  const bool enters = IsEntry(id);
+  const bool isOfLost = question->connection != QVNetwork::Instance()->Connections();
+  if ((enters && isOfLost) || (!reply && IsAboutAccount(id))) {  // the server knows nobody here, or nobody can read it
     End(question, nullptr);
     return true;
   }
@@ -156,8 +159,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     (*later)->isSpare |= (*later)->id == id && (*later)->isLook;
   }
   for (const auto& older : std::vector(questions.begin(), asked)) {
-    const bool isSlow = !Login_Control::IsLogined && IsAboutAccount(older->id) && !older->isUnreadable;
-    if (older->isDoubted && !isSlow && older->askAnew == question->askAnew) End(older, nullptr);
+    if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) entered = question->connection;
@@ -183,8 +185,17 @@ void ProtoController::LoseQuestions(int connection) {
 
 void ProtoController::Wait(double seconds) {
   SendHeld(true);
-  for (const auto& question : questions) question->waited += seconds;
-  const auto isLate = [](const Ref<Question>& question) { return !question->isSpare && question->waited > patience; };
+  for (const auto& question : questions) {
+    question->waited += seconds;
+    question->age += seconds;
+    if (IsEntry(question->id) && question->age > patience) {
+      question->age = 0;
+      sendMsg(question->id, question->request);  // the first answer counts
+    }
+  }
+  const auto isLate = [](const Ref<Question>& question) {
+    return question->waited > patience && !question->isSpare && !IsAboutAccount(question->id);
+  };
   for (auto late = std::ranges::find_if(questions, isLate); late != questions.end();
        late = std::ranges::find_if(questions, isLate)) {
     const ::Handler<> askAnew = (*late)->askAnew;

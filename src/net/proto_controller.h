@@ -38,6 +38,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   // To find out, whoever asks has a public function AskAnew(), which asks for all that he shows; else a hello must do.
   // The same function is called after each login. So whoever hears of no answer asks for nothing himself: what the
   // server has made of it comes by itself.
+  //
+  // Whoever looks after the accounts may be slow while all others answer. So a login, registration or entry ends with
+  // its own answer or with the connection, and an entry is asked for again every 15 s.
   template <class Request, class Owner, class Base, class Reply>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
@@ -76,7 +79,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // For the connection. A reply takes the oldest question of its number, if there is one; none: nobody can read it.
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void LoseQuestions(int connection);  // of connections before this one
-  static bool IsAccountLate();                // a login, registration or entry has waited too long
+  static bool IsAccountAsked();               // a login, registration or entry is under way
+  static bool IsLoginLost();                  // or a registration: it has waited for a minute
   static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
   static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
   static void ForgetQuestions() { questions.clear(), held.clear(); }
@@ -94,6 +98,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isLook = false;        // asks anew for what is shown, and changes nothing
     int connection = 0;         // that it was asked on
     double waited = 0;          // s, since what is shown was asked for
+    double age = 0;             // s, since it was asked
     bool isDoubted = false;     // has waited too long: the next answer after it ends it
     bool isUnreadable = false;  // has been answered, and nobody knows how
     bool isSpare = false;       // one like it has had an answer, perhaps this one's: nobody waits for another

@@ -220,7 +220,8 @@ void QVNetwork::CheckConnection() {
     unreachable = !IsNetworkReachable();
   }
   constexpr double longestAnswer = 30;  // s
-  const bool silent = unanswered > longestAnswer || now - connection->decoder.LastMsgTime() > longestSilence * second;
+  const bool silent = unanswered > longestAnswer || ProtoController::IsLoginLost() ||
+                      now - connection->decoder.LastMsgTime() > longestSilence * second;
   if (!unreachable && !silent) return;
   Close();
   OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // one loss, however it shows

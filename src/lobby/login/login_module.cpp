@@ -90,47 +90,60 @@ void Login_Module::Connect() {
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer(true, false);
 }
 
-// He has pressed again, for what has waited too long. Its late answer would be taken for the next one's, so it goes
-// with its connection.
-void Login_Module::ConnectForHim() {
-  if (!Login_Control::IsLogined && ProtoController::IsAccountLate()) {
-    NetWorkMgr::Instance()->CloseSocketConnect();
-    App_Panel::Instance().CloseWindow(WindowID_Logging);
+// Answers carry no number, so on one connection only one account is ever asked for. The same again changes nothing
+// while it is under way; anything else closes the connection. Each attempt ends with its own answer, also a damaged
+// one, or with the connection: a login or registration after a minute, while an entry is asked for again every 15 s. On
+// his return the server's own trouble is read once, and asked about every 5 s. A registration fills the fields only if
+// they are as they were when he pressed for it.
+template <class Request, class Reply>
+void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
+                         void (Login_Module::*then)(const Request&, const Ref<Reply>&)) {
+  if (Login_Control::IsLogined) return;
+  const Ref<TarsStruct> before = GetModuleData().pressedFor;
+  const bool isSame = before && before->Encoded() == request->Encoded();  // to log in or to register
+  if (isSame && ProtoController::IsAccountAsked()) return;
+  if (before && !isSame) {
+    const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
+    const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
+    Leave();
+    if (awaitsZones) SendZoneListReq();
+    if (awaitsNotices) SendSysNoticesReq();
   }
+  GetModuleData().pressedFor = request;
   Connect();
+  App_Panel::Instance().ShowWindow(WindowID_Logging);
+  ProtoController::Ask(id, request, this, then, Refusals::HandedOver);
+}
+
+// Tells what went wrong.
+template <class Reply>
+static bool HasFailed(const Ref<Reply>& rsp) {
+  if (rsp && rsp->iRet == 0) return false;
+  App_Panel::Instance().CloseWindow(WindowID_Logging);
+  if (rsp)
+    ProtoErrorTip::ShowTips(rsp->iRet);
+  else
+    FloatTipsManager::Show(CommonText(ECommonText::eText_networkFailed));
+  return true;
 }
 
 void Login_Module::SendLoginReq(const std::string& account, const std::string& password, int loginType) {
-  if (Login_Control::IsLogined) return;
-  ConnectForHim();
-  ModuleData& data = GetModuleData();
-  const bool isPhone = loginType == E_LOGIN_TYPE_PHONE_NUMBER;
-  const std::string& name = isPhone ? data._sPhoneNumber : account;
-  const bool isEntering = data._loginRsp && ProtoController::IsAsked(E_MSG_ID_ENTER_GAME);
-  if (isEntering && data.askedFor == name) return;
-  App_Panel::Instance().ShowWindow(WindowID_Logging);
-  data.askedFor = name;
-  data._loginRsp = nullptr;  // the last login holds: whose entry is under way comes in no more
-  if (isPhone) {
+  if (loginType == E_LOGIN_TYPE_PHONE_NUMBER) {
+    const ModuleData& data = GetModuleData();
     const auto request = Make<TMsgReqLoginByPhone>();
     request->sPhoneNumber = data._sPhoneNumber;
     request->sVerifyCode = data._sPhoneVerify;
     request->sPasswd = data._sPhonePwd;
-    return ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_PHONE, request, this, &Login_Module::OnPhoneLogin,
-                                    Refusals::HandedOver);
+    return Press(E_MSG_ID_LOGIN_BY_PHONE, request, &Login_Module::OnPhoneLogin);
   }
   const auto request = Make<TMsgReqLoginByName>();
   request->sUserID = account;
   request->sPasswd = password;
-  data._sUserName = account;
-  ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_NAME, request, this, &Login_Module::OnLogin, Refusals::HandedOver);
+  Press(E_MSG_ID_LOGIN_BY_NAME, request, &Login_Module::OnLogin);
 }
 
-// Whose login it was is told by the request: he may have typed or registered another account since. Only the one that
-// he has pressed for last counts.
 void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
-  if (request.sUserID != data.askedFor) return;
   data._sUserName = request.sUserID;
   data._sPassword = request.sPasswd;
   data._isPhoneNumber = false;
@@ -138,7 +151,6 @@ void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResL
 }
 void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
-  if (request.sPhoneNumber != data.askedFor) return;
   data._sPhoneNumber = request.sPhoneNumber;
   data._sPhonePwd = request.sPasswd;
   data._isPhoneNumber = true;
@@ -147,14 +159,11 @@ void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TM
 
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
-  if (Login_Control::IsLogined) return;
-  const bool mayEnter = rsp && rsp->iRet == 0 && rsp->stTokenInfo;
-  if (!mayEnter) App_Panel::Instance().CloseWindow(WindowID_Logging);
-  if (rsp && rsp->iRet != 0) {
-    ProtoErrorTip::ShowTips(rsp->iRet);
-    return VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
+  if (HasFailed(rsp)) {
+    if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
+    return;
   }
-  if (!mayEnter) return;
+  if (!rsp->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
@@ -164,23 +173,22 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
 }
 
 void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
-  ConnectForHim();
   const auto request = Make<TMsgRegistryByName>();
   request->sUserID = account;
   request->sPasswd = password;
-  ProtoController::AskOnce(E_MSG_ID_REGISTRY_BY_NAME, request, this, &Login_Module::OnRegistered);
+  Press(E_MSG_ID_REGISTRY_BY_NAME, request, &Login_Module::OnRegistered);
 }
 
 void Login_Module::SendRegistryByTourist() {
-  ConnectForHim();
-  ProtoController::AskOnce(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), this, &Login_Module::OnGuest);
+  Press(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), &Login_Module::OnGuest);
 }
 
 void Login_Module::OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
 void Login_Module::OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
 
 void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
-  if (!rsp) return;
+  if (HasFailed(rsp)) return;
+  App_Panel::Instance().CloseWindow(WindowID_Logging);
   ModuleData& data = GetModuleData();
   data._RegistRsp = rsp;
   data._sUserName = rsp->sUid;
@@ -266,15 +274,16 @@ static bool IsServersTrouble(int code) {
   return std::ranges::find(codes, code) != std::end(codes);
 }
 
-void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
-  if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
-  App_Panel::Instance().CloseWindow(WindowID_Logging);
-  if (!rsp || (Login_Control::IsLogined && IsServersTrouble(rsp->iRet))) return EnterAgainLater();
-  if (rsp->iRet != 0) {
-    ProtoErrorTip::ShowTips(rsp->iRet);
+void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
+  if (Login_Control::IsLogined && (!rsp || IsServersTrouble(rsp->iRet))) {
+    if (rsp && !std::exchange(isTroubleTold, true)) ProtoErrorTip::ShowTips(rsp->iRet);
+    return EnterAgainLater();
+  }
+  if (HasFailed(rsp)) {
     if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever
     return;
   }
+  App_Panel::Instance().CloseWindow(WindowID_Logging);
   EndReconnection();
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
@@ -322,17 +331,22 @@ void Login_Module::EnterFirstScene() {
 
 void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
 
-// What belongs to him ends first: the next player's game begins with the login window.
-void Login_Module::LogOut() {
-  App_Panel::Instance().ForgetPlayer();  // whoever waits for a window still knows for whom
-  VUDEVIzorazo::LogoutAnalytics();
-  SelkoVoiceSdk::LeaveChannelAll();
+// Whatever belongs to an account ends with its connection.
+void Login_Module::Leave() {
   if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) {
     network->UnRegisterReconnection(this);
     network->CloseSocketConnect();
   }
   ForgetAll(true);
+}
+
+// What belongs to him ends first: the next player's game begins with the login window.
+void Login_Module::LogOut() {
+  App_Panel::Instance().ForgetPlayer();  // whoever waits for a window still knows for whom
+  VUDEVIzorazo::LogoutAnalytics();
+  SelkoVoiceSdk::LeaveChannelAll();
+  Leave();
 
   CGameBoot& boot = *CGameBoot::Instance();
   boot.ForgetSwitches();  // or the town that he was on his way to would come before the login

@@ -16,6 +16,8 @@
 #include "proto/role.h"
 #include "proto/zone.h"
 
+enum class E_MSG_ID : int32_t;
+
 class Login_Module : public Module<Login_Module>, public IReconnection, public Session {
  public:
   static int64_t ServerTime();  // Unix seconds; the device's until the server has told its own
@@ -33,7 +35,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
-    std::string askedFor;              // the account that he has pressed for last
+    Ref<TarsStruct> pressedFor;        // last: a login or registration, as he has typed it
     std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
@@ -93,6 +95,9 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
  private:
   void OnCreate() override;
   void Forget() override;
+  template <class Request, class Reply>
+  void Press(E_MSG_ID id, const Ref<Request>& request, void (Login_Module::*then)(const Request&, const Ref<Reply>&));
+  void Leave();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
   void ParseLoginRsp(const Ref<TMsgResLogin>& rsp);
@@ -106,7 +111,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnLoginSuccessed();
   void EnterFirstScene();
   static void Connect();
-  static void ConnectForHim();
   // after a lost connection
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
@@ -116,5 +120,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;
+  bool isTroubleTold = false;                          // of the server, since the connection was lost
   static inline int64_t svrTime = 0, svrTimeCame = 0;  // s; monotonic ns
 };

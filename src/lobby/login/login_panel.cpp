@@ -62,7 +62,10 @@ void Login_Panel::OnInitialize() {
 
   btn_login->onClick = [this] { OnBtnLogin(); };
   btn_register->onClick = [this] { OnBtnRegister(); };
-  btn_registerByTourist->onClick = [] { Login_Module::GetModule().SendRegistryByTourist(); };
+  btn_registerByTourist->onClick = [this] {
+    registered = Typed();
+    Login_Module::GetModule().SendRegistryByTourist();
+  };
   btn_accountOption->onClick = [this] { OnBtnAccountOption(); };
   btn_annouce->onClick = [this] { OnBtnAnnouce(); };
   btnLoginQQ->onClick = btnLoginWechat->onClick = [this] { OnSocialLogin(); };
@@ -105,7 +108,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
   if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
-    FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
+    if (Typed() == registered) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
   } else if (news.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
@@ -135,18 +138,15 @@ void Login_Panel::OnBtnLogin() {
     LoginInput::IsInputPhoneNumValid(account) && LoginInput::IsInputPasswordValid(password);
     return;  // phones have a way of their own
   }
-  if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
-  auto& data = Login_Module::GetModule().GetModuleData();
-  data._sUserName = account;
-  data._sPassword = password;
-  data._isPhoneNumber = false;
-  Login_Module::GetModule().SendLoginReq(account, password, E_LOGIN_TYPE_USERNAME);
+  if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))
+    Login_Module::GetModule().SendLoginReq(account, password, E_LOGIN_TYPE_USERNAME);
 }
 
 void Login_Panel::OnBtnRegister() {
   const std::string account = input_account->text, password = input_pwd->text;
-  if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))
-    Login_Module::GetModule().SendPlatRegistReq(account, password);
+  if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
+  registered = Typed();
+  Login_Module::GetModule().SendPlatRegistReq(account, password);
 }
 
 void Login_Panel::OnSocialLogin() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lobby/login/login_accounts.h"
@@ -43,6 +44,7 @@ class Login_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
 
   void FillAccount(const std::string& account, const std::string& password);
+  std::pair<std::string, std::string> Typed() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
@@ -50,6 +52,8 @@ class Login_Panel : public CPanelBase {
   void OnSocialLogin();
   void ShowAnnoucement(bool show);
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
+
+  std::pair<std::string, std::string> registered;  // as the fields were when he pressed for it
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};

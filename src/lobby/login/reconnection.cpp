@@ -24,7 +24,7 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   ReConnection(true);
 }
 
-// The answer to his return was damaged or lost, or the server is full, and much waits for it. Who looks for the
+// The answer to his return was damaged or lost, or the server is in trouble, and much waits for it. Who looks for the
 // connection asks anyway.
 void Login_Module::EnterAgainLater() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
@@ -35,6 +35,7 @@ void Login_Module::EnterAgainLater() {
 
 void Login_Module::EndReconnection() {
   Login_Control::reConnectCount = Login_Control::Idle;
+  isTroubleTold = false;
   if (reconnect) reconnect->Stop();
 }
 

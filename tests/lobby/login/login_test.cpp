@@ -346,15 +346,42 @@ TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
 TEST_F(LoginTest, WhoPressesAgainComesInAllTheSame) {
   ComeToTheLogin();
   Register("player_1");
-  server.manners.takes = 0.6;
-  hand.Press("登录");
-  EXPECT_TRUE(IsOpen(WindowID_Logging));
-  for (int presses = 0; presses < 10 && !Login_Control::IsLogined; ++presses) {
-    hand.Press("登录");
-    Pass(0.2);
+  server.manners.takes = 40;
+  const int before = server.accepted;
+  for (int presses = 0; presses < 16 && !Login_Control::IsLogined; ++presses) {
+    hand.Press(presses % 3 == 1 ? "注册" : "登录");
+    EXPECT_TRUE(IsOpen(WindowID_Logging));
+    Pass(5);
   }
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
+  EXPECT_EQ(server.accepted, before);
+}
+
+TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsAfterAMinute) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.Forget(E_MSG_ID_LOGIN_BY_NAME);
+  hand.Press("登录");
+  Pass(55);
+  EXPECT_TRUE(IsOpen(WindowID_Logging));
+  Pass(6);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("网络连接失败")));
+  hand.Press("登录");
+  Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
+TEST_F(LoginTest, AnEntryThatTheServerHasForgottenIsAskedForAgain) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.Forget(E_MSG_ID_ENTER_GAME);
+  hand.Press("登录");
+  Pass(14);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  Pass(3);
+  EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
@@ -435,6 +462,35 @@ TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
     EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), tickets) << trouble;
   }
+}
+
+TEST_F(LoginTest, HeReadsWhyTheServerDoesNotTakeHimBackOnce) {
+  LogIn("player_1");
+  Pass(5);
+  int times = 0;
+  const auto recorder = Make<Recorder>();
+  server.Drop();
+  for (int second = 0; second < 20; ++second) {
+    server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
+    Pass(1);
+  }
+  for (const std::string& line : Recorder::Take()) times += line.starts_with("tip 服务器维护中");
+  EXPECT_EQ(times, 1);
+  Pass(10);
+  EXPECT_TRUE(AccountOf(server, "player_1").client);
+}
+
+TEST_F(LoginTest, WhoseReturnTakesLongLosesNothing) {
+  LogIn("player_1");
+  Pass(5);
+  LobbyAccount& account = AccountOf(server, "player_1");
+  const int tickets = account.Owns(12);
+  server.manners.takes = 20;
+  server.Drop();
+  Pass(2);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
+  Pass(60);
+  EXPECT_GT(account.Owns(12), tickets);
 }
 
 // What his town asked for when it came up got lost.
@@ -672,7 +728,40 @@ TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
   Pass(2);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
-  EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", testing::StartsWith("guest")));
+  EXPECT_THAT(Accounts(), ElementsAre("player_1"));
+}
+
+TEST_F(LoginTest, WhoTypesWhileAGuestIsRegisteredKeepsWhatHeHasTyped) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.manners.takes = 2;
+  hand.Press("游客注册");
+  Pass(0.5);
+  hand.Type("账号", "player_2");
+  Pass(5);
+  EXPECT_THAT(hand.Read(), Contains("player_2"));
+  hand.Press("游客注册");
+  Pass(5);
+  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("guest")));
+  EXPECT_THAT(Accounts(), testing::SizeIs(3));
+}
+
+// Each answer takes its time by itself, and what the server finishes late throws out nobody.
+TEST_F(LoginTest, WhoChangesHisMindPlaysAsWhomHePressedForLast) {
+  ComeToTheLogin();
+  Register("player_2");
+  Register("player_1");
+  server.manners = {.takes = 4, .overtakes = true};
+  for (const char* const account : {"player_1", "player_2", "player_1"}) {
+    hand.Type("账号", account);
+    hand.Press("登录");
+    Pass(4.5);  // the login is answered, the entry is under way
+  }
+  Pass(10);
+  ASSERT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_1").uin);
+  EXPECT_TRUE(AccountOf(server, "player_1").client);
+  EXPECT_FALSE(AccountOf(server, "player_2").client);
 }
 
 TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
@@ -946,50 +1035,114 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
   }
 }
 
-// However slow the accounts are, and however the link dies. Each number is another evening:
-//   LOGINS=1-200 build/debug/tests/test_lobby --gtest_filter=Login.HePlays*
-TEST(Login, HePlaysOnTheAccountThatHeHasAskedForLast) {
-  const char* const given = std::getenv("LOGINS");
-  int first = 1, last = 5;
-  if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
-  for (int number = first; number <= last; ++number) {
-    SCOPED_TRACE(number);
-    std::minstd_rand random{unsigned(number)};
-    const auto draw = [&](int below) { return int(random() % unsigned(below)); };
-    LobbyServer server;
-    ListAnswers(server);
-    BadLink link{server};
-    LobbyPlayer player(link.port, 0, [&] { link.Settle(); });
-    SaveLocalData::DeleteKey("dorn_vok_account_number");
-    Hand hand([&] { player.Frame(); });
-    while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
-    player.Frame();
-    for (const char* const account : {"player_1", "player_2"}) {
+// Each number is another evening, the same in every run:
+//   EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=LoginEvenings.*
+class LoginEvenings : public testing::Test {
+ protected:
+  struct Evening {
+    explicit Evening(int number) : random(unsigned(number)) {
+      ListAnswers(server);
+      SaveLocalData::DeleteKey("dorn_vok_account_number");
+      while (!IsOpen(WindowID_Login)) player.Frame();
+      player.Frame();
+      for (const char* const account : {"player_1", "player_2"}) {
+        Type(account);
+        hand.Press("注册");
+        player.Pass(0.5);
+        SkipFirstSteps(AccountOf(server, account));
+      }
+    }
+    int Draw(int below) { return int(random() % unsigned(below)); }
+    static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+    void Type(const std::string& account) {
       hand.Type("账号", account);
       hand.Type("密码", "password");
-      hand.Press("注册");
-      player.Pass(0.5);
-      SkipFirstSteps(AccountOf(server, account));
     }
-    server.manners = AnyManners(random);
-    server.manners.takes *= draw(2) ? 10 : 1;
+    void TryAgain() {
+      if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
+    }
+    void SpoilLink() { Draw(2) ? link.Die() : void(link.delay = Draw(3) * 10); }
+
+    std::minstd_rand random;
+    LobbyServer server;
+    BadLink link{server};
+    LobbyPlayer player{link.port, 0, [this] { link.Settle(); }};
+    Hand hand{[this] { player.Frame(); }};
+  };
+  static void Play(int count, const std::function<void(Evening&)>& play) {
+    const char* const given = std::getenv("EVENINGS");
+    int first = 1, last = count;
+    if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
+    for (int number = first; number <= last && !HasFailure(); ++number) {
+      SCOPED_TRACE(number);
+      Evening evening(number);
+      play(evening);
+      TakeFailures();
+    }
+  }
+};
+
+// However slow the accounts are, in whatever order they are answered, and however the link dies.
+TEST_F(LoginEvenings, HePlaysOnTheAccountThatHeHasAskedForLast) {
+  Play(5, [](Evening& evening) {
+    LobbyServer& server = evening.server;
+    server.manners = AnyManners(evening.random);
+    server.manners.takes *= evening.Draw(2) ? 10 : 1;
+    server.manners.overtakes = evening.Draw(2);
     std::string asked;
     for (int presses = 0; !Login_Control::IsLogined && presses < 100; ++presses) {
-      if (presses == 30) server.manners.takes = link.delay = 0;
-      if (presses < 30 && draw(5) == 0) draw(2) ? link.Die() : void(link.delay = draw(3) * 10);
-      const std::string account = asked.empty() || draw(5) == 0 ? Format("player_{0}", 1 + draw(2)) : asked;
+      if (presses == 30) server.manners.takes = evening.link.delay = 0;
+      if (presses < 30 && evening.Draw(5) == 0) evening.SpoilLink();
+      const std::string account =
+          asked.empty() || evening.Draw(5) == 0 ? Format("player_{0}", 1 + evening.Draw(2)) : asked;
+      const bool isGuest = presses < 30 && evening.Draw(10) == 0;
       try {
-        if (App_Panel::Instance().IsWindowOpened(WindowID_CommonPopPanel)) hand.Press("确定");  // try again
-        if (account != asked) hand.Type("账号", account);
-        hand.Press("登录");
-        asked = account;
+        evening.TryAgain();
+        if (account != asked) evening.Type(account);
+        evening.hand.Press(isGuest ? "游客注册" : presses < 30 && evening.Draw(10) == 0 ? "注册" : "登录");
+        asked = isGuest ? "" : account;
       } catch (const Failure&) {}  // he is on his way into the town
-      player.Pass(draw(4) ? 0.3 : draw(40));
+      evening.player.Pass(evening.Draw(4) ? 0.3 : evening.Draw(40));
     }
     ASSERT_TRUE(Login_Control::IsLogined);
     EXPECT_EQ(Login_Module::Uin, AccountOf(server, asked).uin);
     EXPECT_TRUE(AccountOf(server, asked).client);  // the server knows it, too
-    TakeFailures();
-    if (testing::Test::HasFailure()) break;
-  }
+  });
+}
+
+TEST_F(LoginEvenings, HeComesBackAfterEachLossAndHasWhatHeHasEarnedMeanwhile) {
+  Play(3, [](Evening& evening) {
+    LobbyServer& server = evening.server;
+    evening.hand.Press("登录");
+    evening.player.Pass(5);
+    ASSERT_TRUE(Login_Control::IsLogined);
+    LobbyAccount& account = AccountOf(server, "player_2");
+    constexpr int beans = 10;
+    int earned = account.Owns(beans);
+    for (int loss = 0; loss < 5; ++loss) {
+      server.manners = AnyManners(evening.random);
+      server.manners.takes *= evening.Draw(2) ? 5 : 1;
+      server.manners.overtakes = evening.Draw(2);
+      evening.link.Die();
+      for (int step = 0; step < 8; ++step) {
+        switch (evening.Draw(12)) {
+          case 0: server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE); break;
+          case 1: server.Damage(E_MSG_ID_ENTER_GAME); break;
+          case 2: server.Forget(E_MSG_ID_ENTER_GAME); break;
+          case 3: evening.SpoilLink(); break;
+          case 4:
+            ++earned;
+            BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = beans}}, OrginType::Battle);
+        }
+        evening.TryAgain();
+        evening.player.Pass(evening.Draw(12));
+      }
+      server.manners.takes = evening.link.delay = 0;
+      for (int i = 0; i < 12; ++i) evening.TryAgain(), evening.player.Pass(10);
+      ASSERT_TRUE(Login_Control::IsLogined);
+      ASSERT_TRUE(account.client);
+      EXPECT_EQ(account.Owns(beans), earned);
+      EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), earned);
+    }
+  });
 }
