@@ -34,7 +34,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- questions
 
-static constexpr double patience = 15, longestLogin = 60;  // s
+static constexpr double patience = 15, longest = 75, longestLogin = 60;  // s
 
 static bool IsEntry(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -61,6 +61,8 @@ void ProtoController::Ask(Ref<Question> question) {
   question->connection = network->Connections();
   question->isLook = asksAnew;
   question->isAlone = asksAlone;
+  question->age = ageOfDoubt;
+  if (asksAnew) lists.insert(question->id);
   const bool waitsForNone = IsAboutAccount(question->id) || question->id == E_MSG_ID::E_MSG_ID_HELLO;
   if (asksAnew || asksAlone || waitsForNone) return question->GoOut();
   held.push_back(std::move(question));
@@ -94,12 +96,7 @@ void ProtoController::Turn::GoOut() {
 void ProtoController::SendHeld(bool allIsHeard) {
   if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
-    if (question->isSpare) return false;
-    const auto isLostLook = [&](const Ref<Question>& other) {
-      return other->isLook && other->isDoubted && other->askAnew == question->askAnew;
-    };
-    if (std::ranges::count_if(questions, isLostLook) > 1) return false;  // this one may never end
-    return question->isAlone || dynamic_cast<Turn*>(held.front().Get());
+    return !question->isSpare && (question->isAlone || dynamic_cast<Turn*>(held.front().Get()));
   };
   while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
     const Ref next = held.front();
@@ -126,16 +123,19 @@ void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& 
   if (std::erase(questions, question) + std::erase(held, question) == 0) return;
   try {
     // What was refused may have been done before, and he would see it for ever.
-    if (!question->Answer(reply) && !question->isLook) Look(question->askAnew);
+    if (!question->Answer(reply) && !question->isLook) Look(question->askAnew, question->age);
   } catch (...) { ReportFailure(NameOf(question->id)); }
 }
 
-void ProtoController::Look(const ::Handler<>& askAnew) {
+// What is asked to find out about another one is as old as that one: no chain of lists goes on for ever.
+void ProtoController::Look(const ::Handler<>& askAnew, double age) {
   asksAnew = true;
+  ageOfDoubt = age;
   try {
     askAnew();
   } catch (...) { ReportFailure("ask anew"); }
   asksAnew = false;
+  ageOfDoubt = 0;
 }
 
 bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
@@ -156,7 +156,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   // Either this answer is late, or the first one never came. Then all later ones would be one behind.
   for (auto later = asked + 1; (question->isDoubted || question->isSpare) && later != questions.end(); ++later) {
-    (*later)->isSpare |= (*later)->id == id && (*later)->isLook;
+    (*later)->isSpare |= (*later)->id == id && lists.contains(id);
   }
   for (const auto& older : std::vector(questions.begin(), asked)) {
     if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
@@ -185,13 +185,14 @@ void ProtoController::LoseQuestions(int connection) {
 
 void ProtoController::Wait(double seconds) {
   SendHeld(true);
-  for (const auto& question : questions) {
+  for (const auto& question : std::vector(questions)) {
     question->waited += seconds;
     question->age += seconds;
     if (IsEntry(question->id) && question->age > patience) {
       question->age = 0;
       sendMsg(question->id, question->request);  // the first answer counts
     }
+    if (question->age > longest && !IsAboutAccount(question->id)) End(question, nullptr);
   }
   const auto isLate = [](const Ref<Question>& question) {
     return question->waited > patience && !question->isSpare && !IsAboutAccount(question->id);
@@ -204,7 +205,12 @@ void ProtoController::Wait(double seconds) {
       question->isDoubted |= isLate(question);
       question->waited = 0;
     }
-    Look(askAnew);
+    const std::vector before = questions;
+    Look(askAnew, (*late)->age);
+    if (questions.size() > before.size()) continue;
+    for (const auto& question : before) {  // nothing of it is shown: there is nothing to find out
+      if (question->isDoubted && question->askAnew == askAnew) End(question, nullptr);
+    }
   }
 }
 

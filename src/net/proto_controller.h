@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -33,11 +34,11 @@ class ProtoController : public MessageRouter<ProtoController> {
   //   ProtoController::Ask(id, request, this, &M::OnAward, IsInTown());
   //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& answer, bool wasInTown);
   //
-  // Replies have no number either, so a question waits for its own until the connection ends. It is given up earlier
-  // only when it has waited for long, and the server has answered something of the same feature that was asked later.
-  // To find out, whoever asks has a public function AskAnew(), which asks for all that he shows; else a hello must do.
-  // The same function is called after each login. So whoever hears of no answer asks for nothing himself: what the
-  // server has made of it comes by itself.
+  // Replies have no number either, so a question waits for its own until the connection ends, 75 s at most. It is given
+  // up earlier only when it has waited for long, and the server has answered something of the same feature that was
+  // asked later. To find out, whoever asks has a public function AskAnew(), which asks for all that he shows; else a
+  // hello must do. The same function is called after each login. So whoever hears of no answer asks for nothing
+  // himself: what the server has made of it comes by itself.
   //
   // Whoever looks after the accounts may be slow while all others answer. So a login, registration or entry ends with
   // its own answer or with the connection, and an entry is asked for again every 15 s.
@@ -98,7 +99,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isLook = false;        // asks anew for what is shown, and changes nothing
     int connection = 0;         // that it was asked on
     double waited = 0;          // s, since what is shown was asked for
-    double age = 0;             // s, since it was asked
+    double age = 0;             // s, since it was asked, or what it is to find out about
     bool isDoubted = false;     // has waited too long: the next answer after it ends it
     bool isUnreadable = false;  // has been answered, and nobody knows how
     bool isSpare = false;       // one like it has had an answer, perhaps this one's: nobody waits for another
@@ -143,9 +144,11 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void Ask(Ref<Question> question);
   static void SendHeld(bool allIsHeard = false);
   static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);
-  static void Look(const ::Handler<>& askAnew);
+  static void Look(const ::Handler<>& askAnew, double age);
   static inline std::vector<Ref<Question>> questions;  // that have been sent, the oldest first
   static inline std::vector<Ref<Question>> held;       // until they may go out
+  static inline std::set<E_MSG_ID> lists;              // and hellos: one answer is as good as the other
   static inline int entered = 0;                       // the connection on which he has entered the game
   static inline bool asksAnew = false, asksAlone = false;
+  static inline double ageOfDoubt = 0;  // s, of what is asked anew for
 };

@@ -497,6 +497,20 @@ TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
   ASSERT_TRUE(Until([&] { return window->lists == 2; }));
 }
 
+TEST_F(Questions, TwoForgottenHellosHoldNobodyUp) {
+  Connect();
+  for (int i = 0; i < 2; ++i) {
+    HeartbeatMgr::SayHello();
+    ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  }
+  AnswerHellos();
+  Pass(16);
+  bool isAlone = false;
+  ProtoController::Alone([&] { isAlone = true; });
+  const int64_t end = clock.Monotonic() + 10'000'000'000;  // before the next hello
+  EXPECT_TRUE(Until([&] { return isAlone || clock.Monotonic() > end; }) && isAlone);
+}
+
 TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
   Connect();
   std::vector<int> sent;

@@ -1,0 +1,199 @@
+// Questions of features and a server that answers late, refuses, damages, forgets and hangs up: in the end nobody
+// waits, everybody has heard once, and who asks alone gets his turn. Neither has a connection, so each number is an
+// evening in a moment:
+//   QUESTIONS=1-5000 build/debug/tests/test_net --gtest_filter=ForgetfulServer.*
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <map>
+#include <random>
+
+#include "net/heartbeat_mgr.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "net/session.h"
+#include "proto/bag.h"
+#include "proto/mail.h"
+#include "proto/role.h"
+#include "proto/weapon.h"
+#include "support/engine.h"
+#include "support/failures.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Feature : Object {
+  virtual void Change() = 0;
+  bool showsNothing = false;  // as the weapon rack during a run
+  int asked = 0, heard = 0;   // changes
+};
+
+template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
+struct FeatureOf : Feature {
+  void AskAnew() {
+    if (!showsNothing) ProtoController::Ask(list, Make<ListRequest>(), this, &FeatureOf::OnList);
+  }
+  void Change() override {
+    ++asked;
+    ProtoController::Ask(change, Make<Request>(), this, &FeatureOf::OnChanged);
+  }
+  void OnList(const ListRequest&, const Ref<List>&) {}
+  void OnChanged(const Request&, const Ref<Reply>&) { ++heard; }
+};
+using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
+                        TMsgReqDelMail, TMsgResDelMail>;
+using Store = FeatureOf<E_MSG_ID_STORE_QUERY, TMsgReqStoreQuery, TMsgRspStoreQuery, E_MSG_ID_STORE_UP, TMsgReqStoreUp,
+                        TMsgRspStoreUp>;
+using Heroes = FeatureOf<E_MSG_ID_GET_ALL_ROLE, TMsgReqGetAllRole, TMsgResGetAllRole, E_MSG_ID_UPGRADE_ROLE,
+                         TMsgReqUpgradeRole, TMsgResUpgradeRole>;
+
+struct Weapons : Feature {  // a hello tells whether its answers got lost
+  void Change() override {
+    ++asked;
+    ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this, &Weapons::OnChanged);
+  }
+  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++heard; }
+};
+
+struct Player : Object {  // who enters the game anew after each loss
+  void Enter() { ProtoController::Ask(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered); }
+  void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
+    isIn = bool(answer);
+    if (isIn && onEntered) onEntered();
+  }
+  std::function<void()> onEntered;
+  bool isIn = false;
+};
+
+class Evening : EngineRun {
+ public:
+  explicit Evening(unsigned number) : random(number) {
+    RecordFailures();
+    auto& node = Node::Create("network");
+    node.Add<HeartbeatMgr>();
+    network = &node.Add<QVNetwork>();
+    current = this;
+    ProtoController::onSend = [](const TarsStruct& request) { current->Hear(request); };
+    Login_Control::IsLogined = true;
+    features[Draw(3)]->showsNothing = Draw(2);
+    if (Draw(2)) never = std::next(replies.begin(), 2 + Draw(int(replies.size()) - 2))->first;
+    player->onEntered = [this] { mails->AskAnew(), store->AskAnew(), heroes->AskAnew(); };
+    player->Enter();
+  }
+  ~Evening() {
+    ProtoController::onSend = nullptr;
+    Login_Control::IsLogined = false;
+  }
+
+  void Play() {
+    for (int second = 0; second < 900; ++second) {
+      if (Draw(8) == 0) features[Draw(4)]->Change();
+      if (Draw(40) == 0 && !std::exchange(wantsTurn, true)) {
+        ProtoController::Alone([this] {
+          wantsTurn = false;
+          features[Draw(4)]->Change();
+        });
+      }
+      if (Draw(20) == 0) HeartbeatMgr::getInstance()->sendPack();
+      if (Draw(200) == 0) Lose();
+      if (Draw(60) == 0) longest = Draw(3) * 12;
+      Pass();
+    }
+    longest = 0;
+    isGood = true;
+    for (int second = 0; second < (never ? 160 : 50); ++second) Pass();
+  }
+
+  void ExpectThatNobodyWaits() {
+    EXPECT_FALSE(ProtoController::IsWaiting());
+    bool isAlone = false;
+    ProtoController::Alone([&] { isAlone = true; });
+    Pass();
+    EXPECT_TRUE(isAlone);
+    for (const auto& feature : features) EXPECT_EQ(feature->heard, feature->asked);
+    EXPECT_THAT(TakeFailures(), testing::ElementsAre());
+  }
+
+ private:
+  int Draw(int below) { return int(random() % unsigned(below)); }
+
+  void Lose() {
+    answers.clear();
+    network->Close();
+    wantsTurn = false;
+    player->isIn = false;
+    ProtoController::LoseQuestions(network->Connections());
+    player->Enter();
+  }
+
+  // Each number's answers come in their order, and those of others whenever they like.
+  void Hear(const TarsStruct& request) {
+    if (!isGood && Draw(12) == 0) return;  // forgotten
+    const auto& [id, answer] = *std::ranges::find_if(
+        replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
+    if (id == never) return;
+    int& due = last[id];
+    due = std::max(due, now + Draw(longest + 1));
+    answers.emplace(due, id);
+  }
+
+  void Pass() {
+    ++now;
+    while (!answers.empty() && answers.begin()->first <= now) {
+      const E_MSG_ID id = answers.extract(answers.begin()).mapped();
+      const bool isDamaged = !isGood && Draw(20) == 0,
+                 isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
+      ProtoController::Answer(id, isDamaged ? nullptr : replies.at(id)(isRefused));
+    }
+    ProtoController::Wait(1);
+    if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
+  }
+
+  template <class Reply>
+  static Ref<TarsStruct> Answer(bool isRefused) {
+    const auto reply = Make<Reply>();
+    reply->iRet = isRefused;
+    return reply;
+  }
+  const std::map<E_MSG_ID, Ref<TarsStruct> (*)(bool isRefused)> replies{
+      {E_MSG_ID_HELLO, Answer<TMsgResHello>},
+      {E_MSG_ID_ENTER_GAME, Answer<TMsgResEnterGame>},
+      {E_MSG_ID_GET_MAIL_LIST, Answer<TMsgResGetMailList>},
+      {E_MSG_ID_DEL_MAIL, Answer<TMsgResDelMail>},
+      {E_MSG_ID_STORE_QUERY, Answer<TMsgRspStoreQuery>},
+      {E_MSG_ID_STORE_UP, Answer<TMsgRspStoreUp>},
+      {E_MSG_ID_GET_ALL_ROLE, Answer<TMsgResGetAllRole>},
+      {E_MSG_ID_UPGRADE_ROLE, Answer<TMsgResUpgradeRole>},
+      {E_MSG_ID_UPDATE_WEAPON_SLOT, Answer<TMsgResUpdateWeaponSlot>}};
+
+  static inline Evening* current = nullptr;
+  std::minstd_rand random;
+  QVNetwork* network = nullptr;
+  const Ref<Player> player = Make<Player>();
+  const Ref<Mails> mails = Make<Mails>();
+  const Ref<Store> store = Make<Store>();
+  const Ref<Heroes> heroes = Make<Heroes>();
+  const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
+  std::multimap<int, E_MSG_ID> answers;  // by the second that they are due
+  std::map<E_MSG_ID, int> last;
+  int now = 0, longest = 0;  // s
+  bool wantsTurn = false;
+  bool isGood = false;            // the server, from then on
+  std::optional<E_MSG_ID> never;  // answers it this one
+};
+
+}  // namespace
+
+TEST(ForgetfulServer, LeavesNobodyWaiting) {
+  const char* const given = std::getenv("QUESTIONS");
+  unsigned first = 1, end = 200;
+  if (given && std::sscanf(given, "%u-%u", &first, &end) == 1) end = first;
+  for (unsigned number = first; number <= end; ++number) {
+    SCOPED_TRACE(number);
+    Evening evening(number);
+    evening.Play();
+    evening.ExpectThatNobodyWaits();
+    if (HasFailure()) break;
+  }
+}
