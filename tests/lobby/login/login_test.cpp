@@ -752,16 +752,21 @@ TEST_F(LoginTest, WhoChangesHisMindPlaysAsWhomHePressedForLast) {
   Register("player_2");
   Register("player_1");
   server.manners = {.takes = 4, .overtakes = true};
+  server.WhenOneComes([&](const LobbyAccount& account) {
+    if (account.uin == AccountOf(server, "player_2").uin)
+      account.client->Push(E_MSG_ID_PUSH_MSG_ANTI, TMsgNotifyAnti());
+  });
   for (const char* const account : {"player_1", "player_2", "player_1"}) {
     hand.Type("账号", account);
     hand.Press("登录");
     Pass(4.5);  // the login is answered, the entry is under way
   }
-  Pass(10);
+  Pass(20);
   ASSERT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_1").uin);
   EXPECT_TRUE(AccountOf(server, "player_1").client);
   EXPECT_FALSE(AccountOf(server, "player_2").client);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
 TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
@@ -884,6 +889,19 @@ TEST_F(LoginTest, TellsThatThereIsNothingNew) {
   Pass(1);
   hand.Press("公告");
   EXPECT_THAT(hand.Read(), Contains("暂无公告"));
+}
+
+TEST_F(LoginTest, AnAnnouncementUnderWayIsAskedForAgainOnTheNextConnection) {
+  int asked = 0;
+  server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient&, const TMsgReqSysNotices&) { ++asked; });
+  ComeToTheLogin();
+  hand.Type("密码", "password");
+  for (const char* const account : {"player_1", "player_2"}) {
+    hand.Type("账号", account);
+    hand.Press("登录");
+    Pass(1);
+  }
+  EXPECT_EQ(asked, 2);
 }
 
 TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
