@@ -1100,6 +1100,23 @@ class LoginEvenings : public testing::Test {
   }
 };
 
+TEST_F(LoginEvenings, AnEntryThatIsDoneLateThrowsOutNobody) {
+  Evening evening(1);
+  evening.server.manners.takes = 20;
+  evening.hand.Press("登录");
+  while (!Login_Module::GetModule().GetModuleData()._loginRsp) evening.player.Frame(0.1);
+  evening.player.Pass(0.2);
+  evening.link.Die();  // the server hears of it 10 s later
+  evening.server.manners.takes = 0;
+  for (const char* const account : {"player_1", "player_2"})
+    Login_Module::GetModule().SendLoginReq(account, "password", E_LOGIN_TYPE_USERNAME);
+  evening.player.Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  evening.player.Pass(15);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_TRUE(AccountOf(evening.server, "player_2").client);
+}
+
 // However slow the accounts are, in whatever order they are answered, and however the link dies.
 TEST_F(LoginEvenings, HePlaysOnTheAccountThatHeHasAskedForLast) {
   Play(5, [](Evening& evening) {
