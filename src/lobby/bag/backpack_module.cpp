@@ -199,18 +199,25 @@ bool BackPack_Module::IsTool(int id) {
 }
 
 // Money and wares go elsewhere. A tool wears by itself, so it is no ware.
-Ref<BagLedger::Change> BackPack_Module::Expect(const PropData& item) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-  const bool isForBag = row && (IsTool(item.IiD) || row->iWarehouseSort == 0) && !Player_Module::IsCoin(item.IiD);
-  return isForBag ? GetModuleData().ledger.Begin(Change::Earns, item) : nullptr;
+BackPack_Module::Changes BackPack_Module::Expect(const std::vector<PropData>& items) {
+  Changes changes;
+  for (const PropData& item : items) {
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+    const bool isWare = row && row->iWarehouseSort != 0 && !IsTool(item.IiD);
+    if (row && !isWare && !Player_Module::IsCoin(item.IiD))
+      changes.push_back(GetModuleData().ledger.Begin(Change::Earns, item));
+  }
+  return changes;
 }
 
-void BackPack_Module::OnExpected(const Ref<Change>& change, bool hasCome) {
-  if (!change) return;
-  change->isLost = !hasCome;
-  if (!hasCome) return SendPropAllDataReq();  // it may have come all the same
-  GetModuleData().ledger.Answer(change);
-  GoOn();
+void BackPack_Module::OnExpected(const Changes& changes, bool haveCome) {
+  if (changes.empty()) return;
+  for (const auto& change : changes) {
+    change->isLost = !haveCome;
+    if (haveCome) GetModuleData().ledger.Answer(change);
+  }
+  if (haveCome) return GoOn();
+  SendPropAllDataReq();  // they may have come all the same
 }
 
 bool BackPack_Module::Discard(const PropData& item) {

@@ -42,8 +42,9 @@ class BackPack_Module : public Module<BackPack_Module> {
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
   static bool IsTool(int id);
   // What another feature asks for may come into the bag, too, and is not to be taken for something that he picks up.
-  Ref<Change> Expect(const PropData& item);  // none: it goes elsewhere
-  void OnExpected(const Ref<Change>& change, bool hasCome);
+  using Changes = std::vector<Ref<Change>>;
+  Changes Expect(const std::vector<PropData>& items);
+  void OnExpected(const Changes& changes, bool haveCome);
   // While things change their places, or a list is to tell what lies where, whoever names a place waits.
   void WhenStill(std::function<void()> then);
   void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand

@@ -67,10 +67,7 @@ void Earnings_Module::AskNext() {
     const Ref earning = *next;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(*earning);
-    earning->expected.clear();
-    for (const PropData& item : earning->items) {
-      earning->expected.push_back(BackPack_Module::GetModule().Expect(item));
-    }
+    earning->expected = BackPack_Module::GetModule().Expect(earning->items);
     earning->Ask();
   });
 }
@@ -87,8 +84,7 @@ void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered, boo
     std::erase(earnings, earning);
   else
     LookAt(*earning);  // before he asks for anything else
-  for (const auto& change : std::exchange(earning->expected, {}))
-    BackPack_Module::GetModule().OnExpected(change, isAnswered && !isRefused);
+  BackPack_Module::GetModule().OnExpected(std::exchange(earning->expected, {}), isAnswered && !isRefused);
   if (!isAnswered) return AskNext();
   answered = earning;
   patience = 1;

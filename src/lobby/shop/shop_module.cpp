@@ -129,14 +129,14 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   const auto request = ToBuy(saleInfo.iSaleId, num);
   if (!ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request)) {
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnPaid,
-                         BackPack_Module::GetModule().Expect(Bringing(saleInfo.iSaleId, saleInfo.iItemId, num)));
+                         BackPack_Module::GetModule().Expect({Bringing(saleInfo.iSaleId, saleInfo.iItemId, num)}));
   }
   return true;
 }
 
 void Shop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                         const Ref<BagLedger::Change>& change) {
-  BackPack_Module::GetModule().OnExpected(change, bool(answer));
+                         const std::vector<Ref<BagLedger::Change>>& changes) {
+  BackPack_Module::GetModule().OnExpected(changes, bool(answer));
   OnBought(request, answer);
 }
 
@@ -183,13 +183,13 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
     Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnPaid,
-                         BackPack_Module::GetModule().Expect(item));
+                         BackPack_Module::GetModule().Expect({item}));
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
 }
 
 void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                               const Ref<BagLedger::Change>& change) {
-  BackPack_Module::GetModule().OnExpected(change, bool(answer));
+                               const std::vector<Ref<BagLedger::Change>>& changes) {
+  BackPack_Module::GetModule().OnExpected(changes, bool(answer));
   OnBought(request, answer);
 }
 

@@ -48,7 +48,7 @@ class Shop_Module : public Module<Shop_Module> {
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer);
   void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-              const Ref<BagLedger::Change>& change);
+              const std::vector<Ref<BagLedger::Change>>& changes);
   template <bool show>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };
@@ -63,5 +63,5 @@ class CommonShop_Module : public Module<CommonShop_Module> {
  private:
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
   void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-              const Ref<BagLedger::Change>& change);
+              const std::vector<Ref<BagLedger::Change>>& changes);
 };
