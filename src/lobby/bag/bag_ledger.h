@@ -49,9 +49,10 @@ class BagLedger {
   bool IsUnderWay(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
   bool IsStill() const;                   // places are what they seem
   int Left(const PropData& stack) const;  // without what he has asked to take out of it
+  using Item = std::pair<int, int64_t>;   // a tool has a number, by which it goes, but may not have one when it comes
+  const std::set<Item>& Tools() const { return tools; }
 
  private:
-  using Item = std::pair<int, int64_t>;  // a tool has a number, by which it goes, but may not have one when it comes
   static Item Of(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
   int Asked(const Item& item, bool takesOut) const;
   bool ComesBack(const Item& tool);  // by itself

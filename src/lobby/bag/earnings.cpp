@@ -11,35 +11,31 @@
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 
-// They tell whether it was counted. A tool does so only where there is nothing else: he may have one more since the
-// server has not heard that it broke.
-static std::vector<int> Telling(const std::vector<PropData>& items) {
-  std::vector<int> telling, tools;
-  for (const PropData& item : items) {
-    if (item.Numebr > 0) (BackPack_Module::IsTool(item.IiD) ? tools : telling).push_back(item.IiD);
-  }
-  return telling.empty() ? tools : telling;
-}
-
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
 std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   std::vector<int64_t> owned;
-  for (const int item : Telling(earning.items)) {
-    const bool isCoin = Player_Module::IsCoin(item);
-    int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item)
-                                               : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item));
+  for (const PropData& item : earning.items) {
+    const bool isCoin = Player_Module::IsCoin(item.IiD);
+    int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item.IiD)
+                                               : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.IiD));
     for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
-      if (stack.IiD == item && !isCoin) count += stack.Numebr;
+      if (stack.IiD == item.IiD && !isCoin) count += stack.Numebr;
     }
   }
   return owned;
 }
 
-// A message is counted as a whole: where one thing has grown, all have come.
+// A message is counted as a whole: where one thing has grown, all have come. Of tools there may be one more since the
+// server has not heard that it broke, so only a new one tells.
 bool Earnings_Module::IsCounted(const Earning& earning) {
   const auto owned = Owned(earning);
   for (std::size_t i = 0; i < earning.had.size(); ++i) {
-    if (owned[i] > earning.had[i]) return true;
+    const int item = earning.items[i].IiD;
+    const auto isNew = [&](const PropData& one) {
+      return one.IiD == item && one.UID != 0 && !earning.tools.contains({item, one.UID});
+    };
+    const auto& bag = BackPack_Module::GetModule().GetModuleData()._Item;
+    if (BackPack_Module::IsTool(item) ? std::ranges::any_of(bag, isNew) : owned[i] > earning.had[i]) return true;
   }
   return false;
 }
@@ -67,6 +63,7 @@ void Earnings_Module::AskNext() {
     const Ref earning = *next;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(*earning);
+    earning->tools = BackPack_Module::GetModule().GetModuleData().ledger.Tools();
     earning->expected = BackPack_Module::GetModule().Expect(earning->items);
     earning->Ask();
   });

@@ -4,6 +4,7 @@
 //   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "core/framework/module.h"
@@ -33,6 +34,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     std::vector<PropData> items;
     int64_t uin = 0;                               // of his account
     std::vector<int64_t> had;                      // of each, when it was asked for. Empty: it is still to be
+    std::set<BagLedger::Item> tools;               // that he had had by then
     std::vector<Ref<BagLedger::Change>> expected;  // in the bag
     bool isDoubted = false;                        // he has logged in to see whether it was counted
   };
