@@ -206,7 +206,7 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   if (weapon && weapon->WpType == WeaponType::Sword) {
     SetFxData(*weapon);
     if (weapon->mFxBean) NearData.emplace_back(*weapon->mFxBean);
-    for (const auto& row : weapon->MoreFxBean) NearData.emplace_back(*row);
+    for (const SwingFx& more : weapon->MoreFxBean) NearData.emplace_back(*more.row);
     if (weapon->mCumulateAtkFxBean)
       NearCumulateAtkData = std::make_shared<EffectShapeData>(*weapon->mCumulateAtkFxBean);
   } else {

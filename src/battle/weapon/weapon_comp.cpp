@@ -195,15 +195,10 @@ void CWeaponComp::SetFxData(WeaponData& weapon) {
   if (weapon.GetCumulateAttackFxID() > 0)
     weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
   weapon.MoreFxBean.clear();
-  weapon.MoreFxBeanDuration.clear();
-  weapon.MoreFxDelayFireTime.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
     auto fields = Numbers(entry, '|');
     fields.resize(3);
     const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
-    if (!row) continue;
-    weapon.MoreFxBean.push_back(row);
-    weapon.MoreFxBeanDuration.push_back(fields[1]);
-    weapon.MoreFxDelayFireTime.push_back(fields[2]);
+    if (row) weapon.MoreFxBean.push_back({row, fields[1], fields[2]});
   }
 }

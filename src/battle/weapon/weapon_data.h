@@ -37,6 +37,12 @@ struct WeaponBindSkillAct {
   Ref<SkillHitAction> mHitAction;
 };
 
+// An effect of a swing beside its first one. It hits, too.
+struct SwingFx {
+  Row<TFx_fx> row;
+  int duration = 0, delay = 0;  // ms
+};
+
 class WeaponData : public Object {
  public:
   WeaponData(int id, Player& owner);
@@ -64,8 +70,7 @@ class WeaponData : public Object {
   FP LastShootTime, LaserContinueTime, CumulateBulletTime;
   std::vector<WeaponBindSkillAct> skillData;
   Row<TFx_fx> mFxBean, mCumulateAtkFxBean;
-  std::vector<Row<TFx_fx>> MoreFxBean;
-  std::vector<int> MoreFxDelayFireTime, MoreFxBeanDuration;  // ms
+  std::vector<SwingFx> MoreFxBean;
   bool mXuliInited = false, IsLongPress = false, IsCumulateBulletUIShow = false, IsBeThrow = false;
   Ref<BulletBaseEntity> CurBullet;  // the running laser
   Ref<PureEffectEntity> mXuliEffect;
@@ -181,8 +186,8 @@ class WeaponData : public Object {
   int GetPhaseCnt() const;
   int GetNonePhaseFxDuration() const;  // ms
   std::string_view GetMoreFxIDs() const;
-  int GetMoreFxIDDurationByIdx(std::size_t idx) const {
-    return idx < MoreFxBeanDuration.size() ? MoreFxBeanDuration[idx] : 0;
+  int GetMoreFxIDDurationByIdx(std::size_t idx) const {  // nothing here calls it
+    return idx < MoreFxBean.size() ? MoreFxBean[idx].duration : 0;
   }
   int GetMagicCastFxID() const;
   std::vector<std::string> GetAttackBodyFx() const;

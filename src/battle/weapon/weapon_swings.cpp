@@ -80,8 +80,8 @@ void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
   AttackFx(weapon, startTime, weapon.GetNonePhaseFxDuration(), ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
            weapon.IsResistBullet(), scale, ownRow, 0);
   for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
-    AttackFx(weapon, startTime + weapon.MoreFxDelayFireTime[i], weapon.GetMoreFxIDDurationByIdx(i),
-             weapon.MoreFxBean[i], weapon.IsResistBullet(), scale, ownRow, i + 1);
+    const SwingFx& more = weapon.MoreFxBean[i];
+    AttackFx(weapon, startTime + more.delay, more.duration, more.row, weapon.IsResistBullet(), scale, ownRow, i + 1);
   }
 }
 
