@@ -8,7 +8,6 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
-#include "battle/skill/attack_actions.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
@@ -46,24 +45,6 @@ void CWeaponComp::TickWeaponData(WeaponData* weapon) {
   if (weapon->isOnCD) weapon->UpdateCd();
 }
 
-// The hits of a swing begin and end by the world's time.
-void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
-  const FP now = mTimerSys->AliveTime();
-  const auto due = [now](FP& time) { return time >= 0 && now >= time && (time = -1, true); };
-  for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
-    const auto hit = weapon.skillData[i].mHitAction;
-    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf, nullptr, 0);
-    if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
-    hit->Stop(*EntSelf, nullptr, 0);
-    std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
-    --i;
-  }
-}
-
-void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
-  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf, nullptr, 0);
-}
-
 // --- speed, energy, range
 
 FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
@@ -72,7 +53,7 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
 
 FP CWeaponComp::GetCD(const WeaponData* weapon) const {
   const FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
-  return (weapon ? weapon->CDTime : FP(1)) / (speed != 0 ? speed : FP(1));
+  return WeaponData::CDTime / (speed != 0 ? speed : FP(1));
 }
 
 int WeaponData::GetMPCost(bool) const {

@@ -63,22 +63,30 @@ class WeaponData : public Object {
   static int GetBulletIdByWeaponId(int wpID);
 
   // --- state, kept by the weapon component
-  FP CDTime = 1, _cd;
+  static constexpr FP CDTime = 1;  // s: what a shot takes at the speed 1
+  FP _cd, LastShootTime;
   bool isOnCD = false;
   FP FinalSpeed = 1;                                                          // shots a second
   FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // s
-  FP LastShootTime, LaserContinueTime, CumulateBulletTime;
-  std::vector<WeaponBindSkillAct> skillData;
+  // a laser's beam: weapon_attack.cpp
+  Ref<BulletBaseEntity> CurBullet;  // none: it does not burn
+  FP LaserContinueTime;             // s, since its hero paid for it
+  bool IsLongPress = false;
+  // its swings: weapon_swings.cpp
   Row<TFx_fx> mFxBean, mCumulateAtkFxBean;
   std::vector<SwingFx> MoreFxBean;
-  bool mXuliInited = false, IsLongPress = false, IsCumulateBulletUIShow = false, IsBeThrow = false;
-  Ref<BulletBaseEntity> CurBullet;  // the running laser
+  std::vector<WeaponBindSkillAct> skillData;
+  // its charge: weapon_charge.cpp
+  int CumulateVal = 0;    // stored
+  FP CumulateBulletTime;  // s, since the last one was stored
+  std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;
+  bool mXuliInited = false, IsCumulateBulletUIShow = false;
   Ref<PureEffectEntity> mXuliEffect;
   Ref<EffectEntity> CumulateFullEffect;
-  std::vector<Ref<EffectEntity>> ColliderEffect;
-  int CumulateVal = 0;  // stored charge
-  std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;
+  // what came with it, and goes with it: weapon_changes.cpp
   std::vector<int> SkillList, PreloadBullets;
+  std::vector<Ref<EffectEntity>> ColliderEffect;
+  bool IsBeThrow = false;
 
   void SetCd(FP cd) { _cd = cd; }
   void UpdateCd();  // once a logic frame while it cools

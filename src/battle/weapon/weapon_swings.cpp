@@ -130,6 +130,24 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});
 }
 
+// The hits of a swing begin and end by the world's time.
+void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
+  const FP now = mTimerSys->AliveTime();
+  const auto due = [now](FP& time) { return time >= 0 && now >= time && (time = -1, true); };
+  for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
+    const auto hit = weapon.skillData[i].mHitAction;
+    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf, nullptr, 0);
+    if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
+    hit->Stop(*EntSelf, nullptr, 0);
+    std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
+    --i;
+  }
+}
+
+void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
+  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf, nullptr, 0);
+}
+
 void CWeaponComp::PlayAtkBodyEffect() {
   const auto effects = CurData() ? CurData()->GetAttackBodyFx() : std::vector<std::string>();
   const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
