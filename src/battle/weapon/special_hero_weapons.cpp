@@ -329,6 +329,10 @@ class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and
     HeroWeaponNear::OnDisableCumulate();
     charge.Hide();
   }
+  void OnThrow() override {  // who leaves the battle lets go of nothing
+    HeroWeaponNear::OnThrow();
+    charge.Hide();
+  }
   void FrameTick() override {
     if (!IsCharging()) return;
     TimePast += LogicFrameDeltaFP;
@@ -369,6 +373,10 @@ class HeroWeapon90013 : public HeroWeaponNear {
     const bool strikes = letGo && IsFull() && !hasExcuteSeckill && comp.CostMP(CurData);
     StopCharge();
     if (strikes) ExcuteSkill();
+  }
+  void OnThrow() override {
+    HeroWeaponNear::OnThrow();
+    StopCharge();
   }
   bool IsFull() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
   void StopCharge() {

@@ -2,8 +2,10 @@
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
+#include "support/device.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -236,6 +238,36 @@ TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
   HoldTrigger(40);
   EXPECT_LT(Hero().DataEntity->GetCurrentMPValue(), before);
   EXPECT_GT(Lost(*enemy), 0);
+}
+
+TEST(Charge, EndsWithAMateWhoLeaves) {
+  for (const int weapon : {90012, 90013}) {
+    Device device(0);
+    device.Hero(1).WeaponComp->OnPickWeapon(weapon, 1, device.Hero(1).Position(), false, false, false);
+    int tick = 0;
+    const auto fires = [&](int frames) {
+      for (; frames > 0; --frames) {
+        Inputs inputs;
+        for (auto& input : inputs) input = Make<TPlayerInputData>();
+        const auto& action = inputs[1]->playerInputAction = Make<TPlayerInputAction>();
+        action->touchState = 3;
+        action->isInputFire = tick == 0;
+        action->isLongPress = tick > 0;
+        device.Frame(tick++, inputs);
+      }
+      int count = 0;
+      device.run.World().VisitAll([&](BaseEntity& entity) {
+        const auto* const effect = dynamic_cast<EffectEntity*>(&entity);
+        count += effect && effect->FxID != 0;
+      });
+      return count;
+    };
+    EXPECT_GT(fires(60), 0) << weapon;
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = 2;
+    device.run.World().OnKickOffPlayer(*notice);
+    EXPECT_EQ(fires(2), 0) << weapon;
+  }
 }
 
 TEST_F(HeroWeaponsTest, AFullChargeClearsTheRoomOnceItIsLetGo) {
