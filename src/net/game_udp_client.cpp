@@ -119,6 +119,11 @@ void GameUdpClient::CheckOffLine() {
   Diagnostic::Error("CheckOffLine offline");
 }
 
+bool GameUdpClient::IsLost() {
+  const auto client = Get();
+  return !client || !client->IsConnectToSvr || client->toldOffLine;
+}
+
 // --- data
 
 bool GameUdpClient::NamesUs(const PacketBase& packet) const {

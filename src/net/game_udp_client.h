@@ -18,6 +18,7 @@ class GameUdpClient : public RUdpClient {
   void SendData(E_MSG_ID id, Ref<TarsStruct> record);  // nothing before the handshake
   static uint64_t GetSeq() { return udp_seq; }         // of the last data
   static uint64_t GetNextSeq() { return ++udp_seq; }
+  static bool IsLost();  // it was closed, or has fallen silent. Also for who has stopped that core
 
   // --- any thread
   static void RudpDestroy();

@@ -34,7 +34,7 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel::Instance().TakeBack(std::exchange(askedInSilence, 0));
   if (evt.link == NMEvent_UDPOffLine::Back) return true;
   if (Battle_Module::GetModule().IsCalled()) {
-    Battle_Module::GetModule().match->OnOffLine(evt);
+    Battle_Module::GetModule().match->OnOffLine();
     return true;
   }
   if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;

@@ -135,8 +135,7 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
 }
 
 // His place may be taken by now: the server tells when he knocks again.
-void TeamMatch::OnOffLine(const NMEvent_UDPOffLine& evt) {
-  if (stage == Stage::Enters) untold = evt;
+void TeamMatch::OnOffLine() {
   if (stage != Stage::Gathers) return;
   stage = Stage::Connects;
   Connect();
@@ -175,7 +174,8 @@ void TeamMatch::StopWaiting() {
 }
 
 // The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when
-// it has gone. The network core goes with the lobby, too, and first sends what it was given.
+// it has gone. The network core goes with the lobby, too, and first sends what it was given. What it says last is lost
+// with the lobby, so the link itself tells whether there still is one.
 Routine TeamMatch::EnterBattle() {
   ReportProgress(Make<TMsgReqPopLoadingProgress>());
   co_await Until([] {
@@ -185,7 +185,8 @@ Routine TeamMatch::EnterBattle() {
   CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
     if (!match) return;
     match->stage = Stage::Loads;
-    if (const auto evt = match->untold) CGameBoot::AddTaskInMainThread([=] { X2MBridge::Post(*evt); });
+    if (!GameUdpClient::IsLost()) return;
+    CGameBoot::AddTaskInMainThread([] { X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent}); });
   });
 }
 

@@ -4,12 +4,9 @@
 // whatever he did: that would change what he brings along, which others have been told by then. Main thread.
 #pragma once
 
-#include <optional>
-
 #include "platform/engine/routine.h"
 #include "proto/battle_room.h"
 #include "proto/team_room.h"
-#include "shell/events/network.h"
 
 class TeamMatch : public Object {
  public:
@@ -25,7 +22,7 @@ class TeamMatch : public Object {
   explicit TeamMatch(Ref<TNotifyPvpMatchStart> start) : start(std::move(start)) {}
   void Connect();
   void Leave();                                                // nothing of it goes on
-  void OnOffLine(const NMEvent_UDPOffLine& evt);               // before there is a battle that could tell him
+  void OnOffLine();                                            // before there is a battle that could tell him
   void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out, or gone
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
   bool IsOnItsWay() const { return stage < Stage::Loads; }
@@ -58,7 +55,6 @@ class TeamMatch : public Object {
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
   Ref<TMsgReqPopLoadingProgress> lastReport;
   std::vector<Ref<TNotifyPVPKickOff>> leaving;  // before the start
-  std::optional<NMEvent_UDPOffLine> untold;     // of the link, until his battle stands
   bool knocked = false;                         // asked for the room on this connection, and has no answer
   int question = 0;                             // to the player, whether to try again
 };

@@ -346,7 +346,7 @@ TEST_P(TeamBattle, TellsOfALinkThatDiesWhileTheBattleLoads) {
   EnterRoom(1);
   lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
-  X2MBridge::Post(NMEvent_UDPOffLine{});
+  battle->Control(battle->Client(), eRUDP_SC_FIN2);
   ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   Pass(0.2);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
