@@ -224,7 +224,8 @@ void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
   if (stage == Stage::Plays) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
-  leaving.push_back(notice);
   const auto* const own = Own();
-  if (own && own->cMemPos == notice->MemPos) X2MBridge::Post(NMEvent_UDPOffLine{});
+  if (!own || own->cMemPos != notice->MemPos) return leaving.push_back(notice);
+  if (stage == Stage::Enters) return GameUdpClient::RudpDestroy();  // he hears of it when his battle stands
+  X2MBridge::Post(NMEvent_UDPOffLine{});                            // and may be let in again
 }

@@ -334,22 +334,32 @@ TEST_P(TeamBattle, KnocksAgainWhenTheRoomGoesSilentClosesOrPutsHimOut) {
     battle = std::make_unique<BattleServer>();
   }
   EnterRoom(2);
-  battle->Control(battle->Client(), eRUDP_SC_FIN2);
+  Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
   Pass(2.2);
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // his place is still free
   for (int earlier = 0; earlier < 3; ++earlier)
     lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   EnterBattle();
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // and nothing puts him out again
 }
 
 TEST_P(TeamBattle, TellsOfALinkThatDiesWhileTheBattleLoads) {
-  EnterRoom(1);
-  lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-  ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
-  battle->Control(battle->Client(), eRUDP_SC_FIN2);
-  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  Pass(0.2);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 2;
+  for (const bool isPutOut : {false, true}) {
+    EnterRoom(1);
+    TeamMatch& match = *Battle_Module::GetModule().match;
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    ASSERT_TRUE(Until([&] { return match.stage == TeamMatch::Stage::Enters; }));
+    isPutOut ? match.OnKickOff(notice) : battle->Control(battle->Client(), eRUDP_SC_FIN2);
+    ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+    Pass(0.2);
+    EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+    CGameBoot::Instance()->EnterToLobby();
+    ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    battle = std::make_unique<BattleServer>();
+  }
 }
 
 // Whoever believes that he is on his way into a battle does not listen to what becomes of his room.
