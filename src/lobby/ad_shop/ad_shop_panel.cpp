@@ -17,8 +17,6 @@
 static Shop_Module& Shop() { return Shop_Module::GetModule(); }
 static void TellUnfinished() { FloatTipsManager::Show("播放未完成"); }
 
-static int Left(const TSaleItemInfo& entry) { return entry.iLimitBuyNum - entry.iBuyNum; }
-
 // --- what it sells
 
 static void ShowItem(const TSaleItemInfo& entry, Image& frame, Image& icon, Text& name, Text& count) {
@@ -38,12 +36,12 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
     CoinItem->sprite = CoinItem_tejia->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
   Price->text = std::to_string(entry.iRawSaleMoney);
   Price_now->text = Price_tejia->text = std::to_string(entry.iSaleMoney);
-  Soldout->SetActive(Left(entry) < 1);
+  Soldout->SetActive(Shop().Left(entry) < 1);
   Flag_remai->SetActive(entry.iHotSale == Hot);
   Flag_tejia->SetActive(entry.iHotSale == Cheaper);
   tejia->SetActive(entry.iHotSale == Cheaper);
   normal->SetActive(entry.iHotSale == Plain || entry.iHotSale == Hot);
-  button->onClick = [id = entry.iSaleId, left = Left(entry)] {
+  button->onClick = [id = entry.iSaleId, left = Shop().Left(entry)] {
     if (left > 0) ShopItem::AskToBuy(id);
   };
 }
@@ -62,7 +60,7 @@ static void TakeFree(const TSaleItemInfo& entry) {
 
 void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
   ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
-  residue->text = Format("剩余次数：{0}", Left(entry));
+  residue->text = Format("剩余次数：{0}", Shop().Left(entry));
   BtnBuy->onClick = [id = entry.iSaleId] {
     const auto offered = Shop().Find(id);
     if (!offered) return;

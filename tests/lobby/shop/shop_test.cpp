@@ -339,6 +339,9 @@ TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
     }
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
+    server.Change(account, {{12, 1}});  // which fills the window anew
+    Pass(0.5);
+    EXPECT_THAT(hand.Read(), Contains("剩余次数：1"));
     asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
     Pass(2);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
