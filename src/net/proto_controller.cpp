@@ -69,6 +69,8 @@ void ProtoController::Ask(Ref<Question> question) {
   SendHeld();
 }
 
+void ProtoController::Tell(E_MSG_ID id, Ref<TarsStruct> record) { Ask(Make<Report>(id, std::move(record))); }
+
 void ProtoController::Question::GoOut() {
   if (IsEntry(id)) entered = -1;  // also on a connection that he has entered on before
   sendMsg(id, request);

@@ -72,6 +72,8 @@ class ProtoController : public MessageRouter<ProtoController> {
     return other || same;
   }
   static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
+  // For what is never answered: after a loss it, too, waits until the server knows him again.
+  static void Tell(E_MSG_ID id, Ref<TarsStruct> record);
   // Calls it as soon as nothing is open that was asked before, and its news are heard. What it asks stands alone: all
   // else waits until that has ended, but for what AskAnew() asks. So one can tell what it has changed. A connection
   // that ends first forgets it.
@@ -109,6 +111,11 @@ class ProtoController : public MessageRouter<ProtoController> {
     void GoOut() override;
     bool Answer(const Ref<TarsStruct>&) override { return true; }
     const std::function<void()> then;
+  };
+  struct Report : Question {
+    Report(E_MSG_ID id, Ref<TarsStruct> record) : Question(id, std::move(record), SayHello()) {}
+    void GoOut() override { sendMsg(id, request); }
+    bool Answer(const Ref<TarsStruct>&) override { return true; }
   };
   template <class Request, class Reply, class... Carried>
   struct AskedBy : Question {

@@ -539,6 +539,18 @@ TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
   EXPECT_THAT(sends(4), ElementsAre(1, 2, 3, 4));
 }
 
+TEST_F(Questions, WhatIsNeverAnsweredWaitsForNobodyAndHoldsNobodyUp) {
+  Connect();
+  asker->Ask(1);
+  ProtoController::Tell(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
+  asker->Ask(2);
+  std::size_t sent = 0;
+  EXPECT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
+  server.Write(Reply(0) + Reply(0));
+  ASSERT_TRUE(Hears(2));
+  EXPECT_FALSE(ProtoController::IsWaiting());
+}
+
 TEST_F(Questions, AnAnswerIsHeardThoughTheDeviceSleptMeanwhile) {
   Connect();
   asker->Ask(1);

@@ -73,9 +73,8 @@ void BattleGuide_Module::GetRecommandNameRsp(const TMsgReqGetRecommandName&, con
   if (rsp) GetModuleData().recommandNames = rsp->vNameList;
 }
 
-// It is never answered, but after a loss it, too, waits until the server knows him again.
 void BattleGuide_Module::SendReportNewPlayerReq(NewPlayerReport report) {
   const auto request = Make<TMsgReqReportNewPlayer>();
   request->iID = int(report);
-  ProtoController::Alone([=] { ProtoController::sendMsg(E_MSG_ID_REPORT_NEW_PLAYER, request); });
+  ProtoController::Tell(E_MSG_ID_REPORT_NEW_PLAYER, request);
 }
