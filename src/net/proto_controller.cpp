@@ -47,9 +47,12 @@ static bool IsAboutAccount(E_MSG_ID id) { return IsLogin(id) || IsEntry(id); }
 
 bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, IsAboutAccount, &Question::id); }
 
+// One of a connection that has ended is still open while there is something to hear of that.
 bool ProtoController::IsLoginLost() {
-  return std::ranges::any_of(
-      questions, [](const auto& question) { return IsLogin(question->id) && question->age > longestLogin; });
+  return std::ranges::any_of(questions, [](const auto& question) {
+    return IsLogin(question->id) && question->age > longestLogin &&
+           question->connection == QVNetwork::Instance()->Connections();
+  });
 }
 
 Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }

@@ -373,6 +373,18 @@ TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsAfterAMinute) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
+TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsOneConnection) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.Forget(E_MSG_ID_LOGIN_BY_NAME);
+  hand.Press("登录");
+  const int before = server.accepted;
+  while (!ProtoController::IsLoginLost()) Frame(0.1);
+  for (int i = 0; i < 6; ++i) server.Write(LobbyServer::Frame(E_MSG_ID_HELLO, TMsgResHello()));  // one is heard a frame
+  Pass(3);
+  EXPECT_EQ(server.accepted, before + 1);
+}
+
 TEST_F(LoginTest, AnEntryThatTheServerHasForgottenIsAskedForAgain) {
   ComeToTheLogin();
   Register("player_1");
