@@ -17,6 +17,7 @@ namespace {
 struct Identity {  // of one account
   std::string name, password;
   int64_t registered = 0;  // Unix seconds
+  Weak<LobbyClient> last;  // who has logged in or entered the game
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -62,7 +63,9 @@ void LogIn(LobbyClient& client, E_MSG_ID id, const std::string& name, const std:
   const auto uin = uins.find(name);
   if (uin == uins.end()) return client.Refuse(id, E_SVR_RET_NOT_REGISTER);
   LobbyAccount& account = client.server.Account(uin->second);
-  if (account.Keeps<Identity>().password != password) return client.Refuse(id, E_SVR_RET_PASSWD_ERROR);
+  Identity& identity = account.Keeps<Identity>();
+  if (identity.password != password) return client.Refuse(id, E_SVR_RET_PASSWD_ERROR);
+  identity.last = &client;
   const auto reply = Make<TMsgResLogin>();
   reply->uUin = account.uin;
   reply->sOpenID = account.openId;
@@ -76,8 +79,8 @@ void OnLoginByPhone(LobbyClient& client, const TMsgReqLoginByPhone& request) {
   LogIn(client, E_MSG_ID_LOGIN_BY_PHONE, request.sPhoneNumber, request.sPasswd);
 }
 
-// Whoever plays on the account already is thrown out, but for who has come since: this one is done late, and he has
-// left.
+// Whoever plays on the account already is thrown out, but for who has connected later and logged in or entered last:
+// then this one is done late, and has left.
 void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   const auto& uins = client.server.Keeps<Names>().uins;
   const auto known = std::ranges::find_if(uins, [&](const auto& one) {
@@ -86,13 +89,14 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   });
   if (known == uins.end()) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   LobbyAccount& account = client.server.Account(known->second);
+  Identity& identity = account.Keeps<Identity>();
   if (LobbyClient* const other = account.client.Get(); other && other != &client) {
-    if (client.CameBefore(*other)) return;
+    if (client.CameBefore(*other) && identity.last.Get() != &client) return;
     other->Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     other->Close();
   }
   client.Enters(Ref(&account));
-  const Identity& identity = account.Keeps<Identity>();
+  identity.last = &client;
   const auto reply = Make<TMsgResEnterGame>();
   reply->lSvrTime = Now();
   reply->lRegistryTM = identity.registered;

@@ -24,9 +24,12 @@
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
+#include "net/lobby_codec.h"
 #include "net/proto_controller.h"
 #include "platform/engine/settings.h"
+#include "platform/net/socket.h"
 #include "platform/services/services.h"
+#include "platform/text.h"
 #include "proto/account.h"
 #include "proto/counts.h"
 #include "proto/role.h"
@@ -35,6 +38,7 @@
 #include "support/bad_link.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/controls/skill_btns.h"
@@ -694,6 +698,23 @@ TEST_F(LoginTest, WhoIsThrownOutByHisSecondDeviceLeavesItAlone) {
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
   EXPECT_FALSE(Login_Control::IsLogined);
   EXPECT_THAT(hand.Read(), Contains("账号被踢下线，请退出游戏！"));
+}
+
+TEST_F(LoginTest, WhoLogsInLastThrowsOutWhoeverConnectedLast) {
+  ComeToTheLogin();
+  Register("player_1");
+  const LobbyAccount& account = AccountOf(server, "player_1");
+  TcpSocket otherDevice;
+  otherDevice.Connect(ResolveHost("127.0.0.1").at(0), server.port, [](const SocketFailure*) {});
+  ASSERT_TRUE(WaitFor([&] { return otherDevice.IsConnected(); }));
+  const auto entry = Make<TMsgReqEnterGame>();
+  entry->stTokenInfo = Make<TTokenInfo>();
+  entry->stTokenInfo->sAccessToken = Format("token{0}", account.uin);
+  otherDevice.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*entry, E_MSG_ID_ENTER_GAME)));
+  ASSERT_TRUE(WaitFor([&] { return server.Poll(), bool(account.client); }));
+  hand.Press("登录");
+  Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
