@@ -36,12 +36,12 @@ class ProtoController : public MessageRouter<ProtoController> {
   //
   // Replies have no number either, so a question waits for its own until the connection ends, 75 s at most. It is given
   // up earlier only when it has waited for long, and the server has answered something of the same feature that was
-  // asked later. To find out, whoever asks has a public function AskAnew(), which asks for all that he shows; else a
-  // hello must do. The same function is called after each login. So whoever hears of no answer asks for nothing
-  // himself: what the server has made of it comes by itself.
+  // asked later. To find out, whoever asks has a public function AskAnew(), which asks for all that he shows: where
+  // that is nothing, the question ends at once. Without the function a hello must do. After each login it is called,
+  // too. So whoever hears of no answer asks for nothing himself: what the server has made of it comes by itself.
   //
   // Whoever looks after the accounts may be slow while all others answer. So a login, registration or entry ends with
-  // its own answer or with the connection, and an entry is asked for again every 15 s.
+  // its own answer or with the connection, which the first two end after a minute. An entry is repeated every 15 s.
   template <class Request, class Owner, class Base, class Reply>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
