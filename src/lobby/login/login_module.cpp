@@ -105,7 +105,9 @@ void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
   if (before && !isSame) {
     const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
+    const ModuleData typed = GetModuleData();  // he may press for it again
     Leave();
+    GetModuleData() = typed;
     if (awaitsZones) SendZoneListReq();
     if (awaitsNotices) SendSysNoticesReq();
   }

@@ -859,6 +859,22 @@ TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
   EXPECT_TRUE(account->isPhone);
 }
 
+TEST_F(LoginTest, WhoChangesHisMindForAPhoneKeepsItsCode) {
+  ComeToTheLogin();
+  Register("player_1");
+  server.manners.takes = 10;
+  Login_Module& login = Login_Module::GetModule();
+  login.GetModuleData()._sPhoneNumber = "13800000000";
+  login.GetModuleData()._sPhoneVerify = "1234";
+  const int before = server.accepted;
+  for (int presses = 0; presses < 3; ++presses) {
+    login.SendLoginReq("", "", E_LOGIN_TYPE_PHONE_NUMBER);
+    Pass(1);
+  }
+  EXPECT_EQ(login.GetModuleData()._sPhoneVerify, "1234");
+  EXPECT_EQ(server.accepted, before + 1);
+}
+
 TEST_F(LoginTest, ACodeComesToAPhoneEachTwoMinutes) {
   AccountPart& part = Show<LoginFindPwd_Panel>();
   part.OnLanguageChange();
