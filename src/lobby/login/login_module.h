@@ -39,7 +39,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
-  std::string GetToken();
   std::string PlayerName();
   void SetPlayerName(const std::string& name);
   void AppendAccountInfoBySelf();  // who logs in now is remembered
@@ -68,6 +67,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendFlageCfgReq();
 
   // --- nothing here calls these
+  std::string GetToken();
   static DateTime GetFixedDateTimeNow();  // the server's time on the game's clock
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
   void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);
