@@ -365,6 +365,17 @@ TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
+TEST_F(BagPlay, WhatIsRefusedLiesThereAgain) {
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  bag.PickUp({.Numebr = 2, .IiD = bread});
+  Frames(30);
+  EXPECT_THAT(hand.Read(), Contains("背包已满"));
+  ASSERT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+}
+
 TEST_F(BagPlay, WhatWasRefusedUnheardLiesThereAgain) {
   Lies(1, bread, 5);
   EnterBattle();
