@@ -72,7 +72,7 @@ class AttackContinus : public HeroState {
         Attack();
       }
     }
-    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
+    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));  // the run lasts until it may shoot
   }
 
   void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }
