@@ -157,6 +157,10 @@ TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
 TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
   struct Told : AIBehavior_told {
     using AIBehavior_told::AIBehavior_told;
+    void Initialize() override {
+      if (mood == "clumsy") throw Failure("stumbled");
+      AIBehavior_told::Initialize();
+    }
     Routine Run() override {
       said += 'A';
       if (mood == "hasty") co_return;
@@ -175,8 +179,8 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
   };
   const struct {
     const char *mood, *story;  // a small letter for what each frame has come to: runs, succeeds, fails, is aborted
-  } cases[] = {
-      {"", "ArBrrCrD!sAr"}, {"hasty", "A!sA!s"}, {"bored", "A!sA!s"}, {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
+  } cases[] = {{"", "ArBrrCrD!sAr"}, {"clumsy", "!s!s"},     {"hasty", "A!sA!s"},
+               {"bored", "A!sA!s"},  {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
   const auto monster = Add(119999);
   for (const auto& [mood, story] : cases) {
     const auto told = Make<Told>(*monster);

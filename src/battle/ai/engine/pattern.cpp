@@ -278,7 +278,7 @@ void AIBehavior_told::Initialize() {
 
 EAIBehaviorState AIBehavior_told::FrameTick(FP deltaTime) {
   acted += deltaTime;
-  if (!GoesOn()) return SUCCESS;
+  if (!told || !GoesOn()) return SUCCESS;  // none: what comes before its beginning has failed
   if (Now() > waitsSince && told->IsDue() && State() == RUNNING) GoOn();  // what it does meanwhile may abort it
   return told->IsOver() ? SUCCESS : RUNNING;
 }
