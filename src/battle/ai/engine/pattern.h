@@ -4,10 +4,13 @@
 // lure, a room that is left, or the monster's death. So hardly any pattern needs an end of its own.
 //
 // What a monster does one thing after the other is told so:
-//   struct AIBehavior_move1500070301 : AIBehavior_told {  // a marked strike, which comes also when it is cut short
+//   struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its target stands, and strikes there
+//     explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), mark(entity, 4000163) {}
 //     Routine Run() override {
-//       const TSVector place = Entity->AttackTarget() ? Entity->AttackTarget()->Position() : Entity->Position();
-//       TakeUp(1500070301);
+//       const ::Entity* const target = Target();  // may be gone after a wait
+//       if (!target) co_return;
+//       const TSVector place = target->Position();
+//       TakeUp(15000403);
 //       mark.Show(place);
 //       AtEnd("mark", [this] { mark.Hide(); });
 //       co_await For(0.4_fp);
@@ -126,10 +129,10 @@ class AIBehavior_told : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
-  // --- what it waits for; and NextFrame() and Until(...), whose frames are those of the world, too
-  // Of the world. "meanwhile" is done in each frame, from this one to the one in which it goes on.
+  // --- what it waits for, besides NextFrame() and Until(...)
+  // Time of the world. "meanwhile" is done in each frame, from this one to the one in which it goes on.
   Wait For(FP seconds, std::function<void()> meanwhile = {}) const;
-  Wait Pause(FP seconds) const;       // that it acts: not while everybody stands still
+  Wait Pause(FP seconds) const;       // time in which it acts: none passes while everybody stands still
   Wait Turned();                      // see Rotate
   FP Acted() const { return acted; }  // s, with this frame; 0 while it begins
 
