@@ -358,7 +358,7 @@ struct AIBehavior_move120019 : AIBehavior_told {  // a bullet that sheds two mor
     Turning().RotateHero(Entity->AttackTarget());
     while (!TurnOver()) co_await NextFrame();
     Machine().ChangeState("Skill02");
-    for (int frame = 0; frame < 7; ++frame) co_await NextFrame();
+    for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // half a second, with this one
     TakeUp(12001901);
     m_Bullet = Shoot({0, 0, 1});
     m_Fire = true;

@@ -7,8 +7,6 @@
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 
-using enum EAIBehaviorState;
-
 // --- volley
 
 Routine AIBehavior_move_MultipleBullets::Run() {

@@ -9,8 +9,6 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-using enum EAIBehaviorState;
-
 void AIBehavior_EarlyWarning::Initialize() {
   TimedMove::Initialize();
   for (const auto& marker : AWarning) {
