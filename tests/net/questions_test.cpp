@@ -102,7 +102,7 @@ class Evening : EngineRun {
     }
     longest = 0;
     isGood = true;
-    for (int second = 0; second < (never ? 160 : 50); ++second) Pass();
+    for (int second = 0; second < (never ? 160 : 80); ++second) Pass();  // no question is older than 75 s
   }
 
   void ExpectThatNobodyWaits() {
