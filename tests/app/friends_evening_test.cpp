@@ -21,6 +21,7 @@
 #include "battle/world/game_mgr.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/game_over_module.h"
@@ -133,7 +134,10 @@ class Friend : public Companion {
   }
   void TakeWeapon() { hand.Use(*Node::Find(Draw(2) ? "Entrance/50031" : "Entrance/50032")); }
   void LoseLink() {}  // whoever hears of it cuts it
+
+  // What the server has not counted would be lost with the process.
   void Restart() {
+    if (Player_Module::GetModule().GetCoinNumById(bean) < earned) throw Failure("he waits for his pay");
     client.Restart();
     tour.LogIn();
   }
