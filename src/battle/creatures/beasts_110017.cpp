@@ -181,6 +181,7 @@ struct AIBehavior_move110018 : AIBehavior_told {
       PlayAttackAnimation();
       for (int bullet = 0; bullet < 10; ++bullet) {
         if (bullet > 0) co_await Pause(0.15_fp);
+        while (!TurnOver()) co_await NextFrame();
         const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
         Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
       }
