@@ -1,5 +1,5 @@
 // A visit to a friend's home: the town stays, and shows his farm, ranch, showcase and weapons. Nothing there can be
-// used until the player is home again.
+// used until the player is home again: whoever offers something asks TownRun::visitsFriend.
 #pragma once
 
 #include "core/framework/module.h"
