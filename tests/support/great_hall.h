@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -92,6 +93,31 @@ map
       Step();
     }
     run.stick = {};
+  }
+  // Those of the sample game who fight in a hall, each skill of a boss by itself. Others do whatever comes to their
+  // mind.
+  std::vector<std::pair<int, std::string>> Shown(const std::vector<int>& ids) {
+    struct Access : AIBehaviorTree_boss {
+      using AIBehaviorTree_boss::CreateAIRoot;
+    };
+    // Nobody sees them: their boss never uses them. What they send never ends, and would keep the tests for minutes.
+    const std::set<std::string_view> unused = {"15001102", "15001103", "15001104"};
+    std::vector<std::pair<int, std::string>> subjects;
+    for (const int id : ids) {
+      const ERoomObjType type = CMapMgr::GetGoodType(id);
+      if (type == ERoomObjType::NeutralTrap || type == ERoomObjType::Assist) continue;
+      if (!CDTMgr::Instance().DT_Character_Char.GetItemByID(id)) continue;
+      const auto monster = Add(id, Hall().GetRoomCenterWorldPos());
+      if (auto* const boss = dynamic_cast<AIBehaviorTree_boss*>(monster->BehaviorTree.Get())) {
+        for (const auto& [skill, node] : (boss->*&Access::CreateAIRoot)()) {
+          if (!unused.contains(skill)) subjects.emplace_back(id, skill);
+        }
+      } else {
+        subjects.emplace_back(id, "");
+      }
+      monster->DisposeAll();
+    }
+    return subjects;
   }
   // From now on the boss does nothing else.
   static void KeepTo(const std::string& skill, const MonsterEntity& boss) {

@@ -2,15 +2,18 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <set>
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
+#include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/boss_part.h"
 #include "battle/objects/pickups.h"
+#include "battle/sync/state_hash.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables/characters.h"
 #include "platform/engine/assets.h"
@@ -20,76 +23,27 @@
 
 namespace {
 
-// Who has a mind. A source of battle/creatures has a group here, with a remark before it.
+// Who has a mind, by the source that he stands in.
 struct Family {
   const char* name;
   std::vector<int> ids;
-  std::vector<const char*> skills = {""};  // of a boss: he uses one after the other. Else whatever comes to its mind
 };
 void PrintTo(const Family& family, std::ostream* out) { *out << family.name; }
-const Family families[] = {
-    // beasts_100100
-    {"Beasts100100",
-     {100100, 100101, 100102, 101102, 101103, 101104, 101106, 101107, 101407, 102101, 102109, 103101, 103102, 105101,
-      105105}},
-    // beasts_110001
-    {"Beasts110001",
-     {11001, 11002, 110001, 110002, 110003, 110004, 110005, 110006, 110007, 110008, 110009, 110010, 110011, 110012,
-      110013, 110014, 110015, 110016}},
-    // beasts_110017
-    {"Beasts110017",
-     {110017, 110018, 110019, 110020, 110021, 110022, 110023, 110024, 110025, 110026, 110027, 110028, 110029, 110030,
-      110031}},
-    // halves_111002
-    {"Beasts111002", {111002, 111003, 111004, 112002}},
-    // beasts_120001
-    {"Beasts120001",
-     {120001, 120002, 120003, 120004, 120005, 120006, 120007, 120008, 120009, 120010, 120011, 120012, 120013, 120014,
-      120015, 120016}},
-    // beasts_120017
-    {"Beasts120017",
-     {120017, 120018, 120019, 120020, 120021, 120022, 120023, 120024, 120025, 120026, 120027, 120028, 120029, 120030,
-      120031}},
-    // splitters_130001
-    {"Beasts130001", {130001, 130002, 130003, 130004, 130005, 130006}},
-    // beasts_130007
-    {"Beasts130007", {130007, 130008, 130009, 130010, 130011, 130012, 130013}},
-    // beasts_130014
-    {"Beasts130014", {130014, 130015, 130016, 130017, 130018, 130019, 130020, 130021, 130022, 130023, 130024, 131022}},
-    // beasts_140001
-    {"Beasts140001", {140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140009, 140010}},
-    // beasts_140011
-    {"Beasts140011", {140011, 140012, 140013}},
-    // boss_150001_herald
-    {"Boss150001", {150001}, {"15000101", "15000102", "15000104", "15000105"}},
-    {"Stands151001", {151001}},
-    // boss_150002_gazer
-    {"Boss150002", {150002}, {"15000201", "15000202", "15000203", "15000204", "15000205"}},
-    // boss_150003_diver
-    {"Boss150003", {150003}, {"15000301", "15000302", "15000303", "15000304", "15000305"}},
-    // boss_150004_breaker
-    {"Boss150004", {150004}, {"15000401", "15000402", "15000403", "15000404", "15000405"}},
-    // boss_150005_burner
-    {"Boss150005", {150005}, {"15000501", "15000502", "15000503", "15000504", "15000505"}},
-    // boss_150006_conjurer
-    {"Boss150006", {150006}, {"15000601", "15000602", "15000603", "15000604", "15000605"}},
-    // helpers_160001
-    {"Helpers160001", {160001, 160002}},
-    // fighting_traps_10900
-    {"Traps10900", {10900, 10901, 10902, 10903, 10904, 10905}},
-    // boss_150007_warden
-    {"Boss150007", {150007}, {"15000701", "15000702", "15000703", "15000704", "15000705"}},
-    // boss_150008_spinner
-    {"Boss150008", {150008}, {"15000801", "15000802", "15000803", "15000804", "15000805"}},
-    // boss_150009_showerer
-    {"Boss150009", {150009}, {"15000901", "15000902", "15000903", "15000904", "15000905", "15000906"}},
-    // boss_150010_sweeper
-    {"Boss150010", {150010}, {"15001001", "15001002", "15001003", "15001004", "15001005"}},
-    // boss_150011_gatherer
-    {"Boss150011", {150011}, {"15001101", "15001105"}},
-    // boss_150013_weaver
-    {"Boss150013", {150013}, {"15001301", "15001302", "15001303", "15001304", "15001305"}},
-};
+std::vector<Family> Families() {
+  std::vector<Family> families;
+#define CREATURES(name)                       \
+  {                                           \
+    EntityClasses bullets, parts;             \
+    TreeClasses trees;                        \
+    List##name({bullets, parts, trees});      \
+    families.push_back({#name, trees.Ids()}); \
+  }
+#include "battle/creatures/creatures.inc"
+#undef CREATURES
+  std::erase_if(families, [](const Family& family) { return family.name == std::string("EcoMonsters"); });  // are fed
+  return families;
+}
+const std::vector<Family> families = Families();
 const std::set<int> brief = {120003};   // who ends by itself
 const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
 // Who has to come near first, or attacks rarely.
@@ -120,16 +74,7 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
     if (!skill.empty()) KeepTo(skill, *monster);
     return monster;
   }
-  static std::vector<std::pair<int, std::string>> Shown() {  // monsters of the sample game, and one of their skills
-    std::vector<std::pair<int, std::string>> subjects;
-    for (const int id : GetParam().ids) {
-      const ERoomObjType type = CMapMgr::GetGoodType(id);
-      if (type == ERoomObjType::NeutralTrap || type == ERoomObjType::Assist) continue;
-      if (!CDTMgr::Instance().DT_Character_Char.GetItemByID(id)) continue;
-      for (const char* const skill : GetParam().skills) subjects.emplace_back(id, skill);
-    }
-    return subjects;
-  }
+  std::vector<std::pair<int, std::string>> Shown() { return GreatHall::Shown(GetParam().ids); }
 };
 
 TEST_P(EveryMonster, HasAMindOfItsOwn) {
@@ -316,6 +261,7 @@ class EveryBoss : public EveryMonster {};
 TEST_P(EveryBoss, HurtsNobodyOnceHeIsDead) {
   int hurts = 0;
   for (const auto& [id, skill] : Shown()) {
+    if (skill.empty()) continue;
     std::vector<int> faults;
     for (int death = first; death < 160; death += 10) {
       const auto boss = Add(id, 5, skill);
@@ -340,7 +286,8 @@ TEST_P(EveryBoss, HurtsNobodyOnceHeIsDead) {
 
 std::vector<Family> Bosses() {
   std::vector<Family> bosses;
-  std::ranges::copy_if(families, std::back_inserter(bosses), [](const Family& family) { return *family.skills[0]; });
+  std::ranges::copy_if(families, std::back_inserter(bosses),
+                       [](const Family& family) { return std::string_view(family.name).starts_with("Boss"); });
   return bosses;
 }
 INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
@@ -348,5 +295,42 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
 
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// All players of a battle compute it alike, so nobody fights otherwise than before unless that was meant: then
+// $FIGHTS=new writes the list anew, and its diff shows who has changed.
+TEST(Fights, GoAsTheyWent) {
+  struct AHall : GreatHall {
+    void TestBody() override {}
+  };
+  const auto fight = [](int id, const std::string& skill) {
+    AHall hall;
+    hall.RunOn(10);
+    const auto monster = hall.Add(id, hall.Hall().GetRoomCenterWorldPos());
+    if (!skill.empty()) GreatHall::KeepTo(skill, *monster);
+    StateHasher hash;
+    for (int frame = 0; frame < 200; ++frame) {
+      hall.RunOn();
+      hash(hall.run.Hero().Position());  // and nothing else of him: what he has and can is no monster's business
+      for (const auto& [number, entity] : hall.run.World().EntitiesByID()) {
+        if (entity.Get() != &hall.run.Hero()) entity->AddTo(hash);
+      }
+      for (const auto& bullet : hall.run.World().BulletList) bullet->AddTo(hash);
+      for (const auto& part : hall.run.World().EntityCompList) part->AddTo(hash);
+    }
+    return hash.value;
+  };
+  std::ostringstream fights;
+  for (const Family& family : families) {
+    for (const auto& [id, skill] : AHall().Shown(family.ids)) {
+      fights << family.name << ' ' << id << ' ' << (skill.empty() ? "-" : skill) << ' ' << std::hex << fight(id, skill)
+             << std::dec << '\n';
+    }
+  }
+  const char* const file = "tests/battle/ai/fights.txt";
+  if (std::getenv("FIGHTS")) std::ofstream(file) << fights.str();
+  std::ostringstream before;
+  before << std::ifstream(file).rdbuf();
+  EXPECT_EQ(before.str(), fights.str()) << "Was that meant? FIGHTS=new ./test -R battle_ai";
+}
 
 }  // namespace
