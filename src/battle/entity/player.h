@@ -3,12 +3,12 @@
 
 #include "battle/entity/context_button.h"
 #include "battle/entity/entity.h"
-#include "proto/forward.h"
 #include "proto/tars.h"
 #include "shell/events/player_input.h"
 #include "shell/events/prop_data.h"
 
 struct TPlayerInputData;
+struct TUserTaskInfo;
 struct LMEvent_OnGameOver;
 
 enum class SkillBtnState { eNull, ePick, eFell, eTalk, ePortal, eDocile, eRangelandAnimal, eGraze };
