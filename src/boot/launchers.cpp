@@ -10,6 +10,7 @@
 #include "lobby/town/town_scene.h"
 #include "platform/engine/engine.h"
 #include "shell/events/battle.h"
+#include "shell/events/network.h"
 #include "shell/post.h"
 #include "view/controls/input_mono.h"
 #include "view/marl_game_view_mgr.h"
@@ -31,10 +32,12 @@ void SceneLauncher::Awake() {
 
 void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
 
-// The network first: nothing new comes in while the world ends.
+// The network first: nothing new comes in while the world ends. The battle server won't repeat what that core has
+// taken, so it is heard in the last moment. All else that waits ends with the scene.
 void SceneLauncher::OnDestroy() {
   if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
   ShutdownCore(LLogicCore::Instance(), mLogicThread);
+  if (const auto bridge = X2MBridge::Instance()) bridge->FinishEvents(NMEvent_UDPPacket::Key);
   if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
   if (InputMono* const reader = input.Get()) reader->Destroy();
   MarlGameViewMgr::Get().CallDestroy();

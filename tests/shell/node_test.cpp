@@ -97,6 +97,21 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   EXPECT_FALSE(node->HasEvents());
 }
 
+// Also for a handler, whose own event has had its turn.
+TEST_F(Tree, FinishesWhatWaitsOfOneKind) {
+  const auto listener = Make<Listener>("a");
+  node->AttachListener(key, listener.Get());
+  listener->then = [&] { node->FinishEvents(key); };
+  Post(1), Post(2);
+  Loop();
+  Post(3);
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("a1", "a2", "a3"));
+  Loop();
+  EXPECT_THAT(Heard(), IsEmpty());
+  EXPECT_FALSE(node->HasEvents());
+}
+
 TEST_F(Tree, AsksListenersByPriorityUntilOneHandlesTheEvent) {
   const auto low = Make<Listener>("low", -1), first = Make<Listener>("first"), second = Make<Listener>("second"),
              high = Make<Listener>("high", 5), deaf = Make<Listener>("deaf", -2), below = Make<Listener>("below");

@@ -174,8 +174,8 @@ void TeamMatch::StopWaiting() {
 }
 
 // The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when
-// it has gone. The network core goes with the lobby, too, and first sends what it was given. What it says last is lost
-// with the lobby, so the link itself tells whether there still is one.
+// it has gone. The network core goes with the lobby, too, and first sends what it was given. What it says last of the
+// link is lost with the lobby, so the link itself tells whether there still is one.
 Routine TeamMatch::EnterBattle() {
   ReportProgress(Make<TMsgReqPopLoadingProgress>());
   co_await Until([] {

@@ -305,7 +305,7 @@ void IGLogicNode::UpdateEvents() {
 // A handler may take this node apart, which empties the lists that are walked here.
 void IGLogicNode::DispatchEvents() {
   for (std::size_t i = 0; i < forThisFrame.size(); ++i) {
-    const Ref<BaseEvent> event = forThisFrame[i];
+    const Ref<BaseEvent> event = std::move(forThisFrame[i]);
     DispatchAnEvent(*event);
     event->TryToRecycle();
   }
@@ -345,19 +345,26 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
   return false;
 }
 
+// In the order of their posts.
+std::vector<Ref<BaseEvent>> IGLogicNode::TakeEvents() {
+  const auto hold = Hold();
+  std::vector<Ref<BaseEvent>> events = std::exchange(forThisFrame, {});
+  std::erase(events, nullptr);  // has been handled
+  events.insert(events.end(), forNextFrame.begin(), forNextFrame.end());
+  forNextFrame.clear();
+  hasEvents = false;
+  return events;
+}
+
+void IGLogicNode::FinishEvents(eFakeEventIdDefs last) {
+  for (const auto& event : TakeEvents()) {
+    if (event->EventKey() == last) DispatchAnEvent(*event);
+    event->TryToRecycle();
+  }
+}
+
 void IGLogicNode::DropEvents() {
-  std::vector<Ref<BaseEvent>> dropped[2];
-  {
-    const auto hold = Hold();
-    std::swap(dropped[0], forThisFrame);
-    std::swap(dropped[1], forNextFrame);
-    hasEvents = false;
-  }
-  for (const auto& events : dropped) {
-    for (const auto& event : events) {
-      if (event) event->TryToRecycle();
-    }
-  }
+  for (const auto& event : TakeEvents()) event->TryToRecycle();
 }
 
 void IGLogicNode::OnLogicNodeUpdate(FP inDeltaTime) {

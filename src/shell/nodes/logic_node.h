@@ -51,6 +51,7 @@ class IGLogicNode {
   virtual bool SendEventSync(Ref<BaseEvent> inEvt);
   virtual bool DispatchAnEvent(BaseEvent& inEvent);  // to its listeners, then depth first to the sub-nodes
   bool HasEvents() const { return hasEvents; }       // any thread: some are queued or being handled
+  void FinishEvents(eFakeEventIdDefs last);          // handles those of this key at once, and drops all others
 
   // --- one loop, in this order; called on the root
   void UpdateLogicTree();
@@ -104,6 +105,7 @@ class IGLogicNode {
   void SetNodeTreeLocked(bool locked);
   void DispatchEvents();
   bool TriggerEvent(BaseEvent& event);
+  std::vector<Ref<BaseEvent>> TakeEvents();
   void DropEvents();
   bool TakesPart() const { return status != AttachableStatus::Detaching && IsNodeActive; }
 

@@ -255,6 +255,21 @@ TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
+// The battle server has been told that it came, and does not say it again.
+TEST_P(TeamBattle, HearsWhoIsOutAlsoInTheTownsLastPicture) {
+  EnterRoom(1);
+  lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+  ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 1;
+  X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
+  Engine::Frame();
+  EXPECT_FALSE(X2MBridge::IsValid());  // the town has gone
+  ASSERT_TRUE(Until([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+}
+
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EnterRoom(1);                               // the members' profiles never come
   battle = std::make_unique<BattleServer>();  // and the next match has another server
