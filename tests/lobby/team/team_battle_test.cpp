@@ -156,8 +156,11 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     lobby.Take();
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
+    AwaitQuestion();
+  }
+  void AwaitQuestion() {  // who the members are. What he asked before comes late
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
-    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));  // what he asked before comes late
+    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));
   }
   void EnterBattle() {
     lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
@@ -297,21 +300,20 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
 // What they bring along is part of the battle: with an answer that lacks somebody this device would play another one.
 TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
   EnterRoom(1);
-  const auto answer = [&](const Ref<TMsgResGetMemberInfoBatch>& profiles) {
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
-    Pass(0.2);
-  };
   const auto refusal = Profiles({500, 501});
   refusal->iRet = 1;
-  answer(refusal);
-  answer(Profiles({501, 502}));              // those of an earlier room
-  for (int again = 0; again < 2; ++again) {  // nor need an answer come at all
+  const Ref<TMsgResGetMemberInfoBatch> none;  // nor need one come at all
+  for (const auto& answer : {refusal, Profiles({501, 502}), none}) {
+    if (answer)
+      lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
+    else
+      Pass(15.1);
+    ASSERT_TRUE(Until([] { return !ProtoController::IsAsked(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
+    ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Gathers);
     Pass(3);
-    EXPECT_TRUE(Until([&] { return !lobby.Take().empty(); }));
+    AwaitQuestion();  // again
   }
-  EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
   EnterBattle();
-  EXPECT_EQ(lobby.Take().size(), 0u);
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
