@@ -82,9 +82,9 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   start->iModeType = room.iModeType;
   start->iMatchType = room.iMatchType;
   for (const auto& member : room.vecMemInfo) {
-    auto& link = battles.links[member->lMemGid];
-    link = std::make_unique<Relay>(battle.Port(), battles.way);
+    auto link = std::make_unique<Relay>(battle.Port(), battles.way);  // without a port he gets no place
     start->sPvpUrl = Format("127.0.0.1:{0}", link->port);
+    battles.links[member->lMemGid] = std::move(link);
     lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   }
   return battle;
