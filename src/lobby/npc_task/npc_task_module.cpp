@@ -340,12 +340,8 @@ static void Offer(const std::function<void(std::optional<TownRun::Store>& store)
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
 
-void NPCTask_Module::SendReqHHZStore() {
-  ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &NPCTask_Module::OnStore);
-}
-void NPCTask_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
-  if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) SetStore(*answer);
-}
+// The shop asks: its list shows what has become of a purchase without an answer.
+void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().AskAnew(); }
 
 // He clears his shelves and names no price until he is back: the next goods may cost more.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {

@@ -14,7 +14,6 @@
 
 struct TChangeItem;
 struct TMsgChangeNotify;
-struct TMsgReqHHZStore;
 struct TMsgReqHHZStoreRefresh;
 struct TMsgResHHZStore;
 struct TMsgResHHZStoreRefresh;
@@ -64,6 +63,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
 
   // --- the merchant
   void SendReqHHZStore();
+  void SetStore(const TMsgResHHZStore& store);
   static void SendReqHHZStoreRefresh(bool free);  // for an ad
   static void TakeFromShelf(int sale);            // which the player has asked for
 
@@ -87,12 +87,10 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
   void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
   void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
-  void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer);
   void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
   void Learn(const Ref<TBaseNpcInfo>& person);
   void SetTour(Ref<TTumeimeiInfo> now);
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));
-  void SetStore(const TMsgResHHZStore& store);
   void TellWorld();
   static void AskAgainIn(int64_t seconds);
   void CreateDailyAwardBox();

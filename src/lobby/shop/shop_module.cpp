@@ -193,7 +193,12 @@ void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsg
   OnBought(request, answer);
 }
 
-void CommonShop_Module::AskAnew() { NPCTask_Module::GetModule().SendReqHHZStore(); }
+void CommonShop_Module::AskAnew() {
+  ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
+}
+void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
+  if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
+}
 
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
   if (!answer) return;

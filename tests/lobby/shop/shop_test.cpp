@@ -186,6 +186,19 @@ TEST_F(ShopTest, AnOlderListBringsNothingBackToTheMerchantsShelves) {
   EXPECT_FALSE(store());
 }
 
+// The server forgets the purchase, or refuses it and nobody can read that.
+TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
+  constexpr int sale = 101;
+  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::Forget, &LobbyServer::Damage}) {
+    (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);  // he has no coins
+    EXPECT_THAT(shelves(), Not(Contains(sale)));
+    Pass(20);
+    EXPECT_THAT(shelves(), Contains(sale));
+  }
+}
+
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
