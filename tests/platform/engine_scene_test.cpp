@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -17,6 +18,7 @@
 #include "support/failures.h"
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -365,6 +367,24 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
   StoredSettings::Save();
   EXPECT_TRUE(std::filesystem::is_directory(locked));
   StoredSettings::Open("");
+  std::filesystem::remove_all(folder);
+}
+
+TEST(StoredSettings, NothingStaysOfWhoWasKilledWhileStoringThem) {
+  const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
+  const pid_t killed = fork();
+  if (killed == 0) _exit(0);
+  waitpid(killed, nullptr, 0);
+  const std::string left = "settings." + std::to_string(killed), another = "another." + std::to_string(killed);
+  const std::string beingWritten = "settings.1";  // that one is always there
+  std::filesystem::create_directories(folder);
+  for (const std::string& name : {left, another, beingWritten, std::string("settings.damaged")})
+    std::ofstream(folder / name) << "{}";
+  StoredSettings::Open(folder / "settings");
+  StoredSettings::Open("");
+  std::vector<std::string> names;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) names.push_back(file.path().filename());
+  EXPECT_THAT(names, UnorderedElementsAre(another, beingWritten, "settings.damaged"));
   std::filesystem::remove_all(folder);
 }
 

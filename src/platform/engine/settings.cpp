@@ -1,8 +1,10 @@
 #include "platform/engine/settings.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -11,13 +13,28 @@
 
 #include "platform/failure.h"
 #include "platform/formats/json.h"
+#include "platform/text.h"
 
 static std::string path;
 static std::map<std::string, Json, std::less<>> table;
 static bool changed = false;  // since it was last read or written
 
+// Whoever was killed in Write has left his file, with the keys in it. Others may be writing theirs, or be looking, too.
+static void RemoveLeftovers() {
+  const std::filesystem::path settings = path;
+  std::error_code ignored;
+  std::filesystem::directory_iterator file(settings.parent_path(), ignored);
+  for (; file != std::filesystem::directory_iterator(); file.increment(ignored)) {
+    const std::filesystem::path left = file->path();
+    if (left.stem() != settings.filename() || !left.has_extension()) continue;
+    const int process = ParseInt(left.extension().string().substr(1)).value_or(0);
+    if (process > 0 && kill(process, 0) != 0 && errno == ESRCH) std::filesystem::remove(left, ignored);
+  }
+}
+
 void StoredSettings::Open(std::string file) {
   path = std::move(file);
+  RemoveLeftovers();
   table.clear();
   changed = false;
   std::error_code unreadable;
