@@ -257,10 +257,9 @@ class RestlessPlayer {
                                                    "放弃", "退出", "继续游戏", "稍后", "进入游戏", "随机"};
     if (Draw(2)) return DoAnything();
     if (CGameBoot::IsBattleState() && Draw(3) == 0) {
+      last = "going home";
       if (!IsOpen(WindowID_Pause)) hand.Press("暂停");
-      for (const auto& button : Seen<Button>()) {
-        if (button->name == "Button_Home") return hand.Press(*button);
-      }
+      return hand.Press("返回大厅");
     }
     auto texts = hand.Read();
     std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
