@@ -1,5 +1,7 @@
 #include "net/proto_controller.h"
 
+#include <cmath>
+
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "net/heartbeat_mgr.h"
@@ -34,7 +36,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- questions
 
-static constexpr double patience = 15, longest = 75, longestLogin = 60;  // s
+static constexpr double patience = 15, longest = 75, longestLogin = 60, longestEntry = 120;  // s
 
 static bool IsEntry(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -50,8 +52,8 @@ bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, I
 // One of a connection that has ended is still open while there is something to hear of that.
 bool ProtoController::IsLoginLost() {
   return std::ranges::any_of(questions, [](const auto& question) {
-    return IsLogin(question->id) && question->age > longestLogin &&
-           question->connection == QVNetwork::Instance()->Connections();
+    return IsAboutAccount(question->id) && question->connection == QVNetwork::Instance()->Connections() &&
+           question->age > (IsEntry(question->id) ? longestEntry : longestLogin);
   });
 }
 
@@ -193,10 +195,8 @@ void ProtoController::Wait(double seconds) {
   for (const auto& question : std::vector(questions)) {
     question->waited += seconds;
     question->age += seconds;
-    if (IsEntry(question->id) && question->age > patience) {
-      question->age = 0;
-      sendMsg(question->id, question->request);  // the first answer counts
-    }
+    if (IsEntry(question->id) && std::fmod(question->age, patience) < seconds)
+      sendMsg(question->id, question->request);  // each 15 s; the first answer counts
     if (question->age > longest && !IsAboutAccount(question->id)) End(question, nullptr);
   }
   const auto isLate = [](const Ref<Question>& question) {

@@ -41,7 +41,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // too. So whoever hears of no answer asks for nothing himself: what the server has made of it comes by itself.
   //
   // Whoever looks after the accounts may be slow while all others answer. So a login, registration or entry ends with
-  // its own answer or with the connection, which the first two end after a minute. An entry is repeated every 15 s.
+  // its own answer or with the connection, which the first two end after a minute. An entry is repeated every 15 s, and
+  // ends it after two minutes.
   template <class Request, class Owner, class Base, class Reply>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
@@ -83,7 +84,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void LoseQuestions(int connection);  // of connections before this one
   static bool IsAccountAsked();               // a login, registration or entry is under way
-  static bool IsLoginLost();                  // or a registration: it has waited for a minute
+  static bool IsLoginLost();                  // or a registration or entry: it has waited too long
   static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
   static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
   static void ForgetQuestions() { questions.clear(), held.clear(); }

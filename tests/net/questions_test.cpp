@@ -102,7 +102,8 @@ class Evening : EngineRun {
     }
     longest = 0;
     isGood = true;
-    for (int second = 0; second < (never ? 160 : 80); ++second) Pass();  // no question is older than 75 s
+    // Nobody waits to enter for longer than 120 s, and no question is older than 75 s.
+    for (int second = 0; second < (never ? 280 : 200); ++second) Pass();
   }
 
   void ExpectThatNobodyWaits() {
@@ -121,18 +122,18 @@ class Evening : EngineRun {
   void Lose() {
     answers.clear();
     network->Close();
-    wantsTurn = false;
-    player->isIn = false;
+    wantsTurn = player->isIn = false;
+    answersEntries = isGood || Draw(4) != 0;
     ProtoController::LoseQuestions(network->Connections());
     player->Enter();
   }
 
   // Each number's answers come in their order, and those of others whenever they like.
   void Hear(const TarsStruct& request) {
-    if (!isGood && Draw(12) == 0) return;  // forgotten
     const auto& [id, answer] = *std::ranges::find_if(
         replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
-    if (id == never) return;
+    if (!isGood && Draw(12) == 0) return;  // forgotten
+    if (id == never || (id == E_MSG_ID_ENTER_GAME && !answersEntries)) return;
     int& due = last[id];
     due = std::max(due, now + Draw(longest + 1));
     answers.emplace(due, id);
@@ -140,14 +141,16 @@ class Evening : EngineRun {
 
   void Pass() {
     ++now;
-    while (!answers.empty() && answers.begin()->first <= now) {
-      const E_MSG_ID id = answers.extract(answers.begin()).mapped();
-      const bool isDamaged = !isGood && Draw(20) == 0,
-                 isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
-      ProtoController::Answer(id, isDamaged ? nullptr : replies.at(id)(isRefused));
-    }
+    while (!answers.empty() && answers.begin()->first <= now) AnswerFirst();
     ProtoController::Wait(1);
+    if (ProtoController::IsLoginLost()) Lose();
     if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
+  }
+
+  void AnswerFirst() {
+    const E_MSG_ID id = answers.extract(answers.begin()).mapped();
+    const bool isDamaged = !isGood && Draw(20) == 0, isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
+    ProtoController::Answer(id, isDamaged ? nullptr : replies.at(id)(isRefused));
   }
 
   template <class Reply>
@@ -181,6 +184,7 @@ class Evening : EngineRun {
   bool wantsTurn = false;
   bool isGood = false;            // the server, from then on
   std::optional<E_MSG_ID> never;  // answers it this one
+  bool answersEntries = true;     // on this connection
 };
 
 }  // namespace

@@ -400,6 +400,28 @@ TEST_F(LoginTest, AnEntryThatTheServerHasForgottenIsAskedForAgain) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
+TEST_F(LoginTest, AConnectionThatAnswersAllButAnEntryEndsAfterTwoMinutes) {
+  ComeToTheLogin();
+  Register("player_1");
+  const auto entersInVain = [&](const std::function<void()>& enter) {
+    server.Forget(E_MSG_ID_ENTER_GAME);
+    enter();
+    const int before = server.accepted;
+    for (int i = 0; i < 11; ++i, server.Forget(E_MSG_ID_ENTER_GAME)) Pass(10);
+    EXPECT_EQ(server.accepted, before);
+    Pass(12);
+    EXPECT_EQ(server.accepted, before + 1);
+  };
+  entersInVain([&] { hand.Press("登录"); });
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  hand.Press("登录");
+  Pass(20);
+  ASSERT_TRUE(Login_Control::IsLogined);
+  entersInVain([&] { server.Drop(), Pass(1); });
+  Pass(20);
+  EXPECT_TRUE(AccountOf(server, "player_1").client);
+}
+
 TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   ComeToTheLogin();
   Register("player_1");
