@@ -49,10 +49,12 @@ static bool IsAboutAccount(E_MSG_ID id) { return IsLogin(id) || IsEntry(id); }
 
 bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, IsAboutAccount, &Question::id); }
 
-// One of a connection that has ended is still open while there is something to hear of that.
+// What was asked on a connection that has ended stays open while there is something to hear of it.
+static bool IsCurrent(int connection) { return connection == QVNetwork::Instance()->Connections(); }
+
 bool ProtoController::IsLoginLost() {
   return std::ranges::any_of(questions, [](const auto& question) {
-    return IsAboutAccount(question->id) && question->connection == QVNetwork::Instance()->Connections() &&
+    return IsAboutAccount(question->id) && IsCurrent(question->connection) &&
            question->age > (IsEntry(question->id) ? longestEntry : longestLogin);
   });
 }
@@ -101,7 +103,7 @@ void ProtoController::Turn::GoOut() {
 
 // After a loss the server knows nobody until he has entered the game again.
 void ProtoController::SendHeld(bool allIsHeard) {
-  if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
+  if (held.empty() || (Login_Control::IsLogined && !IsCurrent(entered))) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
     return !question->isSpare && (question->isAlone || dynamic_cast<Turn*>(held.front().Get()));
   };
@@ -115,7 +117,8 @@ void ProtoController::SendHeld(bool allIsHeard) {
 
 bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
   const auto isSame = [&](const Ref<Question>& question) {
-    return question->id == id && !question->isSpare && question->request->Encoded() == request.Encoded();
+    return question->id == id && !question->isSpare && (!IsEntry(id) || IsCurrent(question->connection)) &&
+           question->request->Encoded() == request.Encoded();
   };
   return !asksAnew && (std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame));
 }
@@ -151,7 +154,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   if (asked == questions.end()) return false;
   const Ref question = *asked;
   const bool enters = IsEntry(id);
-  const bool isOfLost = question->connection != QVNetwork::Instance()->Connections();
+  const bool isOfLost = !IsCurrent(question->connection);
   if ((enters && isOfLost) || (!reply && IsAboutAccount(id))) {  // the server knows nobody here, or nobody can read it
     End(question, nullptr);
     return true;

@@ -57,7 +57,7 @@ struct Weapons : Feature {  // a hello tells whether its answers got lost
 };
 
 struct Player : Object {  // who enters the game anew after each loss
-  void Enter() { ProtoController::Ask(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered); }
+  void Enter() { ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered); }
   void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
     isIn = bool(answer);
     if (isIn && onEntered) onEntered();
@@ -119,19 +119,24 @@ class Evening : EngineRun {
  private:
   int Draw(int below) { return int(random() % unsigned(below)); }
 
+  // What had come by then is heard while he enters anew.
   void Lose() {
-    answers.clear();
+    auto before = std::exchange(answers, {});
     network->Close();
     wantsTurn = player->isIn = false;
     answersEntries = isGood || Draw(4) != 0;
-    ProtoController::LoseQuestions(network->Connections());
+    hasAskedToEnter = false;
     player->Enter();
+    EXPECT_TRUE(hasAskedToEnter);
+    for (int heard = Draw(4); heard > 0 && !before.empty(); --heard) AnswerFirst(before);
+    ProtoController::LoseQuestions(network->Connections());
   }
 
   // Each number's answers come in their order, and those of others whenever they like.
   void Hear(const TarsStruct& request) {
     const auto& [id, answer] = *std::ranges::find_if(
         replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
+    hasAskedToEnter |= id == E_MSG_ID_ENTER_GAME;
     if (!isGood && Draw(12) == 0) return;  // forgotten
     if (id == never || (id == E_MSG_ID_ENTER_GAME && !answersEntries)) return;
     int& due = last[id];
@@ -141,14 +146,15 @@ class Evening : EngineRun {
 
   void Pass() {
     ++now;
-    while (!answers.empty() && answers.begin()->first <= now) AnswerFirst();
+    while (!answers.empty() && answers.begin()->first <= now) AnswerFirst(answers);
     ProtoController::Wait(1);
     if (ProtoController::IsLoginLost()) Lose();
     if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
 
-  void AnswerFirst() {
-    const E_MSG_ID id = answers.extract(answers.begin()).mapped();
+  using Answers = std::multimap<int, E_MSG_ID>;  // by the second that they are due
+  void AnswerFirst(Answers& due) {
+    const E_MSG_ID id = due.extract(due.begin()).mapped();
     const bool isDamaged = !isGood && Draw(20) == 0, isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
     ProtoController::Answer(id, isDamaged ? nullptr : replies.at(id)(isRefused));
   }
@@ -178,13 +184,14 @@ class Evening : EngineRun {
   const Ref<Store> store = Make<Store>();
   const Ref<Heroes> heroes = Make<Heroes>();
   const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
-  std::multimap<int, E_MSG_ID> answers;  // by the second that they are due
+  Answers answers;
   std::map<E_MSG_ID, int> last;
   int now = 0, longest = 0;  // s
   bool wantsTurn = false;
   bool isGood = false;            // the server, from then on
   std::optional<E_MSG_ID> never;  // answers it this one
   bool answersEntries = true;     // on this connection
+  bool hasAskedToEnter = false;
 };
 
 }  // namespace

@@ -154,14 +154,14 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   Pass(3);
   int entries = 0;
   server.WhenOneComes([&](const LobbyAccount& account) {
-    for (int i = 0; i < 5 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
+    for (int i = 0; i < 20 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
     ++entries;
   });
   server.Drop();
   while (entries == 0) Frame();
   Frame();
   server.Drop();  // with the answer behind the hellos
-  Pass(20);
+  Pass(4);
   EXPECT_EQ(entries, 2);
   server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
   server.Drop();
