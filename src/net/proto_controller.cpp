@@ -52,6 +52,9 @@ bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, I
 // What was asked on a connection that has ended stays open while there is something to hear of it.
 static bool IsCurrent(int connection) { return connection == QVNetwork::Instance()->Connections(); }
 
+// After a loss the server knows nobody until he has entered the game again.
+bool ProtoController::IsKnown() { return !Login_Control::IsLogined || IsCurrent(entered); }
+
 bool ProtoController::IsLoginLost() {
   return std::ranges::any_of(questions, [](const auto& question) {
     return IsAboutAccount(question->id) && IsCurrent(question->connection) &&
@@ -101,9 +104,8 @@ void ProtoController::Turn::GoOut() {
   asksAlone = false;
 }
 
-// After a loss the server knows nobody until he has entered the game again.
 void ProtoController::SendHeld(bool allIsHeard) {
-  if (held.empty() || (Login_Control::IsLogined && !IsCurrent(entered))) return;
+  if (held.empty() || !IsKnown()) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
     return !question->isSpare && (question->isAlone || dynamic_cast<Turn*>(held.front().Get()));
   };
@@ -133,7 +135,7 @@ void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& 
   if (std::erase(questions, question) + std::erase(held, question) == 0) return;
   try {
     // What was refused may have been done before, and he would see it for ever.
-    if (!question->Answer(reply) && !question->isLook) Look(question->askAnew, question->age);
+    if (!question->Answer(reply) && !question->isLook && IsKnown()) Look(question->askAnew, question->age);
   } catch (...) { ReportFailure(NameOf(question->id)); }
 }
 

@@ -149,6 +149,7 @@ class ProtoController : public MessageRouter<ProtoController> {
       return SayHello();
   }
   static ::Handler<> SayHello();
+  static bool IsKnown();
   static void Ask(Ref<Question> question);
   static void SendHeld(bool allIsHeard = false);
   static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);

@@ -136,6 +136,7 @@ class Evening : EngineRun {
   void Hear(const TarsStruct& request) {
     const auto& [id, answer] = *std::ranges::find_if(
         replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
+    EXPECT_TRUE(player->isIn || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO);  // or the server knows nobody
     hasAskedToEnter |= id == E_MSG_ID_ENTER_GAME;
     if (!isGood && Draw(12) == 0) return;  // forgotten
     if (id == never || (id == E_MSG_ID_ENTER_GAME && !answersEntries)) return;
