@@ -248,6 +248,7 @@ void Login_Module::OnNoticeShown() {
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   if (!login || !login->stTokenInfo) return;
   Connect();
+  if (mFirstRequestZone) SendZoneListReq();  // or all that he asks for in the game would name none
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
   phone->sOSType = device.system.substr(0, device.system.find(' '));

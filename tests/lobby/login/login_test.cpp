@@ -422,6 +422,14 @@ TEST_F(LoginTest, AConnectionThatAnswersAllButAnEntryEndsAfterTwoMinutes) {
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
+TEST_F(LoginTest, WhoIsFasterThanTheListOfZonesHasAZoneAllTheSame) {
+  server.Forget(E_MSG_ID_QUERY_ZONE_LIST);
+  Login_Module::ZoneId = 0;
+  LogIn("player_1");
+  Pass(5);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
 TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   ComeToTheLogin();
   Register("player_1");
