@@ -34,10 +34,16 @@ void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readin
   }
 }
 
-std::vector<Reading> ReadAll() {
+std::vector<Reading> ReadAll(const std::vector<Ref<Node>>& nodes = Node::Roots()) {
   std::vector<Reading> readings;
-  ReadBelow(Node::Roots(), readings);
+  ReadBelow(nodes, readings);
   return readings;
+}
+
+std::string ReadOut(const std::vector<Reading>& readings) {
+  std::string all;
+  for (const Reading& reading : readings) all += " " + reading.text;
+  return all;
 }
 
 // How deep in the scene the closest thing stands that holds both; -1 when they are in two lines of one list, which are
@@ -77,9 +83,7 @@ Node& Hand::Find(std::string_view text, std::string_view inLine) const {
   if (found) return *found;
   std::string failure = "nothing reads " + std::string(text);
   if (!inLine.empty()) failure += " beside " + std::string(inLine);
-  failure += ", only:";
-  for (const Reading& reading : readings) failure += " " + reading.text;
-  throw Failure(failure);
+  throw Failure(failure + ", only:" + ReadOut(readings));
 }
 
 void Hand::Put(Node& thing, Vector2 at) {
@@ -89,10 +93,11 @@ void Hand::Put(Node& thing, Vector2 at) {
   nextFrame();
   const Node* const under = Input::UnderPointer(finger);
   if (under && under == touched.Get()) return;
-  Lift();
-  std::string window;
-  for (const Node* node = under; node && node->Parent(); node = node->Parent()) window = node->name;
-  throw Failure(name + " lies behind " + window);
+  const Node* window = under;
+  while (window && window->Parent() && window->Parent()->Parent()) window = window->Parent();
+  const std::string front = window ? window->name + ":" + ReadOut(ReadAll(window->Children())) : "";
+  Lift();  // which may close it
+  throw Failure(name + " lies behind " + front);
 }
 
 void Hand::Move(Vector2 by, Node* over) {

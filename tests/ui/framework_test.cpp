@@ -8,8 +8,10 @@
 #include "support/failures.h"
 #include "support/ui.h"
 #include "ui/framework/battle_listener.h"
+#include "ui/widgets/ui_helpers.h"
 #include "ui/windows/questions.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -302,8 +304,14 @@ TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
   panels.ShowCommonPopPanel("", "continue?", {});
-  EXPECT_THAT([&] { hand.Press("删除"); }, ThrowsMessage<Failure>(HasSubstr("lies behind CommonPopPanel_Panel")));
+  EXPECT_THAT([&] { hand.Press("删除"); },
+              ThrowsMessage<Failure>(AllOf(HasSubstr("lies behind CommonPopPanel_Panel"), HasSubstr(" continue?"))));
   hand.Press("取消");
+  Node& hint = Node::Create("hint", Node::Find("UIRoot"));  // gone before the finger has left it
+  Node::Create("text", &hint).Add<Text>().text = "touch me";
+  hint.Add<RaycastImage>();
+  hint.Add<Button>().onClick = [&] { hint.Destroy(); };
+  EXPECT_THAT([&] { hand.Press("删除"); }, ThrowsMessage<Failure>(HasSubstr("lies behind hint: touch me")));
   hand.Press("删除");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
 
