@@ -93,7 +93,7 @@ void Pilot::Play(PlayerInput& input) {
   if (!hero || hero->IsDead() || world.PauseAction()) return;
   CMapMgr& level = *CMapMgr::Get();
   CRoomInstance* const room = level.GetCurRoomInstance();
-  if (!room) return;
+  if (!room) return void(++idle);  // the file of this map is damaged
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
   } else if (!TakeWhatLiesAbout(*hero, *room, input) && !UseThings(*hero, *room, input) &&

@@ -133,9 +133,12 @@ int64_t TodayAtNoon() {
 
 void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
+  const std::string file = options.content + "/" + FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   const auto data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
-  if (!data) throw Failure("no game in " + options.content);
-  ConfigBlob{*data};  // throws when it is damaged: without its data the game would run, but end nowhere
+  if (!data || data->empty()) throw Failure("no game in " + file);
+  try {
+    ConfigBlob{*data};  // without its data the game would run, but end nowhere
+  } catch (const std::exception& damage) { throw Failure(file + ": " + damage.what()); }
   if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
   if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }

@@ -15,6 +15,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -38,8 +39,10 @@
 
 using testing::Contains;
 using testing::Each;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
+using testing::ThrowsMessage;
 
 namespace {
 
@@ -156,6 +159,36 @@ TEST_F(OneMap, EndsWhereNobodyFightsAndNothingLeadsOut) {
   Assets::Provide(CMapMgr::FileOf("Yard"), Assets::Bytes(CMapMgr::FileOf(town)).value());
   EXPECT_EQ(Play("Yard").result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
+}
+
+// And the error names the file.
+TEST(Run, EndsWhereTheGameIsDamaged) {
+  LoadSampleGame();
+  const RunOptions options{
+      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 6000, .fast = true};
+  std::vector<std::string> seen;
+  std::optional<ErrorLog> errors;
+  const auto play = [&] {
+    return PlayRun(options, [&](const std::string& line) {
+      if (!errors) errors.emplace();  // once the client has begun its own
+      seen.push_back(line);
+    });
+  };
+  const std::string data = FrameApplication::DATATABLE_FILE_PATH_LOCAL, whole = Assets::Bytes(data).value();
+  for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {
+    Assets::Provide(data, damaged);
+    EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + data))) << damaged.size();
+  }
+  Assets::Provide(data, whole);
+
+  const std::string later = CMapMgr::FileOf("Ruins");
+  Assets::Provide(later, Assets::Bytes(later)->substr(0, 1000));
+  ConfigMgr::Get().CallDestroy();  // it keeps the maps of the run before
+  EXPECT_EQ(play().result, "stopped");
+  EXPECT_THAT(seen, Contains("nothing left to do here"));
+  EXPECT_THAT(errors->Take(), Contains(StartsWith(later + ": damaged XML")));
+  ConfigMgr::Get().CallDestroy();
+  LoadSampleGame();
 }
 
 // Compares in each frame what is seen with what the battle knows.

@@ -203,11 +203,11 @@ void MapReader::ReadRoom(const XmlNode& group) {
 
 }  // namespace
 
-std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID) {
+std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID, std::string_view file) {
   try {
     return MapReader(text, themeID).Read();
   } catch (const std::exception& error) {
-    Diagnostic::Error(error.what());
+    Diagnostic::Error("{0}: {1}", file, error.what());
     return std::nullopt;
   }
 }

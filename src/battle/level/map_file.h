@@ -74,4 +74,4 @@ struct LevelMap {
 
 // Draws the monsters of the map's pits, in the order of the file. A file that is damaged is an error record and no map;
 // a room whose name or layers say too little is one, too, and left out.
-std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID);
+std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID, std::string_view file = "a map");

@@ -55,7 +55,7 @@ std::string CMapMgr::FileOf(std::string_view map, int stage) {
 
 bool CMapMgr::CreateMap() {
   const std::string path = FileOf(MapName, GameMgr::Get()->GameData().ChapterStage());
-  auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID);
+  auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID, path);
   const bool isRead = bool(level);
   map = isRead ? std::move(*level) : LevelMap();
   if (isRead) {

@@ -314,7 +314,7 @@ TEST(World, TellsThatItIsThereWhateverItsStartLacks) {
     return errors.Take();
   };
   EXPECT_THAT(comesUp([] { Assets::Provide(LevelRun::mapA, "no map"); }),
-              Contains("damaged XML at byte 6: No document element found"));
+              Contains(std::string(LevelRun::mapA) + ": damaged XML at byte 6: No document element found"));
   EXPECT_THAT(comesUp([] { LoadConfig(""); }), Contains("CDT_Character_Char GetItemByID Error 1101"));
 }
 
