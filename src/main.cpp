@@ -16,6 +16,7 @@
 #include "core/config/frame_config.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
+#include "platform/engine/engine.h"
 #include "platform/failure.h"
 
 static const char* const usage =
@@ -41,7 +42,9 @@ static Number Read(std::string_view option, std::string_view text, Number last) 
 }
 
 static void Tell(const std::string& line) {
-  if (std::puts(line.c_str()) < 0 || std::fflush(stdout) != 0) throw Failure("cannot write what happens");
+  if (std::puts(line.c_str()) >= 0 && std::fflush(stdout) == 0) return;
+  Engine::quitRequested = true;  // a battle survives what fails in it, and would go on for ever
+  throw Failure("cannot write what happens");
 }
 
 // A folder of its own for what it stores: of several games at a time each takes the next one.

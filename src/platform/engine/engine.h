@@ -1,6 +1,7 @@
 // The frame loop, its time, and the scenes. The host calls Frame once for each rendered frame.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 
@@ -22,9 +23,9 @@ struct Time {
 class Engine {
  public:
   static void Frame();
-  static inline bool quitRequested = false;             // by the game; its host then ends it
-  static void Quit();                                   // tells every component, then destroys all there is
-  static void NextFrame(std::function<void()> result);  // what comes from outside: at the start of a later frame
+  static inline std::atomic<bool> quitRequested = false;  // any thread: the host ends the game
+  static void Quit();                                     // tells every component, then destroys all there is
+  static void NextFrame(std::function<void()> result);    // what comes from outside: at the start of a later frame
   static inline int targetFrameRate = -1;
   // Told of every failure that leaves a hook, a routine, a call or a tween, once it is reported. The frame goes on.
   static inline void (*onUncaught)(const std::exception& failure) = nullptr;
