@@ -320,7 +320,8 @@ class RestlessPlayer {
 TEST(Restless, AlwaysFindsBackIntoTheTown) {
   int first = 1, last = 1;
   double minutes = 0;
-  if (const char* const asked = std::getenv("RESTLESS_PLAYERS")) std::sscanf(asked, "%d-%d", &first, &last);
+  const char* const players = std::getenv("RESTLESS_PLAYERS");
+  if (players && std::sscanf(players, "%d-%d", &first, &last) == 1) last = first;
   if (const char* const asked = std::getenv("RESTLESS_MINUTES")) minutes = std::atof(asked);
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE("player " + std::to_string(number));
