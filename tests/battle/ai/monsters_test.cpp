@@ -213,6 +213,18 @@ TEST_F(MonstersTest, WhileEverybodyStandsStillAToldPatternsTimeGoesOnButNotItsPa
   }
 }
 
+// g++ 12 frees twice what such a one owns.
+TEST_F(MonstersTest, AToldPatternRefusesANamelessClosureThatOwnsSomething) {
+  struct Told : AIBehavior_told {
+    using AIBehavior_told::For;
+  };
+  const auto isTaken = []<class Closure>(const Closure&) {
+    return requires(const Told& told, Closure meanwhile) { told.For(1, std::move(meanwhile)); };
+  };
+  EXPECT_TRUE(isTaken([place = TSVector()] { return place; }));
+  EXPECT_FALSE(isTaken([name = std::string()] { return name; }));
+}
+
 // Else it would depend on the moment in which its memory goes, and that is each device's own.
 TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   struct Listener : AIBehavior_entity {

@@ -132,6 +132,8 @@ class AIBehavior_told : public AIBehavior_move {
   // --- what it waits for, besides NextFrame() and Until(...)
   // Time of the world. "meanwhile" is done in each frame, from this one to the one in which it goes on.
   Wait For(FP seconds, std::function<void()> meanwhile = {}) const;
+  template <OwnsSomething Closure>
+  Wait For(FP seconds, const Closure&& meanwhile) const = delete;  // it gets a name first, as in Until
   Wait Pause(FP seconds) const;         // time in which it acts: none passes while everybody stands still
   FP Acted() const { return acted; }    // s, with this frame; 0 while it begins
   void Seconds(double) const = delete;  // go by the clock of views, which is each device's own
