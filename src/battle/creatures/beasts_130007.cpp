@@ -77,6 +77,7 @@ struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by sh
   Routine Run() override {
     TakeUp(13000701);
     atkTarget = Entity->AttackTarget();
+    if (!GoesOn()) co_return;
     const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
     const int count = int((full - Entity->HPValue()) * 100 / full / 10) + 1;
     PlayAttackAnimation(2, 2);

@@ -225,6 +225,15 @@ TEST_F(MonstersTest, AToldPatternRefusesANamelessClosureThatOwnsSomething) {
   EXPECT_FALSE(isTaken([name = std::string()] { return name; }));
 }
 
+TEST_F(MonstersTest, WhoSeesNobodyDoesNotEvenWindUp) {
+  run.Hero().SetInvisible();
+  for (const int id : {110021, 130007}) {
+    const auto monster = Add(id);
+    EXPECT_FALSE(run.StepUntil([&] { return State(*monster) == "AttackPrev"; }, 100)) << id;
+    monster->DisposeAll();
+  }
+}
+
 // Else it would depend on the moment in which its memory goes, and that is each device's own.
 TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   struct Listener : AIBehavior_entity {

@@ -20,6 +20,7 @@ Routine AIBehvaior_Move110021::Run() {
 }
 
 Routine AIBehavior_move110021::Run() {
+  if (!GoesOn()) co_return;
   Turning().RotateUpdate(Target());
   PlayAttackAnimation();
   for (int shot = 0; shot < shots; ++shot) {
