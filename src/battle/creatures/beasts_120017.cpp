@@ -441,7 +441,8 @@ struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and p
     const FP start = Now();
     TakeUp(12002701);
     Shoot({0, 0, -0.5_fp});
-    co_await For(0.2_fp);
+    co_await For(Min(duration, 0.2_fp));
+    if (duration < 0.2_fp) co_return;
     TakeUp(12002702);
     ShootFrom(place, Rotation::identity);
     while (!IsExpire(start, duration)) co_await NextFrame();
