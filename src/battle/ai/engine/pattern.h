@@ -82,7 +82,7 @@ class AIBehavior_move : public AIBehavior_entity {
 
   // --- walking, the way a stick walks a hero
   void Head(TSVector direction);  // turns there; the length of the direction counts
-  void Walk();                    // a frame
+  void Walk();                    // a frame. Nothing before StartWalk
   void EndWalk();
   JoyData m_MoveData;
 
@@ -124,7 +124,9 @@ class AIBehavior_told : public AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
 
  protected:
-  virtual Routine Run() = 0;              // up to its first wait in the frame in which the pattern begins
+  // Up to its first wait in the frame in which the pattern begins. A bare NextFrame() at its end is no leftover: the
+  // tree goes on a frame later.
+  virtual Routine Run() = 0;
   virtual bool GoesOn() { return true; }  // looked at in each frame, also in the first one; else the run is over
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
