@@ -194,11 +194,7 @@ struct AIBehavior_move110018 : AIBehavior_told {
     if (nearest) Entity->SetAttackTarget(nearest);
     return nearest;
   }
-  bool GoesOn() override {
-    Grow();
-    return true;
-  }
-  void Grow() {
+  void EachFrame() override {  // it grows with what it has lost
     const int64_t quarter = Entity->HPMaxValue() / 4, lost = Entity->HPMaxValue() - Entity->HPValue();
     if (quarter < 1 || lost < 1) return;
     const FP size = 1 + FP(int((lost - 1) / quarter)) / 2;

@@ -235,9 +235,9 @@ struct AIBehavior_move15000504 : AIBehavior_told {
 // Pulls its target to itself, marks the strip ahead, and fires two blasts along it.
 struct AIBehavior_move15000505 : AIBehavior_told {
   explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_told(entity), warningEffect(entity, 4000257) {}
-  bool GoesOn() override {
-    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);  // whatever else it does
-    return Target();
+  bool GoesOn() override { return Target(); }
+  void EachFrame() override {
+    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);
   }
   Routine Run() override {
     zSize = fullSize;

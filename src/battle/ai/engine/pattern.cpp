@@ -278,7 +278,9 @@ void AIBehavior_told::Initialize() {
 
 EAIBehaviorState AIBehavior_told::FrameTick(FP deltaTime) {
   acted += deltaTime;
-  if (!told || !GoesOn()) return SUCCESS;  // none: what comes before its beginning has failed
+  if (!told) return SUCCESS;  // what comes before its beginning has failed
+  EachFrame();
+  if (!GoesOn()) return SUCCESS;
   if (Now() > waitsSince && told->IsDue() && State() == RUNNING) GoOn();  // what it does meanwhile may abort it
   return told->IsOver() ? SUCCESS : RUNNING;
 }

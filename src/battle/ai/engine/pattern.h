@@ -127,7 +127,8 @@ class AIBehavior_told : public AIBehavior_move {
   // Up to its first wait in the frame in which the pattern begins. A bare NextFrame() at its end is no leftover: the
   // tree goes on a frame later.
   virtual Routine Run() = 0;
-  virtual bool GoesOn() { return true; }  // looked at in each frame, also in the first one; else the run is over
+  virtual void EachFrame() {}             // what it does besides, also in the first one
+  virtual bool GoesOn() { return true; }  // asked after that; else the run is over
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 

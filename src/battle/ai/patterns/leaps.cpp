@@ -210,11 +210,10 @@ Routine AIBehavior_move_DivideFrom150001::Run() {
   co_await Landed();
 }
 
-bool AIBehavior_move_DivideFrom150001::GoesOn() {
+void AIBehavior_move_DivideFrom150001::EachFrame() {
   constexpr FP rotateSpd = 15;  // degrees a frame
   curEuler.x = (curEuler.x + rotateSpd) % 360;
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
-  return AIBehavior_FixedParabola::GoesOn();
 }
 
 // --- a steered arc

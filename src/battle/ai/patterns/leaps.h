@@ -120,7 +120,7 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
 
  private:
   Routine Run() override;
-  bool GoesOn() override;
+  void EachFrame() override;      // it spins
   TSVector curEuler, startEuler;  // degrees
 };
 
