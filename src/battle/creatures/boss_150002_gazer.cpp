@@ -86,17 +86,17 @@ struct AIBehavior_move15000203 : AIBehavior_told {
     TakeUp(15000203);
     Machine().ChangeState("Skill02");
     const auto aim = [this] { Turning().RotateUpdate(Target()); };
-    FP startAtkTime = Now();  // or of the last shot
-    for (int left = 3;;) {
-      for (aim(); !IsExpire(startAtkTime, 0.5_fp); aim()) co_await NextFrame();
+    for (int beam = 0; beam < 3; ++beam) {
+      const FP start = Now();
+      if (beam > 0) {
+        co_await For(0.2_fp);
+        co_await NextFrame();
+      }
+      for (aim(); !IsExpire(start, 0.5_fp); aim()) co_await NextFrame();
       Machine().ChangeState("Skill02");
       co_await For(1);
       ShootAimed({}, 0, true);
-      startAtkTime = Now();
       Machine().ChangeState("Idle");
-      if (--left == 0) co_return;
-      co_await For(0.2_fp);
-      co_await NextFrame();
     }
   }
 };
