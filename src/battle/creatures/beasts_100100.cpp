@@ -11,7 +11,13 @@ namespace {
 // --- patterns
 
 struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off before it sprints
-  explicit AIBehavior_move1009(::Entity& entity) : AIBehavior_sprint(entity, {1, 1.7_fp, 3, 2, true, "Skill"}) {}
+  explicit AIBehavior_move1009(::Entity& entity)
+      : AIBehavior_sprint(entity, {.backTime = 1,
+                                   .durationTime = 1.7_fp,
+                                   .moveRatio = 3,
+                                   .firstLength = 2,
+                                   .away = true,
+                                   .firstClip = "Skill"}) {}
 };
 
 struct AIBehavior_move1034 : AIBehavior_told {  // runs to where its target stood

@@ -30,11 +30,11 @@ class AIBehavior_move1052 : public AIBehavior_move {
 class AIBehavior_sprint : public AIBehavior_told {
  protected:
   struct Plan {
-    FP backTime, durationTime;  // the sprint's start and end
-    FP moveRatio;               // the sprint's speed
-    FP firstLength;             // of the stick in the first phase
-    bool away;                  // backs off in the first phase, its face to the target
-    const char* firstClip;      // of the state "Run" in the first phase; none: the animation stays
+    FP backTime, durationTime;        // the sprint's start and end
+    FP moveRatio;                     // the sprint's speed
+    FP firstLength;                   // of the stick in the first phase
+    bool away = false;                // backs off in the first phase, its face to the target
+    const char* firstClip = nullptr;  // of the state "Run" in the first phase; none: the animation stays
   };
   AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_told(entity), plan(plan) {}
   Routine Run() override;
@@ -50,10 +50,13 @@ class AIBehavior_sprint : public AIBehavior_told {
   FP starttime;
 };
 struct AIBehavior_move5049 : AIBehavior_sprint {
-  explicit AIBehavior_move5049(::Entity& entity) : AIBehavior_sprint(entity, {1.5_fp, 2, 5, 0.1_fp, false, nullptr}) {}
+  explicit AIBehavior_move5049(::Entity& entity)
+      : AIBehavior_sprint(entity, {.backTime = 1.5_fp, .durationTime = 2, .moveRatio = 5, .firstLength = 0.1_fp}) {}
 };
 struct AIBehavior_move10510501 : AIBehavior_sprint {
-  explicit AIBehavior_move10510501(::Entity& entity) : AIBehavior_sprint(entity, {0.5_fp, 3, 2, 2, false, "Run"}) {}
+  explicit AIBehavior_move10510501(::Entity& entity)
+      : AIBehavior_sprint(
+            entity, {.backTime = 0.5_fp, .durationTime = 3, .moveRatio = 2, .firstLength = 2, .firstClip = "Run"}) {}
 };
 
 // Follows its target around what stands in the room, and looks for a new way every now and then.
