@@ -621,11 +621,14 @@ TEST_P(Battle, InATeamWhatWindowsAskForTravelsWithHisInput) {
   ask(MLEvent_AddBuff{.buffID = 5003});
   ask(MLEvent_AddSkill{.skillID = 2101});
   ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  ask(MLEvent_PropPick{.propData = {.Numebr = 2, .IiD = 30101}});
   Player& hero = *WorldMgr::Get()->EntHost();
   CBattleData& data = hero.BattleData();
   EXPECT_EQ(data.PopOprateBuff()->nBuffId, 5003);
   EXPECT_EQ(data.PopOprateSkill()->nSkillID, 2101);
   EXPECT_EQ(data.PopOprateProperty()->iPropValue, 20000);
+  EXPECT_EQ(data.PopOprateItem()->nItemID, 30101);
+  EXPECT_THAT(data.GetItemList(), testing::IsEmpty());
   EXPECT_FALSE(hero.GetBuffByID(5003) || hero.SkillAgent->GetSkillByID(2101));
   BattleRun::Publish([](BattleRun& run) { run.team = false; });
 }

@@ -311,6 +311,14 @@ TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
   EXPECT_TRUE(field->IsDisposed());
 }
 
+TEST_F(WeaponsTest, AFieldComesBackWithItsHerosLife) {
+  Pick(torch);
+  run.Kill(Hero());
+  EXPECT_THAT(Arms().CurData()->ColliderEffect, IsEmpty());
+  Hero().ReviveInAlone();
+  EXPECT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
+}
+
 TEST_F(WeaponsTest, ALongPressIsForTheWeaponOfNow) {
   Pick(rifle);
   const Ref before(&Pick(ray));
