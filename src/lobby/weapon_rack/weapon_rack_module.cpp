@@ -14,6 +14,7 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/workshop/workshop_module.h"
@@ -35,44 +36,46 @@ static bool IsKnown(int weapon) {
 
 void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
   GetModuleData().bar = Bar::Unknown;
-  GetModuleData().areAtHome = true;
-  ProtoController::Ask(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
-                       &WeaponPlatform_Module::OnInfo);
+  AskAnew();
 }
 
 void WeaponPlatform_Module::OnWorldGone() {
   ++lastChange;
   GetModuleData().bar = Bar::NoTown;
-  GetModuleData().picks.clear();
   TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town asks
 }
 
 // A team's battle knows what each of them had when it was called. What he has come by since awaits him at home.
 static std::vector<int> NotTaken() {
-  if (!Battle_Module::IsTeamMode()) return {0, 0};
+  if (!Battle_Module::IsTeamMode()) return {};
   std::vector<int> list = HeldWeapons_Module::GetModule().GetModuleData().held;
   const auto* const own = Battle_Module::GetModule().match->Own();
   for (const auto& taken : own ? own->weapon : Records<TWeapon>()) {
     const auto found = std::ranges::find(list, taken->iWeaponID);
     if (found != list.end()) list.erase(found);
   }
-  return list.empty() ? std::vector{0, 0} : list;
+  return list;
 }
 
 void WeaponPlatform_Module::OnEnterFight() {
   if (!CGameBoot::IsBattleState() || GetModuleData().areAtHome) return;
-  GetModuleData().leftBehind = NotTaken();
-  SendUpdateWeaponSlot(GetModuleData().leftBehind);
+  SendUpdateWeaponSlot(NotTaken());
 }
 
 // What was forged or taken just before the connection was lost, the server alone knows.
 void WeaponPlatform_Module::AskAnew() {
   ModuleData& data = GetModuleData();
-  const Bar before = data.bar;
-  if (!data.told && CGameBoot::IsBattleState() && !data.areAtHome) SendUpdateWeaponSlot(data.leftBehind);
-  if (before == Bar::Known) Report(HeldWeapons_Module::GetModule().GetModuleData().held);
-  if (before != Bar::NoTown) SendQueryWeaponInfoReq();
-  if (before == Bar::Doubted || (before == Bar::Known && !data.picks.empty())) data.bar = Bar::Doubted;
+  if (CGameBoot::IsBattleState() && !data.areAtHome) Report(data.told.back());  // what he has left behind
+  if (data.bar == Bar::NoTown) return;
+  Doubt();
+  data.areAtHome = true;
+  ProtoController::Ask(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
+                       &WeaponPlatform_Module::OnInfo);
+}
+
+void WeaponPlatform_Module::Doubt() {
+  ++lastChange;
+  if (IsArmed()) GetModuleData().bar = Bar::Doubted;
 }
 
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
@@ -89,12 +92,18 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
     }
   }
   UpdateWeaponPlatform();
+  if (IsArmed()) return;  // by an earlier list: this one may be older than his hand
+  // Nor is it news when it has what the server was told before: he is ahead of it.
   std::vector<int> list = answer->vecWeaponSlot;
   std::erase(list, 0);
-  data.told = list;
-  const auto picks = std::exchange(data.picks, {});
-  const auto stillLies = [&](const auto& pick) { return data.WeaponPlatforms[pick.first] == pick.second; };
-  if (data.bar == Bar::Doubted && std::ranges::all_of(picks, stillLies)) return OnRearmed(lastChange);
+  if (std::ranges::find(data.told, list) == data.told.end()) {  // from the rack, or on another device
+    if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.told.clear();
+    data.told.insert(data.told.begin(), list);
+  } else if (data.bar == Bar::Doubted) {
+    return OnRearmed(lastChange);
+  } else {
+    list = data.told.back();
+  }
   std::erase_if(list, [](int weapon) { return !IsKnown(weapon); });
   Rearm([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
@@ -109,7 +118,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 
 // The hero's weapons change in several steps; the server hears of the last one.
 void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
-  GetModuleData().bar = Bar::Unknown;
+  GetModuleData().bar = Bar::Changing;
   ChangeWorld([change = std::move(change), number = ++lastChange] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
@@ -133,7 +142,7 @@ void WeaponPlatform_Module::OnRearmed(int change) {
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
   data.areAtHome = false;
-  if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = list;
+  if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = {list};
   Report(list);
   HeldWeapons_Module::GetModule().GiveGrants();
 }
@@ -144,18 +153,30 @@ void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) 
 
 // What he has asked for on the rack the server may have given him already, and would take it away again.
 void WeaponPlatform_Module::Report(const std::vector<int>& list) {
-  if (GetModuleData().told != list && GetModuleData().picks.empty()) SendUpdateWeaponSlot(list);
+  const auto& told = GetModuleData().told;
+  const bool isSaid =
+      told.back() == list && (told.size() == 1 || ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT));
+  if (!isSaid && !ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
 }
 
 void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
   const auto request = Make<TMsgReqUpdateWeaponSlot>();
-  request->vecWeaponSlot = list;
-  GetModuleData().told = list;
-  ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated);
+  request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // each empty hand
+  GetModuleData().told.push_back(list);
+  ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
+                       Refusals::HandedOver);
 }
 
+// What was lost or refused is said again with the next change or list, and the first refusal at once.
 void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>& answer) {
-  if (!answer) GetModuleData().told = std::nullopt;
+  if (!answer) return;
+  auto& told = GetModuleData().told;
+  if (answer->iRet != 0) {
+    ProtoErrorTip::ShowTips(answer->iRet);
+    if (told.size() == 2) Report(told.back());
+  } else if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) {
+    told.erase(told.begin(), told.end() - 1);
+  }
 }
 
 // --- the rack
@@ -188,16 +209,15 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
-  GetModuleData().picks[slot] = GetModuleData().WeaponPlatforms[slot];
-  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked);
+  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked,
+                           GameOver_Module::run);
 }
 
 // What he gives up for it lies in its place from now on, and not on the floor.
-void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick& request,
-                                     const Ref<TMsgResWeaponPlatPick>& answer) {
-  UpdateWeaponPlatform();  // what still lies there may be asked for again
-  if (!answer) return;
-  GetModuleData().picks.erase(request.iID);
+void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer,
+                                     int run) {
+  UpdateWeaponPlatform();       // what still lies there may be asked for again
+  if (!answer) return Doubt();  // he may have been given it all the same
   if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
   const int weapon = slot < Slot_Max ? GetModuleData().WeaponPlatforms[slot] : 0;
@@ -206,9 +226,9 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick& request,
     return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
   }
   GetModuleData().WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
-  if (CGameBoot::IsBattleState()) return HeldWeapons_Module::GetModule().OnGranted(weapon);  // he could not wait
+  if (run != GameOver_Module::run) return HeldWeapons_Module::GetModule().OnGranted(weapon);  // he could not wait
   UpdateWeaponPlatform();
-  if (GetModuleData().bar == Bar::NoTown) return;  // the next one begins with it
+  if (!IsArmed()) return;  // the list that is to come has it
   Rearm([=](Player& hero) {
     CWeaponComp& arms = *hero.WeaponComp;
     arms.TmpResumeWeapon();  // else he could take none

@@ -4,8 +4,6 @@
 
 #include <array>
 #include <functional>
-#include <map>
-#include <optional>
 #include <vector>
 
 #include "battle/forward.h"
@@ -16,18 +14,16 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
  public:
   enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
 
-  // Whether the hero's weapons are the player's: only then the server hears of them. They are doubted when he may have
-  // got another one from the rack without an answer.
-  enum class Bar { NoTown, Unknown, Doubted, Known };
+  // Whether the hero's weapons are the player's: only then the server hears of them. Unknown: a new town's hero waits
+  // for them. Doubted: the server may know others, and its list is asked for. Changing: they do, in several steps.
+  enum class Bar { NoTown, Unknown, Doubted, Changing, Known };
 
   struct ModuleData {
     std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
     Bar bar = Bar::NoTown;
-    std::optional<std::vector<int>> told;  // the hero's weapons as the server knows them; none: that got lost
-    std::map<int, int> picks;              // what lay where he has asked for it. An answer ends them, or the next list
-    bool IsGameStart = true;               // no town has come up since the login
-    bool areAtHome = false;                // his hero does not have them yet: a run goes without them
-    std::vector<int> leftBehind;           // by his last run
+    std::vector<std::vector<int>> told{{}};  // the hero's weapons, the last at the end: the server knows one of these
+    bool IsGameStart = true;                 // no town has come up since the login
+    bool areAtHome = false;                  // his hero does not have them yet: a run goes without them
   };
 
   void SendQueryWeaponInfoReq();  // a town has come up
@@ -45,8 +41,10 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void SendWeaponPlatPickReq(int slot);  // asks for what lies there
 
  private:
+  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }
+  void Doubt();
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer);
-  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer);
+  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer, int run);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& answer);
   void Rearm(std::function<void(Player& hero)> change);

@@ -393,6 +393,74 @@ TEST_F(RackTest, TheSecondOfTwoIsHisThoughItsAnswerIsLost) {
   }
 }
 
+// He has a new one before the server hears of it: a list from before that is no news.
+TEST_F(RackTest, AListThatIsOlderThanHisHandDisarmsNobody) {
+  server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  HeldWeapons_Module::GetModule().OnGranted(bow);
+  Pass(1);
+  WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+  Pass(1);
+  EXPECT_THAT(Bar(), ElementsAre(bow, blade));
+  Pass(200);
+  EXPECT_THAT(Bar(), ElementsAre(bow, blade));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
+TEST_F(RackTest, WhatIsGivenLateComesWithHisOtherWeapons) {
+  account.Keeps<TownWeapons>() = {.bar = {bow}, .rack = {0, gun}};
+  WeaponPlatform_Module::GetModule().AskAnew();
+  Pass(1);
+  server.manners.takes = 2;
+  Use("50031");
+  player.EnterTown();
+  Pass(10);
+  EXPECT_THAT(Bar(), ElementsAre(gun, bow));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
+TEST_F(RackTest, WhatAnotherDeviceHasChangedIsNotToldAway) {
+  server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  HeldWeapons_Module::GetModule().OnGranted(bow);
+  Pass(1);
+  account.Keeps<TownWeapons>().bar = {gun};
+  server.Drop();
+  Pass(2);
+  WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+  Pass(1);
+  EXPECT_THAT(Bar(), ElementsAre(gun));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
+TEST_F(RackTest, WhoIsRefusedKeepsHisWeaponsAndSaysSoOnceMore) {
+  int heard = 0;
+  server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [&](LobbyClient& client, const TMsgReqUpdateWeaponSlot&) {
+    ++heard;
+    client.Refuse(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
+  HeldWeapons_Module::GetModule().OnGranted(bow);
+  Pass(20);
+  EXPECT_EQ(heard, 2);
+  EXPECT_THAT(Bar(), ElementsAre(bow, blade));
+  ListAnswers(server);
+  Come();
+  EXPECT_THAT(Bar(), ElementsAre(bow, blade));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
+// The run has left nothing at home, as far as the server knows.
+TEST_F(RackTest, WhatIsGivenAfterAShortRunIsHis) {
+  Forge();
+  server.manners.takes = 6;
+  Use("50031");
+  for (const auto leave : {&CGameBoot::EnterToBattle, &CGameBoot::EnterToLobby}) {
+    (CGameBoot::Instance().Get()->*leave)({});
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+  }
+  Pass(30);
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
