@@ -27,6 +27,7 @@
 #include "proto/single_play.h"
 #include "proto/weapon.h"
 #include "proto/zone.h"
+#include "run/leave_battle.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
@@ -271,6 +272,21 @@ TEST_P(TeamBattle, HearsWhoIsOutAlsoInTheTownsLastPicture) {
   ASSERT_TRUE(Until([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+}
+
+// The end of a run stops his link, and he would load a battle that nobody can tell him anything of.
+TEST_P(TeamBattle, KnocksAgainWhenHeIsLetInWhileARunEnds) {
+  CGameBoot::Instance()->EnterToBattle();  // alone
+  ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
+  StartMatch();
+  Pass(2.2);
+  ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = Room(1)});
+  LeaveBattle();
+  EXPECT_FALSE(X2MBridge::IsValid());
+  ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
+  Pass(5.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
 }
 
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
