@@ -15,6 +15,7 @@
 #include "support/level_run.h"
 
 struct GreatHall : testing::Test {
+  static constexpr int dummy = 119999;  // it stands in a corner, so that the hall is never cleared
   static constexpr const char* drawing = R"(
 # 10000
 = 10502
@@ -75,7 +76,7 @@ map
   }
   std::vector<Ref<MonsterEntity>> CalledBy(const MonsterEntity& boss) {
     auto monsters = Hall().GetCurRoomMonsters();
-    std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == 119999; });
+    std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
     return monsters;
   }
   void Step(int frames = 1) {

@@ -192,7 +192,7 @@ TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
       }
     }
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->IDType != 119999) monster->DisposeAll();
+      if (monster->IDType != dummy) monster->DisposeAll();
     }
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
     run.Step(2);
@@ -304,15 +304,17 @@ TEST(Fights, GoAsTheyWent) {
   };
   const auto fight = [](int id, const std::string& skill) {
     AHall hall;
+    const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
+    hall.run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     hall.RunOn(10);
-    const auto monster = hall.Add(id, hall.Hall().GetRoomCenterWorldPos());
+    const auto monster = hall.Add(id, middle);
     if (!skill.empty()) GreatHall::KeepTo(skill, *monster);
     StateHasher hash;
     for (int frame = 0; frame < 200; ++frame) {
       hall.RunOn();
       hash(hall.run.Hero().Position());  // and nothing else of him: what he has and can is no monster's business
       for (const auto& [number, entity] : hall.run.World().EntitiesByID()) {
-        if (entity.Get() != &hall.run.Hero()) entity->AddTo(hash);
+        if (entity.Get() != &hall.run.Hero() && entity->IDType != GreatHall::dummy) entity->AddTo(hash);
       }
       for (const auto& bullet : hall.run.World().BulletList) bullet->AddTo(hash);
       for (const auto& part : hall.run.World().EntityCompList) part->AddTo(hash);
