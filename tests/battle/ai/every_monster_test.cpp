@@ -321,7 +321,7 @@ TEST(Fights, GoAsTheyWent) {
     }
     return hash.value;
   };
-  std::ostringstream fights;
+  std::stringstream fights;
   for (const Family& family : families) {
     for (const auto& [id, skill] : AHall().Shown(family.ids)) {
       fights << family.name << ' ' << id << ' ' << (skill.empty() ? "-" : skill) << ' ' << std::hex << fight(id, skill)
@@ -330,9 +330,21 @@ TEST(Fights, GoAsTheyWent) {
   }
   const char* const file = "tests/battle/ai/fights.txt";
   if (std::getenv("FIGHTS")) std::ofstream(file) << fights.str();
-  std::ostringstream before;
-  before << std::ifstream(file).rdbuf();
-  EXPECT_EQ(before.str(), fights.str()) << "Was that meant? FIGHTS=new ./test -R battle_ai";
+  std::ifstream list(file);
+  ASSERT_TRUE(list) << file << " is not here: run this from the folder that has it";
+  const auto lines = [](std::istream& from) {
+    std::set<std::string> all;
+    for (std::string line; std::getline(from, line);) all.insert(line);
+    return all;
+  };
+  const std::set before = lines(list), now = lines(fights);
+  std::string changed;
+  for (const std::string& line : before) changed += now.contains(line) ? "" : "before: " + line + '\n';
+  for (const std::string& line : now) changed += before.contains(line) ? "" : "now:    " + line + '\n';
+  if (changed.empty()) return;
+  FAIL() << "All players must compute the same battle. Who has changed none of these monsters has found a fault;\n"
+            "who meant to writes the list anew with FIGHTS=new ./test -R battle_ai\n"
+         << changed;
 }
 
 }  // namespace
