@@ -71,6 +71,7 @@ class Bullet15000602 : public BulletBaseEntity {  // scatters
     const TSVector out = EntityOwn ? Position() - EntityOwn->Position() : transform->Forward();
     moveDir = (Rotation::Euler(0, angle, 0) * out).Normalized();
     transform->LookAt(Position() + moveDir);
+    SetDir(transform->GetAngle());  // else its flight would turn it back
     liveTime = 99;
   }
 };

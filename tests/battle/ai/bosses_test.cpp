@@ -9,6 +9,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/boss_part.h"
 #include "battle/weapon/monster_weapon.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
 #include "support/config.h"
@@ -327,6 +328,24 @@ TEST_F(BossesTest, WhoIsPulledCanWalkAway) {
   Step(15);
   EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
   EXPECT_EQ(Births(1500050503, 20).size(), 1u);
+}
+
+TEST_F(BossesTest, ABurstScatters) {
+  const auto boss = Boss(150006, "15000602");
+  std::map<int, int> headings;
+  for (int frame = 0; frame < 60; ++frame) {
+    Step();
+    for (const auto& bullet : Bullets(15000602)) {
+      const TSVector flown = bullet->Position() - bullet->posBorn;
+      if (flown.Length() < 2) continue;
+      EXPECT_GT(flown.Normalized().Dot(boss->transform->Forward()), 0.86_fp);  // within 30 degrees
+      headings[bullet->ID] = MathUtils::getAngle(flown).Round();
+    }
+  }
+  std::set<int> different;
+  for (const auto& [bullet, heading] : headings) different.insert(heading);
+  EXPECT_EQ(headings.size(), 8u);
+  EXPECT_GE(different.size(), 5u);
 }
 
 TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
