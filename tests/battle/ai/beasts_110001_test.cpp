@@ -9,6 +9,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "support/great_hall.h"
 #include "support/monster_hall.h"
 
 namespace {
@@ -152,6 +153,15 @@ TEST_F(Beasts110001Test, LayTrapsUnderHeroes) {
   EXPECT_EQ(run.Hero().HPValue(), healthy);
   run.Step(8);
   EXPECT_LT(run.Hero().HPValue(), healthy);
+}
+
+TEST_F(GreatHall, TrapsWaitForWhoIsFarAway) {
+  Add(110008, run.Hero().Position() + TSVector{6, 0, 0});
+  run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
+  const auto& traps = run.World().BulletList;
+  ASSERT_TRUE(run.StepUntil([&] { return !traps.empty(); }));
+  Step(20);
+  EXPECT_FALSE(traps.empty());
 }
 
 TEST_F(Beasts110001Test, FireForTheLastTime) {  // not when they are only taken away

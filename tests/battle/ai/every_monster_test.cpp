@@ -47,7 +47,7 @@ const std::vector<Family> families = Families();
 const std::set<int> brief = {120003};   // who ends by itself
 const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
 // Who has to come near first, or attacks rarely.
-const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
+const std::set<int> outrun = {102109, 110001, 110009, 110012, 110019, 110024};
 // Who hardly ever does anything himself.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 const std::set<std::string> quiet = {
