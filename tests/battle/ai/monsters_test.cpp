@@ -532,6 +532,20 @@ TEST_F(MonstersTest, WhoHasNoWeaponFiresNothing) {
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
+// A pattern need not take anything up.
+TEST_F(MonstersTest, WhoWasNeverArmedShootsWithTheWeaponOfItsRow) {
+  struct Shot : AIBehavior_told {
+    using AIBehavior_told::AIBehavior_told;
+    Routine Run() override {
+      Shoot({0, 0, 1});
+      co_await For(1);
+    }
+  };
+  const auto spitter = Add(101104);
+  spitter->BehaviorTree->SetRoot(Make<Shot>(*spitter));
+  EXPECT_THAT(Shots(*spitter, spitter->RowWeapon(), 2), testing::SizeIs(2));
+}
+
 // Each flight with how high it goes, and how far from its target it lands.
 TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
   const auto monster = Add(101104, {2, 0, -18});

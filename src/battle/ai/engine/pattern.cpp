@@ -226,7 +226,8 @@ void AIBehavior_move::TakeUp(int id) {
   Entity->ChangeWeapon(id);
   takenUp = Entity->Weapon;
 }
-CWeaponBulletCreater* AIBehavior_move::Muzzle() const {
+CWeaponBulletCreater* AIBehavior_move::Muzzle() {
+  if (!takenUp && !Entity->Weapon) Entity->ChangeWeapon(Entity->RowWeapon());
   WpObj_Base* const held = takenUp ? takenUp.Get() : Entity->Weapon.Get();
   return held ? &held->BulletCreater() : nullptr;
 }

@@ -94,8 +94,10 @@ class AIBehavior_move : public AIBehavior_entity {
   Ref<PureEffectEntity> LoadEffect(int effectId, bool bRegEffect);
   void ShowEffect(int effectId);  // where it stands
 
-  // --- attacks. Without a weapon there is no bullet.
-  void TakeUp(int weapon);  // shoots with it in this run, whatever comes into its hand meanwhile
+  // --- attacks. Who has nothing in its hand shoots with the weapon of its row; without one there is no bullet.
+  // Shoots with it in this run, whatever comes into its hand meanwhile. It stays in the hand afterwards: the next
+  // pattern that takes up nothing shoots with it, too.
+  void TakeUp(int weapon);
   void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
   void PlayState(const char* state);                            // a skill's, with the clip of its own name
   Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);
@@ -105,7 +107,7 @@ class AIBehavior_move : public AIBehavior_entity {
   WorldMgr* const worldMgr;
 
  private:
-  CWeaponBulletCreater* Muzzle() const;
+  CWeaponBulletCreater* Muzzle();  // of what it holds. It arms who has nothing in its hand
   struct Change {
     std::string what;
     std::function<void()> takeBack;
