@@ -32,7 +32,6 @@ namespace {
 
 class Bullet15000701 : public BulletBaseEntity {  // comes in through the walls
   bool HitWall() const override { return false; }
-  bool HitWallDispose() const override { return false; }
 };
 
 class Bullet1500070401 : public BulletBaseEntity {  // a spear: strikes once, a moment after it has come

@@ -351,12 +351,16 @@ TEST_F(BossesTest, ABurstScatters) {
 TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
   Boss(150007, "15000701");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000701).empty(); }));
-  EXPECT_EQ(Bullets(15000701).size(), 2u);
-  for (const auto& bullet : Bullets(15000701)) {
+  const auto bullets = Bullets(15000701);
+  EXPECT_EQ(bullets.size(), 2u);
+  for (const auto& bullet : bullets) {
     const TSVector way = run.Hero().Position() - bullet->Position();
     EXPECT_GT(way.Length(), 18);
     EXPECT_GT(way.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
   }
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }));
+  Step(2);
+  for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());  // they don't wait for him to come back
 }
 
 TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
