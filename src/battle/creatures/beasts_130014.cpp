@@ -181,7 +181,7 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a bla
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     const auto* const blade = dynamic_cast<const Bullet13001901*>(dashBullet.Get());
-    if (IsGone(blade) || blade->isTrigHurt) isAborted = true;
+    if (blade && blade->isTrigHurt) isAborted = true;  // else a rock may have broken it
     return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
   }
   void Attack() override { PlayAttackAnimation(1.5_fp, 1); }

@@ -78,6 +78,17 @@ TEST_F(Beasts130007Test, DrawAnArcToEachSide) {
   EXPECT_EQ(std::pair(left, right), std::pair(7, 7));  // and one ahead for each
 }
 
+// Beside a wall the blade breaks at once. Nobody has been hit by then.
+TEST_F(Beasts130007Test, RunTheirTargetDownAlsoWithoutTheirBlade) {
+  const auto lancer = Add(130019, run.Hero().Position() - TSVector{5, 0, 0});
+  const auto blade = Shots(*lancer, 13001901, 1);
+  ASSERT_THAT(blade, SizeIs(1));
+  Step();
+  ASSERT_TRUE(blade[0]->IsDisposed());
+  ASSERT_THAT(Shots(*lancer, 13001902, 1), SizeIs(1));  // its strike
+  EXPECT_LT(lancer->Position().DistanceTo(run.Hero().Position()), 2);
+}
+
 // They go on calling while they live, and whoever they have called goes with them.
 TEST_F(Beasts130007Test, CallOthersForAsLongAsTheyLive) {
   const struct {
