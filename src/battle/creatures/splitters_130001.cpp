@@ -55,6 +55,7 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around where the ba
     const FP radius = RowRange();
     SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
     SetDir(MathUtils::getAngle(Position() - CenterPos) + 90);
+    RefreshDir();
     InitAngle += 10;
     TimeMin += 0.02_fpf;
     if (TimeMin >= 4) End(BulletEnd::Time);

@@ -97,7 +97,10 @@ TEST_F(SplittersTest, BurstIntoRings) {
       if (frame == frames) ball->SetIsDeleate(true);
       Step();
       for (const auto& bullet : run.World().BulletList) {
-        if (bullet != ball) members.insert(bullet->ID);
+        if (bullet == ball) continue;
+        members.insert(bullet->ID);
+        const TSVector out = (bullet->Position() - bullet->CenterPos).Normalized();
+        if (bullet->aliveTime > 0) EXPECT_NEAR(out.Dot(bullet->transform->Forward()).ToFloat(), 0, 0.01);  // round it
       }
     }
     EXPECT_THAT(members, SizeIs(count));
