@@ -181,7 +181,7 @@ class AIBehaviorTree_combine : public MonsterTree {
     Entity->SetHide(false);
     Flash();
   }
-  void Flash() { LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000); }
+  void Flash() { LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
   // Two halves take its place. False: outside of all rooms it stays what it is.
   bool OnDivideAction(bool isLastDivide) {
