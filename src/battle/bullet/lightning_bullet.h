@@ -6,7 +6,7 @@
 class BulletLinkThunder : public BulletBaseEntity {
  public:
   virtual int LinkFxID() const { return 4000231; }
-  virtual FP HitInterval() const { return 0.1_fp; }   // s between two passes, and the life of a line
+  virtual FP HitInterval() const { return 0.1_fpf; }  // s between two passes, and the life of a line
   virtual int RealHurtInterval() const { return 5; }  // passes
   virtual int MaxTargetNum() const { return 4; }
   bool HitWallDispose() const override { return false; }

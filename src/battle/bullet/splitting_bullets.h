@@ -36,7 +36,7 @@ enum class MoveSeparateAngleType { RotateAverage = 1, DoubleAverage };  // round
 
 class BulletMoveSeparate : public BulletBaseEntity {  // makes bullets on its way, in windows of time
  public:
-  virtual FP Interval() const { return 0.02_fp; }  // s between two. 0: all at once
+  virtual FP Interval() const { return 0.02_fpf; }  // s between two. 0: all at once
   virtual FP DeltaAngle() const { return 30; }
   virtual bool DestroyOnCreateAllSubBullet() const { return false; }
   virtual MoveSeparateAngleType AngleType() const { return MoveSeparateAngleType::RotateAverage; }
