@@ -52,9 +52,13 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   }
   Entity* const source = record.source.Get();
   LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
+  const auto leaveDebuffs = [&] {
+    for (const auto& debuff : record.debuffs)
+      WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
+  };
   if (value == 0) {
     if (record.type == EAttackType::Miss && source) self->BeHit(sourceGo, 0, {}, 0, true, EAttackType::Miss, false);
-    return;
+    return leaveDebuffs();  // a bullet that misses has them, too
   }
 
   const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
@@ -82,6 +86,5 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
     if (buff && row && row->iOverType == BuffOverType::HasLevels) buff->DecreaseLevel();
   }
   self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
-  for (const auto& debuff : record.debuffs)
-    WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
+  leaveDebuffs();
 }

@@ -143,6 +143,15 @@ TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
   EXPECT_TRUE(enemy->IsDead());
 }
 
+TEST_F(CombatTest, ABulletThatMissesLeavesItsDebuffAllTheSame) {
+  Set(*enemy, "MissRate%", 10000);
+  const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
+  Fire(9900003)->TrigHurt(*enemy);
+  ASSERT_EQ(missed->count, 1);
+  EXPECT_EQ(Lost(*enemy), 0);
+  EXPECT_TRUE(enemy->GetBuffByID(9005));
+}
+
 TEST_F(CombatTest, SomeStrengthIsForOneHitAlone) {
   CAttributeBase& own = Of(Hero());
   Set(Hero(), "CritRate%", -20000);
