@@ -74,7 +74,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(18);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6615 kills=63 gold=750 hash=96fe3836adcc2a90");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6615 kills=63 gold=750 hash=4f7dcacc8f8ebf15");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(18, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -364,7 +364,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=90 gold=885 hash=858cb83a0531acb0")
+              "result=stopped maps=10 frames=10000 kills=90 gold=885 hash=4f6382d63ef5c5a3")
         << int(threads);
   }
 }

@@ -106,7 +106,10 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     TimerSystem::Get()->AddToUpdater("TAG_WEAPON90013", {this, &HeroWeapon80013::OnTick});
   }
   void OnPassRoom(const std::string&, int, const EventArgs&) {
-    for (const auto& bullet : CreatedBullets) bullet->SetIsDeleate(true);
+    for (const auto& bullet : std::exchange(CreatedBullets, {})) {
+      bullet->IsCached = true;  // else one that has just hit would stick now
+      bullet->DisposeAll();
+    }
   }
   void OnAttack() override {
     std::erase_if(CreatedBullets, [](const auto& bullet) { return bullet->IsDisposed(); });

@@ -92,6 +92,24 @@ TEST_F(HeroWeaponsTest, BeamsJoinWhatHasStuck) {
   EXPECT_GT(Lost(*between), 0);
 }
 
+// The one that has long stuck in a wall, and the one that kills.
+TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
+  Pick(80013);
+  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  Attack();
+  const auto inWall = Bullets().back();
+  ASSERT_TRUE(run.StepUntil([&] { return inWall->AttachedToTarget; }));
+  const auto last = Target({0, 0, 2});
+  last->SetHPValue(1);
+  Hero().transform->SetRotation(Rotation::identity);
+  Attack();
+  const auto inEnemy = Bullets().back();
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().GetCurRoomInstance()->RoomState() == ERoomState::ePassed; }));
+  run.Step();
+  EXPECT_TRUE(inWall->IsDisposed());
+  EXPECT_TRUE(inEnemy->IsDisposed());
+}
+
 TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
   const auto through = [&](int id, FP charged) {
     Pick(id);
