@@ -57,10 +57,13 @@ class ShownEffect {
 
 class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bullets fly
   bool RecordBullets() const override { return true; }
-  void OnAttack() override {
+  bool AttackCondition() override {
     constexpr std::size_t most = 4;
     std::erase_if(flying, [](const auto& bullet) { return bullet->IsDisposed(); });
-    if (flying.size() >= most) return;
+    return flying.size() < most;
+  }
+  void OnAttack() override {
+    if (!AttackCondition()) return;  // who changes to it may shoot unasked
     CreatedBullets.clear();
     HeroWeaponRemote::OnAttack();
     flying.insert(flying.end(), CreatedBullets.begin(), CreatedBullets.end());  // without those that come later

@@ -308,9 +308,10 @@ void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
   if (hero && !hero->AttackCondition()) return;
-  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon)] {
+  ShootFuncList.push_back([this, hero, weapon = Ref<WeaponData>(weapon)] {
+    if (hero && !hero->AttackCondition()) return;  // the shot before it may have changed that
     if (!CostMP(weapon.Get())) return;
-    if (weapon->HeroWeapon) weapon->HeroWeapon->Attack();
+    if (hero) hero->Attack();
     weapon->LastShootTime = mTimerSys->AliveTime();
   });
 }

@@ -154,6 +154,19 @@ TEST_F(HeroWeaponsTest, SomeCountTheirBullets) {
   EXPECT_THAT(ids, ElementsAre(80001001, 80003001, 80009001));
 }
 
+TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
+  WeaponNormal& weapon = Pick(80021);
+  for (int i = 0; i < 3; ++i) Attack();
+  const int64_t energy = Hero().DataEntity->CurrentMP;
+  for (int i = 0; i < 2; ++i) Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  for (int frame = 0; frame < 10; ++frame) {
+    for (const auto& bullet : Bullets()) bullet->MoveSpd = 0;
+    run.Step();
+  }
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - weapon.GetMPCost(false));
+}
+
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
   Pick(80062);
   EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
