@@ -117,7 +117,11 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   EntSelf.UpdateCumulateTime(deltaTime);
   if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
     FullEffectPlayed = true;
-    if (WpData->GetCumulateFullFxID() > 0) ChargeEffect(EntSelf, *WpData, WpData->GetCumulateFullFxID());
+    const int id = WpData->GetCumulateFullFxID();
+    if (const auto effect = id > 0 ? ChargeEffect(EntSelf, *WpData, id) : nullptr) {
+      effect->AutoDeleteLogic = true;  // nobody else ends it
+      effect->SetAutoDeletTime(2000);
+    }
   }
   auto& hero = static_cast<Player&>(EntSelf);
   CWeaponComp& comp = *EntSelf.WeaponComp;
@@ -159,6 +163,7 @@ void AniFSMState_cumulateBase::ExitCumulate(bool onlyEffect) {
 void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst) {
   stateDst.DisposeEff();
   stateDst.CumulateEff = std::exchange(stateSrc.CumulateEff, nullptr);
+  stateDst.FullEffectPlayed = std::exchange(stateSrc.FullEffectPlayed, false);
 }
 
 void AniFSMState_cumulateBase::DisposeEff() { EntSelf.DisposeEffect(std::exchange(CumulateEff, nullptr).Get()); }

@@ -17,10 +17,10 @@ namespace {
 
 constexpr const char* rows = R"(
 [Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum
-80016      12            2000          1           9900001    -1                  1                1          500                3
-81002      12            2000          1           9900001    -1                  1                0          0                  0
-81004      5             2000          1           9900001    -1                  1                0          0                  0
+iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iCumulateFullFxID
+80016      12            2000          1           9900001    -1                  1                1          500                3                 1500               4000001
+81002      12            2000          1           9900001    -1                  1                0          0                  0                 0                  0
+81004      5             2000          1           9900001    -1                  1                0          0                  0                 0                  0
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
@@ -122,6 +122,25 @@ TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
   EXPECT_FALSE(through(80016, 0.9_fp));
   EXPECT_TRUE(through(80016, 1));
   EXPECT_TRUE(through(81002, 0));
+}
+
+TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
+  Pick(80016);
+  std::set<int> shown;
+  for (std::size_t charge = 1; charge <= 2; ++charge) {
+    for (int frame = 0; frame < 50; ++frame) {
+      run.stick = {frame / 5 % 2 ? 1 : 0, 0};  // he walks, stands and walks
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = frame == 0, .isLongPress = frame > 0, .touchState = 3});
+      run.Step();
+      for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
+        if (effect->FxID == 4000001) shown.insert(effect->ID);
+      }
+    }
+    EXPECT_THAT(shown, SizeIs(charge));
+    run.Step(40);
+    EXPECT_THAT(Effects(), IsEmpty());
+  }
 }
 
 TEST_F(HeroWeaponsTest, SomeCountTheirBullets) {
