@@ -31,14 +31,16 @@ std::vector<FP> CellDecimals(std::string_view cell, char separator) {
   return Read(CDTMgr::SpliteStrToFloat, cell, separator);
 }
 
-std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t numbers) {
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most) {
   std::vector<std::vector<int>> entries;
   for (const std::string_view text : Split(cell, '|')) {
     auto entry = CellNumbers(text, ';');
-    if (entry.size() >= numbers)
+    const bool few = entry.size() < least;
+    if (!few && entry.size() <= most) {
       entries.push_back(std::move(entry));
-    else if (!entry.empty())
-      ReportOnce(text, Format("{0} has less than {1} numbers in the cell {2}", text, numbers, cell).c_str());
+    } else if (!entry.empty()) {
+      ReportOnce(text, Format("{0} has too {1} numbers in the cell {2}", text, few ? "few" : "many", cell).c_str());
+    }
   }
   return entries;
 }

@@ -1,6 +1,7 @@
 // Cells of the game's data with several values. What is damaged is reported once and left out, and the game goes on.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -11,8 +12,8 @@ void ReportOnce(std::string_view cell, const char* what);  // a bullet reads its
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
 
-// The entries of a cell like "2;30|3;40": those with at least so many numbers.
-std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t numbers);
+// The entries of a cell like "2;30|3;40": those with so many numbers.
+std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most = SIZE_MAX);
 
 struct CellItem {
   int kind, id, count;

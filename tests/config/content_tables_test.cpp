@@ -120,7 +120,7 @@ iID  iExp
   ErrorLog log;
   EXPECT_THAT(heroes.GetAllStrengthen(1101), ElementsAre(std::pair(2, 501), std::pair(5, 502)));
   EXPECT_THAT(heroes.GetAllStrengthen(1001), ElementsAre(std::pair(1, 7)));
-  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("3 has less"), testing::HasSubstr("one;7"),
+  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("3 has too few"), testing::HasSubstr("one;7"),
                                       "character 1001 has level 1 twice"));
   EXPECT_EQ(heroes.GetStrengthenID(1101, 5), 502);
   EXPECT_EQ(heroes.GetStrengthenID(1101, 3), 0);
@@ -195,7 +195,7 @@ TEST(Cells, GiveWhatIsSoundAndReportTheRestOnce) {
   }
   EXPECT_THAT(log.Take(),
               ElementsAre("many is no whole number in the cell 2;many;3",
-                          "2;30203 has less than 3 numbers in the cell 1;2;50|2;many;3|2;30202;10;7||2;30203|"));
+                          "2;30203 has too few numbers in the cell 1;2;50|2;many;3|2;30202;10;7||2;30203|"));
   LoadConfig("[Global]\niID sParam1\n1 30\n2 lots\n");
   EXPECT_EQ(Tables().DT_Global.Number(1), 30);
   EXPECT_EQ(Tables().DT_Global.Number(2), std::nullopt);
@@ -265,7 +265,7 @@ iID  IType  iLevel
 
 TEST(Funds, FollowTheLoadedData) {
   const std::string fund = "[Activity_GrowFund]\niID iTab iLevel sAward\n";
-  LoadConfig(fund + "1 1 0 2;3;4\n2 1 10 2;3;4|5;6|7;8;9\n3 1 20 \"\"\n4 2 0 \"\"\n5 2 30 \"\"\n");
+  LoadConfig(fund + "1 1 0 2;3;4\n2 1 10 2;3;4|5;6|5;6;7;8|7;8;9\n3 1 20 \"\"\n4 2 0 \"\"\n5 2 30 \"\"\n");
   const auto& table = Tables().DT_GrowFund;
   EXPECT_THAT(table.Tab_MinLevel, ElementsAre(std::pair(1, 20), std::pair(2, 30)));
   for (const auto& [level, tab] : {std::pair(25, 1), {30, 2}, {5, 1}}) EXPECT_EQ(table.GetTabByLevel(level), tab);

@@ -158,7 +158,7 @@ iID  sStandardDefence
 TEST(SpawnPits, DrawOnceForEveryPitThatHasItsPlayers) {
   LoadConfig(R"([Stage_Monster]
 iTheme  iMonsterSetID  sMonsterlist
-1       7              9|5001;30|5002;70
+1       7              9|5003;50;1|5001;30|5002;70
 1       7              5003;100
 2       7              5001;40|5002;40
 1       2001           two;100|5001;100

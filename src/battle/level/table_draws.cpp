@@ -66,7 +66,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   // Drawn for an empty list too: every device must have drawn as often.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
-  for (const auto& entry : CellEntries(monsters, 2)) {
+  for (const auto& entry : CellEntries(monsters, 2, 2)) {
     sum += entry[1];
     if (sum >= roll) return entry[0];
   }

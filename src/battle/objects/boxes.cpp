@@ -73,8 +73,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
   if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
   const int roll = RandomMgr::Get().Range(0, 10000);
   int least = 0;
-  for (const auto& fields : CellEntries(good_cfg->sDropMonster, 3)) {
-    if (fields.size() > 3) continue;
+  for (const auto& fields : CellEntries(good_cfg->sDropMonster, 3, 3)) {
     const int most = least + fields[2];
     if (roll < least || roll > most) {
       least = most;

@@ -77,7 +77,7 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
     return 0;
   }
   int sum = 0;
-  for (const auto& fields : CellEntries(good_goods->sArgs, 3)) {  // players, booths, weight
+  for (const auto& fields : CellEntries(good_goods->sArgs, 3, 3)) {  // players, booths, weight
     if (fields[0] == playerCount) continue;
     sum += fields[2];
     if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];

@@ -8,9 +8,9 @@
 
 static std::vector<Ref<TItemInfo>> Awards(std::string_view cell) {
   std::vector<Ref<TItemInfo>> items;
-  for (const auto& [kind, id, count] : CellItems(cell)) {
+  for (const auto& award : CellEntries(cell, 3, 3)) {
     const auto& item = items.emplace_back(Make<TItemInfo>());
-    item->iItemType = kind, item->iItemId = id, item->iItemCount = count;
+    item->iItemType = award[0], item->iItemId = award[1], item->iItemCount = award[2];
   }
   return items;
 }
