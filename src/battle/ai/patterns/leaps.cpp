@@ -89,7 +89,7 @@ Routine AIBehavior_move101103::Run() {
   if (weapon != 0) {
     TakeUp(weapon);
   } else {
-    Diagnostic::Error("weapon {0} weapon is 0", weapon);
+    Diagnostic::Error("weapon {0} weapon is 0", Entity->IDType);
   }
   if (Entity->Weapon) Entity->WeaponAttack();
 }
