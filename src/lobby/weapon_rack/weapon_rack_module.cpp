@@ -219,14 +219,17 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   UpdateWeaponPlatform();       // what still lies there may be asked for again
   if (!answer) return Doubt();  // he may have been given it all the same
   if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
+  ModuleData& data = GetModuleData();
   const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
-  const int weapon = slot < Slot_Max ? GetModuleData().WeaponPlatforms[slot] : 0;
+  const int weapon = slot < Slot_Max ? data.WeaponPlatforms[slot] : 0;
   if (weapon == 0) {
     FloatTipsManager::Show("槽位上没有武器 无法取走武器");
     return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
   }
-  GetModuleData().WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
-  if (run != GameOver_Module::run) return HeldWeapons_Module::GetModule().OnGranted(weapon);  // he could not wait
+  data.WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
+  // He could not wait, and it waits for him. From a run that goes without his weapons the server keeps it on its list.
+  const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
+  if (run != GameOver_Module::run || setsOut) return HeldWeapons_Module::GetModule().OnGranted(weapon);
   UpdateWeaponPlatform();
   if (!IsArmed()) return;  // the list that is to come has it
   Rearm([=](Player& hero) {

@@ -461,6 +461,31 @@ TEST_F(RackTest, WhatIsGivenAfterAShortRunIsHis) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
+// In each picture of the way into a run: he has left the town, and the run is not counted yet.
+TEST_F(RackTest, WhatIsGivenWhileARunLoadsIsHis) {
+  for (int pictures = 0; pictures < 8; ++pictures) {
+    SCOPED_TRACE(pictures);
+    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
+    player.EnterTown();
+    Pass(1);
+    server.manners.takes = 3;
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+    Frame();
+    CGameBoot::Instance()->EnterToBattle();
+    for (int i = 0; i < pictures; ++i) Frame();
+    Frame(3);  // here it comes
+    server.manners.takes = 0;
+    while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(1);
+    const bool hasItThere = std::ranges::count(Bar(), +gun) > 0;
+    Pass(3);
+    player.EnterTown();
+    Pass(2);
+    EXPECT_EQ(std::ranges::count(Bar(), +gun), hasItThere ? 0 : 1);
+    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  }
+}
+
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
