@@ -230,6 +230,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   // He could not wait, and it waits for him. From a run that goes without his weapons the server keeps it on its list.
   const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
   if (run != GameOver_Module::run || setsOut) return HeldWeapons_Module::GetModule().OnGranted(weapon);
+  data.told = {{}};
   UpdateWeaponPlatform();
   if (!IsArmed()) return;  // the list that is to come has it
   Rearm([=](Player& hero) {

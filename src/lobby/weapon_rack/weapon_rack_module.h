@@ -21,9 +21,11 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   struct ModuleData {
     std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
     Bar bar = Bar::NoTown;
-    std::vector<std::vector<int>> told{{}};  // the hero's weapons, the last at the end: the server knows one of these
-    bool IsGameStart = true;                 // no town has come up since the login
-    bool areAtHome = false;                  // his hero does not have them yet: a run goes without them
+    // The hero's weapons, the last at the end: the server knows one of these. The rack can bring an earlier list back,
+    // so none counts any more once it has answered.
+    std::vector<std::vector<int>> told{{}};
+    bool IsGameStart = true;  // no town has come up since the login
+    bool areAtHome = false;   // his list is asked for: the server hears of no run, though he may have them in hand
   };
 
   void SendQueryWeaponInfoReq();  // a town has come up

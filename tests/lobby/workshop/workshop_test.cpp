@@ -486,6 +486,21 @@ TEST_F(RackTest, WhatIsGivenWhileARunLoadsIsHis) {
   }
 }
 
+TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
+  account.Keeps<TownWeapons>() = {.bar = {gun, blade}, .rack = {0, bow}};
+  player.EnterTown();
+  Pass(1);
+  WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
+  rack.SendWeaponPlatPickReq(1);
+  Frame();  // he has the bow
+  LoseAnswerTo([&] { rack.SendWeaponPlatPickReq(1); });
+  rack.AskAnew();  // as after each login
+  Pass(1);
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+  EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+}
+
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
