@@ -155,9 +155,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       questions, [&](const Ref<Question>& question) { return question->id == id && !question->isUnreadable; });
   if (asked == questions.end()) return false;
   const Ref question = *asked;
-  const bool enters = IsEntry(id);
-  const bool isOfLost = !IsCurrent(question->connection);
-  if ((enters && isOfLost) || (!reply && IsAboutAccount(id))) {  // the server knows nobody here, or nobody can read it
+  if (!reply && IsAboutAccount(id)) {
     End(question, nullptr);
     return true;
   }
@@ -175,7 +173,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) entered = question->connection;
-  asksAnew = enters;  // what is held would change what the first lists are compared with
+  asksAnew = IsEntry(id);  // what is held would change what the first lists are compared with
   End(question, reply);
   asksAnew = false;
   SendHeld();

@@ -270,19 +270,23 @@ static bool IsHeard(E_MSG_ID push) {
 }
 
 // A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no
-// turn.
+// turn. Before anything of the next connection is heard, what was asked on the one before has to be lost.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
+  const int first = msgQueue.empty() ? connections : msgQueue.front().connection;
   for (auto received = msgQueue.begin(); received != msgQueue.end();) {
-    const bool isNext = due.empty() && EnableMsgProcess;
+    const bool isNext = due.empty() && EnableMsgProcess && received->connection == first;
     if (!isNext && unlockList.empty()) break;
     if (!isNext && !unlockList.contains(MsgDecoder::IdOf(received->envelope))) {
       ++received;
       continue;
     }
-    MsgPackage package = MsgDecoder::DecodePackage(received->envelope);
-    msgQueueSize -= MsgDecoder::RoomOf(received->envelope);
+    const Received one = std::move(*received);
     received = msgQueue.erase(received);
+    msgQueueSize -= MsgDecoder::RoomOf(one.envelope);
+    MsgPackage package = MsgDecoder::DecodePackage(one.envelope);
+    const bool isOfLost = one.connection != connections;
+    if (isOfLost && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;  // he was let in there, and not here
     unreadable = package.msgBody ? 0 : unreadable + 1;
     if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
     if (unreadable < mostUnreadable) continue;

@@ -119,9 +119,10 @@ class Evening : EngineRun {
  private:
   int Draw(int below) { return int(random() % unsigned(below)); }
 
-  // What had come by then is heard while he enters anew.
+  // What had come by then is heard while he enters anew, but for an entry's answer.
   void Lose() {
     auto before = std::exchange(answers, {});
+    std::erase_if(before, [](const auto& answer) { return answer.second == E_MSG_ID_ENTER_GAME; });
     network->Close();
     wantsTurn = player->isIn = false;
     answersEntries = isGood || Draw(4) != 0;

@@ -171,6 +171,24 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   EXPECT_EQ(entries, 3);
 }
 
+// The accounts stood still and answer what was asked twice, just as the link ends.
+TEST_F(LoginTest, AnAnswerThatIsLeftOverLetsNobodyIn) {
+  LogIn("player_1");
+  Pass(3);
+  int entries = 0;
+  server.WhenOneComes([&](const LobbyAccount& account) {
+    for (int i = 0; i < 20 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
+    if (entries++ == 0) account.client->Answer(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
+  });
+  server.Drop();
+  while (entries == 0) Frame();
+  Frame();
+  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
+  server.Drop();
+  Pass(4);
+  EXPECT_FALSE(Login_Control::IsLogined);
+}
+
 TEST_F(LoginTest, AServerThatAnswersNoRewardIsNotAskedForEver) {
   LogIn("player_1");
   Pass(3);
