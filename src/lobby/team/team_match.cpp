@@ -110,7 +110,7 @@ void TeamMatch::EnterRoom() {
   request->ConnectType = CS_CONNECT_TYPE_NEW;
   request->iFrameRate = 30;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
-  knocked = true;
+  asked = knocked = true;
   Next(patience, &TeamMatch::Connect);
 }
 
@@ -220,8 +220,10 @@ void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
   for (const auto& notice : std::exchange(leaving, {})) OnKickOff(notice);
 }
 
-// Some devices have a battle before the start, and others have none yet: all hear of him with the start.
+// Some devices have a battle before the start, and others have none yet: all hear of him with the start. Before he has
+// asked for the room it is news of an earlier match.
 void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
+  if (!asked) return;
   if (stage == Stage::Plays) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }

@@ -55,6 +55,7 @@ class TeamMatch : public Object {
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
   Ref<TMsgReqPopLoadingProgress> lastReport;
   std::vector<Ref<TNotifyPVPKickOff>> leaving;  // before the start
-  bool knocked = false;                         // asked for the room on this connection, and has no answer
+  bool asked = false;                           // for the room
+  bool knocked = false;                         // did so on this connection, and has no answer
   int question = 0;                             // to the player, whether to try again
 };

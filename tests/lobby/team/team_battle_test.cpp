@@ -499,15 +499,40 @@ TEST_P(TeamBattle, TriesAServerThatLetsNobodyInAgainAndThenAsksThePlayer) {
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
 }
 
-TEST_P(TeamBattle, EntersOnlyTheRoomThatItAskedFor) {
+// What the last match's server has said may be heard only now.
+TEST_P(TeamBattle, HearsOnlyOfTheRoomThatItAskedFor) {
   StartMatch();
-  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));  // the last match's server was slow
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 1;
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
   Pass(2.2);
   EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
+  AwaitQuestion();
+  EnterBattle();
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // and nobody is out
+}
+
+// The answer to the first knock comes too late. What followed it has been told, and is not said again.
+TEST_P(TeamBattle, KeepsWhoIsOutForItsNextKnock) {
+  StartMatch();
+  Pass(5.2);
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
+  EXPECT_FALSE(Battle_Module::GetModule().match->room);
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 1;
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+  Pass(2.2);
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
+  AwaitQuestion();
+  EnterBattle();
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
 // The same team may play one match after the other, and change what it brings along in between.
