@@ -117,7 +117,7 @@ void TeamMatch::EnterRoom() {
 // An answer before he has asked is that of an earlier match's server. One in the last moment of a scene comes too late:
 // his link may end with it, and he knocks again from the next one.
 void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (!X2NBridge::IsValid() || !std::exchange(knocked, false)) return;
+  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(knocked, false)) return;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();

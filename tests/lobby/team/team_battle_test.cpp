@@ -29,6 +29,7 @@
 #include "proto/zone.h"
 #include "run/leave_battle.h"
 #include "shell/app/game_boot.h"
+#include "shell/do.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
 #include "support/boot.h"
@@ -276,17 +277,19 @@ TEST_P(TeamBattle, HearsWhoIsOutAlsoInTheTownsLastPicture) {
 
 // The end of a run stops his link, and he would load a battle that nobody can tell him anything of.
 TEST_P(TeamBattle, KnocksAgainWhenHeIsLetInWhileARunEnds) {
-  CGameBoot::Instance()->EnterToBattle();  // alone
-  ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
-  StartMatch();
-  Pass(2.2);
-  ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = Room(1)});
-  LeaveBattle();
-  EXPECT_FALSE(X2MBridge::IsValid());
-  ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
-  Pass(5.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  for (const bool isLeftInHandler : {false, true}) {  // as by the pause window
+    CGameBoot::Instance()->EnterToBattle();           // alone
+    ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    StartMatch();
+    Pass(2.2);
+    ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    if (isLeftInHandler) DoOnMainCore(LeaveBattle);
+    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = Room(1)});
+    if (!isLeftInHandler) LeaveBattle();
+    ASSERT_TRUE(Until([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
+    Pass(5.2);
+    EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  }
 }
 
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
