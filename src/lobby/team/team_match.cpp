@@ -79,10 +79,12 @@ void TeamMatch::Connect() {
     Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
     return GiveUp();
   }
+  constexpr int most = 6;          // attempts, before he is asked
+  constexpr double handshake = 2;  // s, at most
   knocked = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
-  if (++udpConnectTimes < 6) return Next(2, &TeamMatch::CheckConnection);
+  if (++udpConnectTimes < most) return Next(handshake, &TeamMatch::CheckConnection);
   const auto retry = [match = Weak(this)] {
     if (!match) return;
     match->udpConnectTimes = 0;
@@ -127,7 +129,8 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
   stage = Stage::Gathers;
   udpConnectTimes = 0;
   if (room->PVPRoomMemInfo.empty()) return StopWaiting();
-  Next(30, &TeamMatch::StopWaiting);
+  constexpr double longest = 30;  // s, until all is known of its members
+  Next(longest, &TeamMatch::StopWaiting);
   AskForMembers();
   if (!isFirst) return;
   if (const auto* const own = Own(); own && own->stPlayingInfo)
@@ -195,17 +198,20 @@ Routine TeamMatch::EnterBattle() {
 
 // The server starts the battle when it has heard of everybody.
 void TeamMatch::ReportProgress(Ref<TMsgReqPopLoadingProgress> report) {
+  constexpr int loaded = 100;  // %
+  constexpr double pause = 2;  // s
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
-  if (report->Progress < 100 || stage != Stage::Loads) return;
+  if (report->Progress < loaded || stage != Stage::Loads) return;
   lastReport = report;
-  Next(2, &TeamMatch::ReportAgain);
+  Next(pause, &TeamMatch::ReportAgain);
 }
 void TeamMatch::ReportAgain() { ReportProgress(lastReport); }
 
 void TeamMatch::OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp) {
-  if (rsp->StartFlag != 1) return;
+  constexpr int allHaveLoaded = 1, isReady = 1;
+  if (rsp->StartFlag != allHaveLoaded) return;
   const auto ready = Make<TMsgReqPVPReady>();
-  ready->Res = 1;
+  ready->Res = isReady;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_READY, ready);
 }
 
