@@ -248,7 +248,8 @@ void Login_Module::OnNoticeShown() {
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   if (!login || !login->stTokenInfo) return;
   Connect();
-  if (mFirstRequestZone) SendZoneListReq();  // or all that he asks for in the game would name none
+  // Else all that he asks for in the game would name no zone. On his return he asks once he is in, not at each attempt.
+  if (mFirstRequestZone && !Login_Control::IsLogined) SendZoneListReq();
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
   phone->sOSType = device.system.substr(0, device.system.find(' '));
@@ -314,6 +315,8 @@ void Login_Module::OnLoginSuccessed() {
     VUDEVIzorazo::LoginAnalytics(std::to_string(Uin), "");
     VUDEVIzorazo::TrackRegistTime(TimeUtil::GetDataTimeByTimestamp(GetModuleData()._enterGameRsp->lRegistryTM));
     EnterFirstScene();
+  } else if (mFirstRequestZone) {
+    SendZoneListReq();  // the answer was lost
   }
   Login_Control::IsLogined = true;
   HeartbeatMgr::getInstance()->startHeartbeat();

@@ -448,6 +448,31 @@ TEST_F(LoginTest, WhoIsFasterThanTheListOfZonesHasAZoneAllTheSame) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
+TEST_F(LoginTest, WhoIsRefusedAgainAndAgainAsksForTheZonesOnce) {
+  int asked = 0;
+  bool answers = false;
+  server.On(E_MSG_ID_QUERY_ZONE_LIST, [&](LobbyClient& client, const TMsgReqQueryZoneList&) {
+    ++asked;
+    const auto zones = Make<TMsgResQueryZoneList>();
+    zones->iNewestZone = 1;
+    if (answers) client.Answer(E_MSG_ID_QUERY_ZONE_LIST, zones);
+  });
+  Login_Module::ZoneId = 1;
+  LogIn("player_1");
+  Pass(3);
+  asked = 0;
+  for (const int askedByThen : {1, 2, 2}) {
+    answers = askedByThen == 2;
+    server.Drop();
+    for (int second = 0; second < 20; ++second) {
+      server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
+      Pass(1);
+    }
+    Pass(10);
+    EXPECT_EQ(asked, askedByThen);
+  }
+}
+
 TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   ComeToTheLogin();
   Register("player_1");
