@@ -328,7 +328,9 @@ void NetWorkMgr::ConnectedToServer(bool bLogin, bool isForceClose) {
 }
 
 bool NetWorkMgr::StartSocketConnect(const std::string& address, int port, const std::string& cacheIpPortFilePath) {
-  IpPollManager::Instance().Init(address, port, pollIPList, cacheIpPortFilePath, true);
+  std::vector<IpPort> others = pollIPList;
+  if (!others.empty()) others.push_back({.ip = address, .port = port});  // it has its turn behind them
+  IpPollManager::Instance().Init(address, port, std::move(others), cacheIpPortFilePath, true);
   if (QVNetwork* const network = QVNetwork::Instance()) {
     if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();
     network->RequestConnect();

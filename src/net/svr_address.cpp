@@ -77,7 +77,8 @@ void IpPollManager::Init(std::string hostUrl, int port, std::vector<IpPort> ipPo
 }
 
 IpPort IpPollManager::GetNextIpPort() {
-  if (curIpPortIndex >= vecPollIpPortList.size()) return {};
+  if (vecPollIpPortList.empty()) return {};
+  if (curIpPortIndex >= vecPollIpPortList.size()) curIpPortIndex = 0;  // the list was longer before a login
   const IpPort next = vecPollIpPortList[curIpPortIndex];
   curIpPortIndex = (curIpPortIndex + 1) % vecPollIpPortList.size();
   return next;
@@ -91,6 +92,7 @@ void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
   SetCurrConnectIpPort(ip, port);
   const int known = SearchIpPortIndex({.ip = ip, .port = port});
   curIpPortIndex = std::size_t(std::max(known, 0));
+  if (known >= 0 && ip == HostUrl && port == Port) GetNextIpPort();  // each series of attempts begins with it anyway
   if (known < 0 && !ip.empty()) vecPollIpPortList.push_back({.ip = ip, .port = port});
 }
 

@@ -690,6 +690,42 @@ TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
   EXPECT_TRUE(Until([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
+TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
+  struct Hosts {
+    std::mutex lock;
+    std::string tried;
+  };
+  const auto hosts = std::make_shared<Hosts>();  // the threads may outlive the test
+  SocketConnection::Resolve = [hosts](const std::string& host) -> std::vector<IpAddress> {
+    const std::lock_guard hold(hosts->lock);
+    hosts->tried += host == "127.0.0.1" ? "M" : host;
+    if (host == "127.0.0.1") return ResolveHost(host);
+    throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
+  };
+  const auto triedUntilAsked = [&] {
+    EXPECT_TRUE(Until([&] { return AsksThePlayer(); }));
+    const std::lock_guard hold(hosts->lock);
+    return std::exchange(hosts->tried, {});
+  };
+  const ServerAddress configured = std::exchange(FrameGameConfig::releaseSvr, {"M", 1});
+  NetWorkMgr& network = *NetWorkMgr::Instance();
+  network.pollIPList = {{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}};
+  network.ConnectedToServer(true, false);
+  EXPECT_EQ(triedUntilAsked(), "Mabc");
+  hand.Press("确定");
+  EXPECT_EQ(triedUntilAsked(), "dMab");
+  network.CloseSocketConnect();  // he logs in anew
+  network.ConnectedToServer(true, false);
+  EXPECT_EQ(triedUntilAsked(), "McdM");
+  network.CloseSocketConnect();
+  FrameGameConfig::releaseSvr = configured;  // is there, and goes
+  Connect();
+  server.Write(Notice("welcome"));
+  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Close();
+  EXPECT_EQ(triedUntilAsked(), "MMab");
+}
+
 TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   Clock::Set(&clock);
@@ -706,6 +742,9 @@ TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   EXPECT_EQ(addresses.vecPollIpPortList.size(), 4u);
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 4}), 3);
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 5}), -1);
+  addresses.SetIpPortConnectSuccess("d", 4);
+  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file, true);  // the round goes on, without "d"
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
   addresses.reset();
   EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
 
