@@ -193,7 +193,7 @@ void ProtoController::LoseQuestions(int connection) {
   SendHeld();
 }
 
-void ProtoController::Wait(double seconds) {
+void ProtoController::Pass(double seconds) {
   SendHeld(true);
   for (const auto& question : std::vector(questions)) {
     question->waited += seconds;

@@ -85,7 +85,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void LoseQuestions(int connection);  // of connections before this one
   static bool IsAccountAsked();               // a login, registration or entry is under way
   static bool IsLoginLost();                  // or a registration or entry: it has waited too long
-  static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
+  static void Pass(double seconds);           // the server has had so much more time, and all that it said is heard
   static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
   static void ForgetQuestions() { questions.clear(), held.clear(); }
 

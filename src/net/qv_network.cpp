@@ -201,7 +201,7 @@ void QVNetwork::Update() {
   ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
   if (IsConnected() && msgQueue.empty()) {
     const double passed = std::min(Time::UnscaledDelta(), 1.0);  // what came while the device slept is only now read
-    ProtoController::Wait(passed);
+    ProtoController::Pass(passed);
     unanswered = ProtoController::IsWaiting() ? unanswered + passed : 0;
   }
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too

@@ -149,7 +149,7 @@ class Evening : EngineRun {
   void Pass() {
     ++now;
     while (!answers.empty() && answers.begin()->first <= now) AnswerFirst(answers);
-    ProtoController::Wait(1);
+    ProtoController::Pass(1);
     if (ProtoController::IsLoginLost()) Lose();
     if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
