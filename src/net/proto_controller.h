@@ -90,6 +90,13 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void ForgetQuestions() { questions.clear(), held.clear(); }
 
  private:
+  // A question is held until it may go out, and open from then on. An open one may become
+  //   doubted:     no answer has come for 15 s. What its feature shows is asked for anew, and the next answer to
+  //                something that the feature has asked later ends it
+  //   unreadable:  an answer has come, and nobody knows what it said. It takes no other, and is soon doubted
+  //   spare:       one for the same list has had an answer, perhaps this one's. Nobody waits for another
+  // Whoever asked hears of its end once: 75 s after it went out or with the connection at the latest. Logins,
+  // registrations and entries become none of these, and have their own times, as told above.
   struct Question : Object {
     Question(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> askAnew)
         : id(id), request(std::move(request)), askAnew(askAnew) {}
@@ -103,9 +110,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     int connection = 0;         // that it was asked on
     double waited = 0;          // s, since what is shown was asked for
     double age = 0;             // s, since it was asked, or what it is to find out about
-    bool isDoubted = false;     // has waited too long: the next answer after it ends it
-    bool isUnreadable = false;  // has been answered, and nobody knows how
-    bool isSpare = false;       // one like it has had an answer, perhaps this one's: nobody waits for another
+    bool isDoubted = false, isUnreadable = false, isSpare = false;
   };
   struct Turn : Question {  // of who asks alone
     explicit Turn(std::function<void()> then) : Question({}, nullptr, SayHello()), then(std::move(then)) {}
