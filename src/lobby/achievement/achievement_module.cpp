@@ -89,17 +89,18 @@ std::vector<Row<THonorValue>> M::ModuleData::GetSortedAwards() const {
   return awards;
 }
 
-void M::SortAchiList() {
-  std::ranges::sort(GetModuleData().totalAchiList, {}, [](const AchievementStruct& one) {
+void M::SortAchiList(Museum& museum) {
+  std::ranges::sort(museum.totalAchiList, {}, [](const AchievementStruct& one) {
     return std::tuple(-int64_t(one.mAchiInfo->iGetTime), !one.CanGet, one.mAchiId);
   });
 }
 
-int M::GetMaxActivedAchiId() {
+static int HighestCup(const M::Museum& museum) {
   int highest = 0;
-  for (const auto& cup : GetModuleData().CupInfoList) highest = std::max(highest, cup->iCupID);
+  for (const auto& cup : museum.CupInfoList) highest = std::max(highest, cup->iCupID);
   return highest;
 }
+int M::GetMaxActivedAchiId() { return HighestCup(GetModuleData()); }
 
 bool M::CanActivateCup(const TCup& cup) {
   return cup.iID == GetMaxActivedAchiId() + 1 && GetModuleData().HonorValue >= cup.iHonorValue;
@@ -108,7 +109,7 @@ bool M::CanActivateCup(const TCup& cup) {
 std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
 
 void M::TellWorld() {
-  BattleRun::Publish([cup = GetMaxActivedAchiId()](BattleRun& run) { run.maxCupID = int16_t(cup); });
+  BattleRun::Publish([cup = HighestCup(GetModuleData().Own())](BattleRun& run) { run.maxCupID = int16_t(cup); });
 }
 
 void M::Forget() {
@@ -149,7 +150,7 @@ void M::Apply(const TMsgRspQueryMuseum& museum) {
   for (const auto& shown : museum.vShowAchiID) {
     if (shown) data.showList[shown->iPos] = shown->iAchiID;
   }
-  SortAchiList();
+  SortAchiList(data);
   TellTown();
 }
 
@@ -181,7 +182,7 @@ void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answe
     const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();
     if (found != all.end()) found->UpdateProgress(update->iProgress);
   }
-  SortAchiList();
+  SortAchiList(GetModuleData());
   AchieveHint_Module::GetModule().GoOn();
 }
 
@@ -205,10 +206,11 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
   data.activateAchiItemList = answer->stItemList ? answer->stItemList->vItemList : Records<TItemParam>();
-  data.HonorValue = answer->iCurrHonor;
-  const auto found = std::ranges::find(data.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
-  if (found != data.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
-  SortAchiList();
+  Museum& own = data.Own();  // he may visit a friend by now
+  own.HonorValue = answer->iCurrHonor;
+  const auto found = std::ranges::find(own.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
+  if (found != own.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
+  SortAchiList(own);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ActivateAchieve);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateAchie);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
@@ -251,7 +253,7 @@ void M::SendChangeShowreq(int achievement, int place) {
 void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
   if (!answer) return;
   for (const auto& shown : answer->vShowAchiID) {
-    if (shown) GetModuleData().showList[shown->iPos] = shown->iAchiID;
+    if (shown) GetModuleData().Own().showList[shown->iPos] = shown->iAchiID;
   }
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
   Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW]();
@@ -265,7 +267,7 @@ void M::SendActivateCupReq(int cup) {
 
 void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
   if (!answer || !answer->stCupInfo) return;
-  GetModuleData().CupInfoList.push_back(answer->stCupInfo);
+  GetModuleData().Own().CupInfoList.push_back(answer->stCupInfo);
   TellWorld();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();

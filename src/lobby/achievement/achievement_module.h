@@ -90,7 +90,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   void OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer);
   void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
   void Apply(const TMsgRspQueryMuseum& museum);
-  void SortAchiList();
+  static void SortAchiList(Museum& museum);
   static void TellTown();
   void TellWorld();
 };

@@ -239,8 +239,8 @@ class ActivateAchie_Panel : public CPanelBase {  // what it has brought
     BackBtn->onClick = [] { Leave(PanelType::WindowID_ActivateAchieve); };
   }
   void OnFill() override {
-    if (const AchievementStruct* const one = Known().Find(Known().activateAchiID); one && one->mAchiCfg)
-      Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one->mAchiCfg->sIcon);
+    if (const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(Known().activateAchiID))
+      Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
     PropTransform->Show(RewardsOf(Known().activateAchiItemList), "[激活奖励弹窗]没有找到正确的道具配置 ");
   }
 };

@@ -3,6 +3,7 @@
 
 #include "app/lobby/achievement.h"
 #include "app/lobby/friend.h"
+#include "battle/world/battle_run.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/friend/friend_visit_module.h"
@@ -216,6 +217,32 @@ TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
   EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // whether the server answers or not
   Frames();
   EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
+}
+
+TEST_F(AchievementTest, WhatHeHasClaimedIsHisThoughHeIsAtAFriendsByThen) {
+  constexpr int won = 1, place = 2, cup = 1;
+  MuseumOf(server.Account(77))->iCurrHonor = 50;
+  museum.SendQueryMuseumReq();
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  server.manners.takes = 4;
+  museum.SendActivateAchiReq(won);
+  museum.SendChangeShowreq(won, place);
+  museum.SendActivateCupReq(cup);
+  Frame();
+  server.manners.takes = 0;
+  Visit(88);
+  Pass(5);
+  const Achievement_Module::ModuleData& known = museum.GetModuleData();
+  EXPECT_FALSE(known.Find(won)->IsActivated());
+  EXPECT_EQ(known.HonorValue, 0);
+  EXPECT_TRUE(known.showList.empty());
+  EXPECT_TRUE(known.CupInfoList.empty());
+  EXPECT_EQ(BattleRun::Get().maxCupID, cup);
+  FriendVisit_Module::GetModule().GoHome();  // and the server has not answered yet
+  EXPECT_TRUE(known.Find(won)->IsActivated());
+  EXPECT_GT(known.HonorValue, 50);
+  EXPECT_TRUE(known.IsShown(won));
+  EXPECT_EQ(museum.GetMaxActivedAchiId(), cup);
 }
 
 TEST_F(AchievementTest, AnAdPaysHimWhateverTheFriendHasClaimedWhomHeVisitsMeanwhile) {
