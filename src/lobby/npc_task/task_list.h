@@ -56,6 +56,7 @@ class NPCTask_SummaryPanel : public Component {
   void Fill();
   bool Unfolds(const Notification& news);  // the player has taken on a task, or asks for the list
   bool HasFinished() const;                // one that he can hand in
+  void CloseDetail() { detailed = 0; }     // of the one that he had pressed
   bool ShowsDetail() const { return DetailPanel->GetNode().Active(); }
 
  private:

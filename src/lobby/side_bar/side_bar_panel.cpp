@@ -73,9 +73,11 @@ class Friend_Invite_Panel : public CPanelBase {
   void Unfold(bool on) {
     isUnfolded = on;
     showsTasks = false;
+    TaskPanel->CloseDetail();
     FillLater();
   }
   void ShowTasks(bool on) {
+    if (on && showsTasks) return;  // he may be reading about one of them
     Unfold(false);
     showsTasks = on;
   }

@@ -8,6 +8,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/team_up_module.h"
 #include "support/lobby_test.h"
+#include "ui/framework/ui_frame.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -79,6 +80,20 @@ TEST_F(SideBarTest, OpensWithANewTaskAndShowsWhatItIs) {
   hand.Press("收起");
   AskForTasks();
   EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));  // he has folded it
+}
+
+TEST_F(SideBarTest, ATasksCardClosesWithIt) {
+  const auto task = TakeOnTask();
+  hand.Press(task->sTaskName);
+  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // somebody speaks to him
+  Pass(0.5);
+  hand.Press("任务");
+  EXPECT_THAT(hand.Read(), Contains("收起"));
+  hand.Press(task->sTaskName);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // as when a run begins
+  App_Panel::Instance().ShowFriendInvite();
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("收起"));
 }
 
 TEST_F(SideBarTest, StaysFoldedOverAFight) {
