@@ -166,7 +166,7 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
     changed.push_back(task->iTaskId);
     const bool isFinished = task->bTaskState >= E_TASK_STATE_FINISHED;
     const auto [before, isNew] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
-    if (!isNew && std::exchange(before->second, isFinished) != isFinished) {
+    if (!isNew && !std::exchange(before->second, isFinished) && isFinished) {
       CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
     }
   }

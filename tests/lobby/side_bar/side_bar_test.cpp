@@ -114,3 +114,17 @@ TEST_F(SideBarTest, LetsHimInviteFriendsWhileHisTasksAreUnfolded) {
   Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({std::string("好友"), task->sTaskName}));
 }
+
+TEST_F(SideBarTest, TellsOfATaskThatIsDoneAndOfNoneThatBeginsAnew) {
+  const auto task = TakeOnTask();
+  const auto isTold = [&](E_TASK_STATE state) {
+    task->bTaskState = state;
+    AskForTasks();
+    const auto texts = hand.Read();
+    Pass(5);
+    return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;
+  };
+  EXPECT_TRUE(isTold(E_TASK_STATE_FINISHED));
+  EXPECT_FALSE(isTold(E_TASK_STATE_PROGRESS));
+  EXPECT_TRUE(isTold(E_TASK_STATE_ALREADY));
+}
