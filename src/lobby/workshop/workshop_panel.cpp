@@ -77,10 +77,11 @@ struct WS_LevelPage : Component {
     const int level = Shops().GetWorkShopLv(type);
     const auto& table = CDTMgr::Instance().DT_Workshop;
     const auto row = table.GetItemByID(type, level), next = table.GetItemByID(type, level + 1);
-    if (!row) return Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
-    Txt_Title->text = row->sDes;
+    if (!row) Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
+    Txt_Title->text = row ? row->sDes : "";
     for (int i = 0; i < int(Obj_Bg.size()); ++i) Obj_Bg[std::size_t(i)].GetNode().SetActive(i == type);
-    const bool canPay = ShowCost(UpgradeCostItems, (next ? next : row)->sUpgradeCost, !next);
+    const auto priced = next ? next : row;
+    const bool canPay = ShowCost(UpgradeCostItems, priced ? priced->sUpgradeCost : "", !next);
     Btn_Upgrade->SetEnable(canPay && !Shops().IsBusy());
     Btn_Upgrade->GetNode().SetActive(bool(next));
     Btn_Upgrade->onClick = [=] { Shops().SendWorkshopUpLevelReq(type, level + 1); };

@@ -501,6 +501,21 @@ TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
+TEST_F(WorkshopTest, OneOfAnUnknownLevelShowsNothingOfTheOneBefore) {
+  ErrorLog errors;
+  Use(carpenter);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  const auto grown = Make<TWorkshopInfo>();
+  grown->shType = E_ITEM_USE_TYPE_SMITHY;
+  grown->shLevel = 9;
+  WorkShop_Module::GetModule().GetModuleData().vWorkshopList = {grown};
+  Use(smithy);
+  EXPECT_THAT(hand.Read(), Contains("铁匠铺"));
+  EXPECT_THAT(hand.Read(), Not(Contains("露天作坊")));
+  EXPECT_THAT(hand.Read(), Not(Contains("升级")));
+  EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));
+}
+
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
