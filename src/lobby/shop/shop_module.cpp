@@ -168,6 +168,10 @@ void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleIt
 
 // --- the merchant
 
+void CommonShop_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_BUY_SALE_ITEM, this, &CommonShop_Module::OnLate);
+}
+
 bool CommonShop_Module::IsAsked(int sale) {
   const auto forMoney = ToBuy(sale, 1), forAd = ToBuy(sale, 1, true);
   return ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
@@ -193,6 +197,11 @@ void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsg
   OnBought(request, answer);
 }
 
+// Its question has ended without it, and it lies on its shelf again.
+void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
+  if (answer->iRet == 0 && GetModuleData().unheard.contains(answer->iSaleId)) Show(*answer);
+}
+
 void CommonShop_Module::AskAnew() {
   ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
 }
@@ -200,11 +209,17 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
   if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
 }
 
+// The answer may be about what he had bought before: then this one's is still to come.
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer) return;
+  GetModuleData().unheard[request.iSaleId] = request.bAdFree;
+  if (answer) Show(*answer);
+}
+
+void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
+  const auto sale = GetModuleData().unheard.extract(answer.iSaleId);
   CSoundMgr::Instance().MPlaySound(bought);
-  Rewards items = RewardsOf(answer->vecItemInfo);
-  if (request.bAdFree) items.push_back(adTickets);
+  Rewards items = RewardsOf(answer.vecItemInfo);
+  if (sale && sale.mapped()) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));
   AskAnew();
 }

@@ -56,13 +56,19 @@ class Shop_Module : public Module<Shop_Module> {
 // The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.
 class CommonShop_Module : public Module<CommonShop_Module> {
  public:
+  struct ModuleData {
+    std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad has paid
+  };
   void AskAnew();                                                  // for his shelves
   void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
   static bool IsAsked(int sale);                                   // it lies on no shelf until the server has answered
 
  private:
+  void OnCreate() override;
+  void OnLate(const Ref<TMsgResBuySaleItem>& answer);
   void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer);
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
   void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
               const std::vector<Ref<BagLedger::Change>>& changes);
+  void Show(const TMsgResBuySaleItem& answer);
 };

@@ -199,6 +199,46 @@ TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
   }
 }
 
+TEST_F(ShopTest, WhatTheMerchantSellsLateIsShownAndLiesOnNoShelf) {
+  constexpr int sale = 101;
+  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);  // he has no coins
+  Pass(0.5);
+  server.Change(account, {{2, 100}});
+  server.manners.takes = 60;
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+  Frame();
+  server.manners.takes = 0;
+  Pass(20);
+  EXPECT_THAT(shelves(), Contains(sale));  // it may have been forgotten
+  Pass(45);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小麦", "5"}));
+  EXPECT_THAT(shelves(), Not(Contains(sale)));
+  hand.Press("返回");
+  TMsgResBuySaleItem again;
+  again.iSaleType = EN_SALE_TYPE_HHZ;
+  again.iSaleId = sale;
+  server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, again));
+  Pass(0.5);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));  // he got it once
+}
+
+// What was bought before takes its question.
+TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient& client, const TMsgReqBuySaleItem& request) {
+    for (const auto& [sale, item] : {std::pair(301, bread), {request.iSaleId, 30201}}) {
+      const auto reply = Make<TMsgResBuySaleItem>();
+      reply->iSaleId = sale;
+      reply->vecItemInfo.push_back(Make<TItemInfo>());
+      reply->vecItemInfo[0]->iItemId = item;
+      client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+    }
+  });
+  CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
+}
+
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
