@@ -115,9 +115,10 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
 }
 
 void Farm_Module::AskWhetherGrown(int soil) {
+  constexpr double nextTry = 300;  // s: the server may refuse
   const auto plot = GetModuleData().plots.find(soil);
   if (plot == GetModuleData().plots.end() || plot->second.asked > Time::Real() || IsVisit()) return;
-  plot->second.asked = Plot::never;
+  plot->second.asked = Time::Real() + nextTry;
   SendReqQueryOneFarm(soil);
 }
 

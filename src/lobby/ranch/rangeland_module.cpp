@@ -1,7 +1,6 @@
 #include "lobby/ranch/rangeland_module.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "battle/town/town_run.h"
 #include "config/cells.h"
@@ -106,10 +105,11 @@ double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
 }
 
 void Rangeland_Module::AskWhoHasGrown() {
+  constexpr double nextTry = 300;  // s: the server may refuse
   const double now = Time::Real();
   for (auto& [slot, growth] : GetModuleData().growths) {
     if (growth.asked > now) continue;
-    growth.asked = std::numeric_limits<double>::infinity();
+    growth.asked = now + nextTry;
     SendPastureQueryOneReq(slot);
   }
 }

@@ -19,7 +19,7 @@ enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the p
 class Rangeland_Module : public Module<Rangeland_Module> {
  public:
   struct Growth {             // on the clock of Time::Real
-    double nextStage, asked;  // the server is asked then, until it answers
+    double nextStage, asked;  // the server is asked then
   };
   struct Pasture {
     int usLevel = 1;

@@ -222,6 +222,15 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   EXPECT_EQ(Name().substr(0, 6), "嫩芽");
 }
 
+TEST_F(FarmTest, ACropGrowsThoughTheServerHasRefusedToTell) {
+  Sow(1);
+  server.Refuse(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
+  Pass(300);
+  EXPECT_EQ(Name().substr(0, 6), "种子");
+  Pass(25);
+  EXPECT_EQ(Name().substr(0, 6), "小麦");
+}
+
 // Else he would sow and harvest nothing there, again and again.
 TEST_F(FarmTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   Sow(1);

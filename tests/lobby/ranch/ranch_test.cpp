@@ -132,6 +132,16 @@ TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
   EXPECT_EQ(asked, 1);
 }
 
+TEST_F(RanchTest, AnAnimalGrowsThoughTheServerHasRefusedToTell) {
+  Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
+  Come();
+  server.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
+  Pass(300);
+  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
+  Pass(25);
+  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
+}
+
 TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
