@@ -93,7 +93,7 @@ void VoiceOpratePanel::Awake() {
   Btn_Speaker->button->onClick = [this] { OnSpeaker(); };
 }
 
-void VoiceOpratePanel::Start() {
+void VoiceOpratePanel::OnEnable() {
   Refresh();
   ShowSpeaking(false);
 }

@@ -50,7 +50,7 @@ class VoiceOpratePanel : public Component {
 
  private:
   void Awake() override;
-  void Start() override;
+  void OnEnable() override;  // its window may be shown again
   void OnSpeaker();
   void OnMicrophone();
 

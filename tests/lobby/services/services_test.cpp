@@ -175,3 +175,23 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
   EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
 }
+
+// In the next battle it is the same window.
+TEST_F(ServicesTest, VoiceButtonsThatAreShownAgainShowWhatHoldsByThen) {
+  VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
+  const auto shown = [&](const char* part) { return panel.GetNode().Child(part).Active(); };
+  for (int battle = 0; battle < 2; ++battle) {
+    panel.GetNode().SetActive(true);
+    Frame();
+    EXPECT_TRUE(shown("Btn_Microphone/DisAble"));
+    EXPECT_FALSE(shown("image_1"));
+    panel.GetNode().SetActive(false);
+    SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+    Frames();
+    panel.GetNode().SetActive(true);
+    EXPECT_TRUE(shown("Btn_Microphone/Enable"));
+    panel.ShowSpeaking(true);
+    panel.GetNode().SetActive(false);
+    SelkoVoiceSdk::LeaveChannelAll();
+  }
+}
