@@ -6,12 +6,14 @@
 
 #include "boot/client_windows.h"
 #include "lobby/reward/game_over_module.h"
+#include "platform/engine/renderer.h"
 #include "proto/team_room.h"
 #include "shell/app/sound_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
 #include "support/ui.h"
+#include "view/entity_templates.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -90,6 +92,20 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     for (const auto& left : Node::Find(layer)->Children()) ADD_FAILURE() << left->name << " is still there";
   }
   EXPECT_THAT(errors.Take(), IsEmpty());
+}
+
+TEST_F(AllWindowsTest, AButtonGlimmersUntilANewPlayerHasPressedIt) {
+  ListEffects();
+  using Steps = N::Mode_BattleGuide;
+  panels.ShowWindow(PanelType::WindowID_BattleGuide);
+  const auto glimmers = [&](const char* news, int step) {
+    CUIFrame::SendNotification(news, step);
+    for (int i = 0; i < 50; ++i) Frame(0.1);
+    return !Node::Find("UIRoot")->Below<ParticleSystem>().empty();
+  };
+  EXPECT_TRUE(glimmers(Steps::Step_PickAxe, 3));
+  EXPECT_FALSE(glimmers(Steps::Step_PickAxe, 4));
+  EXPECT_TRUE(glimmers(Steps::Step_Finish, 2));
 }
 
 TEST_F(AllWindowsTest, WhatTheClientDoesIsTakenDownInItsOrder) {

@@ -7,7 +7,7 @@
 #include "config/tables/characters.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
-#include "core/framework/game_common_funs.h"
+#include "core/framework/resource_mgr.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/hero_upgrade/upgrade_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -68,7 +68,6 @@ void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {
 void RoleEditing_Panel::OnOpen() {
   if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true, this);
   disableClickBG->SetEnabled(false);
-  for (const auto* const effect : {&attributeEffect, &levelupEffect, &starEffect, &maxLvlupEffect}) PutAway(**effect);
   HeroPanel::OnOpen();
   originRoleID = roleid;
 }
@@ -227,28 +226,22 @@ Routine RoleEditing_Panel::PlayStarUp(int stars) {
   if (stars < 1) co_return;
   SliderItem* const raised = basicAttriPanel->Of(effectParam);  // as it was shown until now
   Image& star = transRoleLvl->Star(stars);
-  PlayEffect(*levelupEffect, *modelBase, {70, 200, 0}, 1);
-  if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect(*maxLvlupEffect, *star.GetNode().Parent(), {}, 1);
+  PlayEffect("LevelUp", *modelBase, {70, 200, 0}, 1);
+  if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect("Star_Fit", *star.GetNode().Parent(), {}, 1);
   disableClickBG->SetEnabled(true);
   co_await Seconds(0.6);
-  PlayEffect(*starEffect, star.GetNode(), {}, 1);
+  PlayEffect("StarUp", star.GetNode(), {}, 1);
   co_await Seconds(1);
-  if (raised) PlayEffect(*attributeEffect, raised->GetNode(), {-408, -195, 0}, 1.4);
+  if (raised) PlayEffect("AttributeUp", raised->GetNode(), {-408, -195, 0}, 1.4);
   disableClickBG->SetEnabled(false);
 }
 
-void RoleEditing_Panel::PlayEffect(Node& effect, Node& parent, Vector3 position, double aliveTime) {
-  GameCommonFuns::SetParentNormal(effect, parent);
-  effect.local.position = position;
-  effect.SetActive(true);
-  Run(After(aliveTime, [this, effect = Weak(&effect)] {
-    if (effect) PutAway(*effect);
-  }));
-}
-
-void RoleEditing_Panel::PutAway(Node& effect) {
-  effect.SetActive(false);
-  effect.SetParent(transPool.Get());
+void RoleEditing_Panel::PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime) {
+  const Node* const original = ResourceMgr::LoadGameObj(Format("Effect/Prefab/Main/Strong/{0}", name));
+  if (!original) return;
+  Node& effect = original->Clone(&parent);
+  effect.local = {.position = position};
+  CallLater(name, aliveTime, [effect = Ref(&effect)] { effect->Destroy(); });  // also while the window is closed
 }
 
 // --- the plain one, which only chooses

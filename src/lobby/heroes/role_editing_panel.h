@@ -73,8 +73,7 @@ class RoleEditing_Panel : public HeroPanel {
   void UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned);
   std::function<void()> UpdateUnlockCondition(const TCharacter_Char& hero);  // answers how he is unlocked
   Routine PlayStarUp(int stars);
-  void PlayEffect(Node& effect, Node& parent, Vector3 position, double aliveTime);
-  void PutAway(Node& effect);
+  void PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime);
 
   int originRoleID = 0;     // whom he had when the window opened
   std::string effectParam;  // the attribute that the next star raises
@@ -88,9 +87,7 @@ class RoleEditing_Panel : public HeroPanel {
   Child<Node> ObjUnlockCost{this, "btn_switchRole/Locked/Cost"};
   Child<Text> txt_unlock_Count{this, "btn_switchRole/Locked/Cost/Count"};
   Child<Image> ImgItemCost{this, "btn_switchRole/Locked/Cost/Icon"};
-  Child<Node> modelBase{this, "modelCtrl/parent/Base"}, transPool{this, "transPool"};
-  Child<Node> attributeEffect{this, "transPool/AttributeUp"}, levelupEffect{this, "transPool/LevelUp"},
-      starEffect{this, "transPool/StarUp"}, maxLvlupEffect{this, "transPool/Star_Fit"};
+  Child<Node> modelBase{this, "modelCtrl/parent/Base"};
   Child<RaycastImage> disableClickBG{this, "disableClickBG"};
 };
 

@@ -120,6 +120,7 @@ void ListEffects() {
     Node::Create("pev", &root).Add<ParticleSystem>();  // as long as the shot
   });
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");
+  Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");  // those of windows, which say how long they last
   Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
   Assets::AddTemplate("Effect/Prefab/Monster/Pev/", BuildWarning);

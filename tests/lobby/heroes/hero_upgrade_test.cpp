@@ -8,7 +8,9 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/item_tips/item_tips_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "platform/engine/renderer.h"
 #include "platform/text.h"
+#include "proto/role.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
@@ -16,6 +18,8 @@
 #include "ui/framework/ui_frame.h"
 
 using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
 using enum E_MSG_ID;
@@ -62,6 +66,43 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   hand.Press("升星");
   Pass(0.5);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
+}
+
+TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
+  const auto shine = [] {
+    std::set<std::string> places;
+    for (const ParticleSystem* const effect : Node::Find("UIRoot")->Below<ParticleSystem>(true))
+      places.insert(effect->GetNode().Parent()->name);
+    return places;
+  };
+  const auto rise = [&](int stars, double seconds) {
+    const auto& hero = RoleEditing_Module::GetModule().GetModuleData().rolesInfo.at(0);
+    hero->nLvl = int16_t(stars);
+    CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, hero);
+    Pass(seconds);
+    return shine();
+  };
+  EXPECT_THAT(rise(1, 0.3), ElementsAre("Base"));  // where he stands
+  EXPECT_THAT(rise(2, 0.8), ElementsAre("Base", "star"));
+  EXPECT_THAT(rise(7, 0.3), ElementsAre("Base", "Lstars", "star"));
+  Pass(1.5);
+  EXPECT_THAT(shine(), ElementsAre("SliderHP"));
+  Pass(1.5);
+  EXPECT_THAT(shine(), IsEmpty());
+
+  rise(3, 0.8);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
+  Pass(1.5);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
+  Pass(0.5);
+  EXPECT_THAT(shine(), IsEmpty());
+  hand.Press("升级");  // nothing lies before it
+
+  rise(3, 0.8);
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(2);
+  EXPECT_THAT(shine(), IsEmpty());
 }
 
 TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
