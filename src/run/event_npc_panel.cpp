@@ -114,12 +114,12 @@ void GameEventNpc_Panel::InitDemon() {
   _TxtTit2->text = demon ? InLines(demon->sDesc) : "";
   if (!demon) return;
   const std::string_view effects[] = {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4};
-  const auto texts = Split(demon->sOpTexts, '|');
+  const auto texts = CDTMgr::SpliteStrToString(demon->sOpTexts, '|');  // of none: none
   for (std::size_t i = 0; i < texts.size(); ++i) {
     try {
       std::vector<EventEffectData> brings;
       if (i < std::size(effects) && !effects[i].empty()) brings.emplace_back(effects[i]);
-      mEffItem.Add().SetData({std::string(texts[i])}, [brings, pos = Data().posEntity, id = Data().EventEntityID] {
+      mEffItem.Add().SetData({texts[i]}, [brings, pos = Data().posEntity, id = Data().EventEntityID] {
         GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
         for (const EventEffectData& effect : brings) effect.Apply(pos);
         Close();

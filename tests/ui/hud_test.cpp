@@ -204,6 +204,15 @@ TEST_F(HudTest, ABargainBringsWhatItSays) {
   EXPECT_NO_THROW(EventEffectData{"0"});  // a choice that brings nothing
 }
 
+TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
+  AddToSampleGame("[Event_Custom_Demon]\niEventID sDesc\n99 ……\n");
+  const auto row = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(99);
+  GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = row};
+  panels.ShowWindow(PanelType::WindowID_EventNpc);
+  EXPECT_THAT(hand.Read(), Contains("……"));
+  EXPECT_EQ(screen.Below<UISliderEffectEvent_Panel>().size(), 0u);
+}
+
 TEST_F(HudTest, WithNoSkillLeftNoChoiceStays) {
   const ErrorLog log;  // of the short draw
   SkillSelect_Module::GetModule().Offer(3);
