@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/world/battle_run.h"
+#include "core/log/diagnostic.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -148,6 +149,8 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
   if (change == Joined && known == members.end()) members.push_back(member);
   if (change == Left && known != members.end()) members.erase(known);
   if (change == Changed && known != members.end()) *known = member;
+  if (change == Changed && known == members.end())
+    Diagnostic::Error("[TeamUp_Module] ChangeMemOfMyRoom=> 找不到要修改的玩家 gid= {0}", member->lMemGid);
 }
 
 void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) {
