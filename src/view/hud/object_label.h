@@ -16,7 +16,7 @@ class ObjectLabel : public Component {
   Weak<BaseEntityView> objShow;
 };
 
-void FitGround(const Image& ground, float content);  // as wide as that and its margins; its height stays
+void FitGround(const Image& ground, float content, float margins = 60);  // as wide as both; its height stays
 
 // A template that stands on the screen, like all that stands in it.
 template <class C>
