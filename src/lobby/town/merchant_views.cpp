@@ -80,7 +80,6 @@ void CLobbyObjViewDiQi::SetNameShow(bool show) {
   if (!show || level <= 0) return;
   const auto row = CDTMgr::Instance().DT_NPC2005.GetDataByLevel(level);
   if (!row || row->iGoodsNum <= int(Place())) return offer->ShowUnlock(LevelFor(Place() + 1));
-  X2LBridge::Post(MLEvent_DiQoShopOperateState{.EntityID = EntID, .OperateCount = Sale() == 0 ? 1 : 2});
   offer->ShowGoods(Sale(), Place() == 0 && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
 }
 

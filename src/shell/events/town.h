@@ -17,7 +17,7 @@ enum class NPCHintState;
 namespace EventId {
 inline constexpr eFakeEventIdDefs M2L_EcoMonster_Feed{30}, M2L_EcoMonster_Docile{31}, M2L_UserTaskInfoUpdate{32},
     M2L_RemoveNpcEntity{33}, M2L_ReleaseNPC{34}, M2L_TumeimeiDispatchTour{35}, M2L_TumeimeiStartToTour{36},
-    M2L_DiQShopOperateState{37}, M2L_NpcComeBackFromTour{38}, M2L_NpcInfoUpdate{39}, M2L_NpcTalkEnd{40},
+    M2L_NpcComeBackFromTour{38}, M2L_NpcInfoUpdate{39}, M2L_NpcTalkEnd{40},
     L2M_NPCHintStateChange{143}, L2M_NPCShowTalk{144}, M2L_PropShopCreate{145}, L2M_DiQoShopRefresh{146},
     L2M_DailyBoxOpen{148}, L2M_NPCInfoChange{149}, L2M_LobbyObjFly{158}, L2M_OnWorkShopPlayAniFinish{159},
     L2M_ChangeEcoMonsterUI{160}, L2M_OnWorkShopMakAniFinish{161}, M2L_TaskStateToCurNPC{166}, M2L_HideNPC{167},
@@ -74,9 +74,6 @@ struct LMEvent_TumeimeiDispatchTour : EventKey<EventId::M2L_TumeimeiDispatchTour
   int EntityID = 0, CostItemID = 0, CostItemCnt = 0;
 };
 struct LMEvent_TumeimeiStartToTour : EventKey<EventId::M2L_TumeimeiStartToTour> { int EntityID = 0; };
-struct MLEvent_DiQoShopOperateState : EventKey<EventId::M2L_DiQShopOperateState> {
-  int EntityID = 0, OperateCount = 0;
-};
 struct MLEvent_NpcComeBackFromTour : EventKey<EventId::M2L_NpcComeBackFromTour> { int EntityID = 0; };
 struct MLEvent_NpcInfoUpdate : EventKey<EventId::M2L_NpcInfoUpdate> { int NpcID = 0; Ref<TBaseNpcInfo> Info; };
 struct MLEvent_NpcTalkEnd : EventKey<EventId::M2L_NpcTalkEnd> { int NpcID = 0; };
