@@ -9,6 +9,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/config_mgr.h"
 #include "config/blob.h"
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
@@ -131,14 +132,20 @@ int64_t TodayAtNoon() {
   return Clock::Get().UtcTicks() / day * day + day / 2;
 }
 
+// Without these files the game would run, but end nowhere.
+static void Check(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
+  const std::string file = options.content + "/" + path;
+  const auto bytes = Assets::Bytes(path);
+  if (!bytes || bytes->empty()) throw Failure("no game in " + file);
+  try {
+    read(*bytes);
+  } catch (const std::exception& damage) { throw Failure(file + ": " + damage.what()); }
+}
+
 void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
-  const std::string file = options.content + "/" + FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  const auto data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
-  if (!data || data->empty()) throw Failure("no game in " + file);
-  try {
-    ConfigBlob{*data};  // without its data the game would run, but end nowhere
-  } catch (const std::exception& damage) { throw Failure(file + ": " + damage.what()); }
+  Check(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
+  Check(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
   if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
   if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }

@@ -174,12 +174,14 @@ TEST(Run, EndsWhereTheGameIsDamaged) {
       seen.push_back(line);
     });
   };
-  const std::string data = FrameApplication::DATATABLE_FILE_PATH_LOCAL, whole = Assets::Bytes(data).value();
-  for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {
-    Assets::Provide(data, damaged);
-    EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + data))) << damaged.size();
+  for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
+    const std::string whole = Assets::Bytes(file).value();
+    for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {
+      Assets::Provide(file, damaged);
+      EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + file))) << damaged.size();
+    }
+    Assets::Provide(file, whole);
   }
-  Assets::Provide(data, whole);
 
   const std::string later = CMapMgr::FileOf("Ruins");
   Assets::Provide(later, Assets::Bytes(later)->substr(0, 1000));
