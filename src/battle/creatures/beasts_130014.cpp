@@ -126,7 +126,8 @@ struct AIBehavior_move130016 : AIBehavior_told {  // fans, and takes aim anew be
   Routine Run() override {
     Turning().RotateUpdate(Target());
     for (int fans = 0; fans < 5; ++fans) {
-      for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {  // in every other frame
+      // Takes twice these 0.8 s: it aims anew after each frame that counts, and the one in which it aims does not.
+      for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {
         if (fans > 0 || aimed > 0) co_await NextFrame();
         co_await Turned();
       }
@@ -335,6 +336,7 @@ struct AIBehaviorTree_130018 : MonsterTree {
 
 struct AIBehaviorTree_130019 : MonsterTree {  // runs its target down, and strikes
   BehaviorNode Build() override {
+    // It strikes by a single shot, and that is all that the pattern of 131022 does.
     return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 2, 1.2_fp), Pause(600),
                            Leaf<AIBehavior_move131022>(13001902, 2.5_fp), Pause(2000)});
   }

@@ -7,6 +7,8 @@
 //     co_yield Coroutine::WaitForSeconds(1);
 //   }
 // Its owner advances it by hand, or hands it to a component, which advances it once a frame. Main thread.
+//
+// Only ResourceMgr uses it here, to wait for a frame. Work over many frames is a routine of platform/engine/routine.h.
 #pragma once
 
 #include <coroutine>

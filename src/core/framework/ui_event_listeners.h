@@ -1,4 +1,6 @@
 // Lets several callbacks hear when a widget is pressed. Main thread.
+//
+// Only the size of the screen is asked for here. A press is heard by a button's onClick, or by a component's own hooks.
 #pragma once
 
 #include "platform/engine/input.h"
