@@ -221,6 +221,7 @@ TEST(ChapterBoxes, OpenWithTheLayersPassed) {
   LoadConfig(boxes + "1 100 1 \"\"\n");
   EXPECT_THAT(Ids(table.GetCurrentList()), ElementsAre(1));
   EXPECT_EQ(table.GetOpenCount(600, 0), 1);
+  LoadConfig("");  // who has counted boxes reports that they are gone: not to the next test
 }
 
 TEST(Home, CropsShowTheirStageAndAnimalsTheirCreatures) {

@@ -102,6 +102,7 @@ iID    sMakeCondition
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5500));
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 2), IsEmpty());
   EXPECT_EQ(formulas.GetItemByID(45000)->sMakeCondition, "1;3");
+  log.Take();  // of the damaged condition, unless another test has had the same: it is reported once
   EXPECT_EQ(formulas.GetFormulas(FormulaFactoryType::Max, 1), nullptr);
   EXPECT_THAT(log.Take(), ElementsAre("[CDT_Formula] 配方配置读取错误 类型对应的List未初始化 type:Max"));
   LoadConfig("[Formula]\niID sMakeCondition\n5501 2;1\n");  // as after an update
