@@ -7,6 +7,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/timer_system.h"
 #include "proto/frame_sync.h"
+#include "proto/messages.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
 
@@ -281,6 +282,20 @@ TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
   std::vector<int> steps;
   for (int i = 0; i < 7; ++i) steps.push_back(After(66));
   EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
+}
+
+TEST_F(FrameClock, ATeamGoesOnWithTheFrameThatItLacked) {
+  run.Step();
+  const int lacked = run.World().CurTick;
+  run.InTeam();
+  Receive({lacked + 1});
+  run.Step(2);
+  EXPECT_EQ(run.World().CurTick, lacked);
+  const MLEvent_OnRecvUdpSyncData answer{.msg_id = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME,
+                                         .tarsMsg = Frames<TMsgResFrame>({lacked})};
+  Make<LBattleLogic>()->HandleEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(answer));
+  run.Step(2);
+  EXPECT_EQ(run.World().CurTick, lacked + 2);
 }
 
 // Its server has put him out by then.

@@ -22,10 +22,10 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004, bell = 88005, formA = 88006,
-              formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, bow = 88012, staff = 88013,
-              quiver = 88014, star = 88015, storm = 88016, torch = 88018, ray = 88019, amulet = 88020, oddity = 88021,
-              axe = 98001;
+constexpr int shot = 9900001, other = 9900002, fiery = 9900005, rifle = 88001, fan = 88002, volley = 88003,
+              charger = 88004, bell = 88005, formA = 88006, formB = 88007, laser = 88008, helper = 88009, made = 88010,
+              gauge = 88011, bow = 88012, staff = 88013, quiver = 88014, star = 88015, storm = 88016, torch = 88018,
+              ray = 88019, amulet = 88020, oddity = 88021, lantern = 88022, axe = 98001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -34,9 +34,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAtta
 9900002    10       40         1       0           1          1            1             0             0           1               200|400|0
 
 [Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute  sMultipleTargetAttact
-9900003    10       15         0       0           1          0             0                  3;50|1;100
-9900004    10       15         8       7           1          0             0                  ""
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute  sMultipleTargetAttact  sArgs
+9900003    10       15         0       0           1          0             0                  3;50|1;100             ""
+9900004    10       15         8       7           1          0             0                  ""                     ""
+9900005    10       15         1       0           1          0             0                  ""                     Att_Fire
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID        iRandomBulletIDNum  iSeparate  iBulletInterval  iRandomOrder  iAllowLongPress  iBulletType  iWeaponSubType  iReviveHpVal
@@ -56,6 +57,7 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   10011
 88020      0            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   2001|2901
 88021      2            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   ""
+88022      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88018               ""
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iMaxAttackNum  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iAllowLongPress
@@ -71,7 +73,7 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iBulletType  iCumulate  iCumulateEachTime  iCumulateGridNum  sXuliAttr     iWeaponAttackAIType  sWeaponAttackAIExtraParam
-88018      12            2000          1           9900001    -1                  1                1            1          500                3                 "Attack + 7"  2                    0|0|4000001
+88018      12            2000          1           9900002    -1                  1                1            1          500                3                 "Attack + 7"  2                    0|0|4000001
 88019      12            2000          1           1010106    -1                  1                2            1          500                3                 ""            0                    ""
 
 [Weapon_Near]
@@ -255,15 +257,24 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   Arms().ChangeTransforWeaponNext();
   Arms().TmpResumeWeapon();
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
+}
 
-  Pick(helper);  // ... brings a second weapon along while another one is the main one
-  EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
-  Arms().ChangeWeapon();
-  ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
-  HoldTrigger(20);  // which shoots when he does
-  std::vector<int> shots;
-  for (const auto& bullet : Bullets()) shots.push_back(bullet->IDType);
-  EXPECT_THAT(shots, testing::IsSupersetOf({shot, 9900002}));
+// One that burns does nothing else.
+TEST_F(WeaponsTest, ASecondWeaponFiresAlongUntilAllAreTaken) {
+  for (const auto& [brings, fires] : {std::pair(helper, true), {lantern, false}}) {
+    Pick(rifle);
+    Pick(brings);
+    EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
+    Arms().ChangeWeapon();  // only while another one is the main one
+    ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
+    HoldTrigger(20);
+    std::set<int> shots;
+    for (const auto& bullet : Bullets()) shots.insert(bullet->IDType);
+    EXPECT_EQ(shots, fires ? std::set({shot, other}) : std::set({shot}));
+    Arms().DestroyAllWeapon();
+    EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  }
 }
 
 TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
@@ -431,6 +442,22 @@ TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
     EXPECT_NEAR(bullet->EndPos.DistanceTo(near->Position()).ToFloat(), 3, 0.001);
     EXPECT_GT(bullet->Position().y, 4);
   }
+}
+
+TEST_F(WeaponsTest, ABulletsElementHasTheHerosBonusForIt) {
+  Set(Hero(), "CritRate%", -20000);
+  Set(Hero(), "Att_Fire_Add", 20);
+  Set(Hero(), "Att_Ice_Add", 50);
+  const auto enemy = Target({0, 0, 3});
+  const auto hurt = [&](int id) {
+    Heal(*enemy);
+    const auto bullet = Fire(id);
+    bullet->DataMgr().RunningAtkData->SetAttack(100);
+    bullet->TrigHurt(*enemy);
+    return Lost(*enemy);
+  };
+  EXPECT_EQ(hurt(shot), 100);
+  EXPECT_EQ(hurt(fiery), 120);
 }
 
 TEST_F(WeaponsTest, AHeldTriggerMakesTheShotStronger) {

@@ -44,7 +44,7 @@ class Evening : public LobbyTest {
       Pass(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(Draw(5))]);
     }
     story += "it gets quiet\n";
-    server.losesAnswers = false;
+    if (server.losesAnswers) LoseAnswers();  // no more
     for (int i = 0; i < 9; ++i) {
       Pass(i == 0 ? 40 : 10);  // what is lost has been noticed by then
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
