@@ -229,7 +229,12 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   data.WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
   // He could not wait, and it waits for him. From a run that goes without his weapons the server keeps it on its list.
   const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
-  if (run != GameOver_Module::run || setsOut) return HeldWeapons_Module::GetModule().OnGranted(weapon);
+  if (run != GameOver_Module::run || setsOut) {
+    auto& grants = HeldWeapons_Module::GetModule().GetModuleData().grants;
+    const auto first = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
+    if (first != grants.end()) grants.erase(first);  // of two that he asked for: it lies on the rack again
+    return HeldWeapons_Module::GetModule().OnGranted(weapon);
+  }
   data.told = {{}};
   UpdateWeaponPlatform();
   if (!IsArmed()) return;  // the list that is to come has it

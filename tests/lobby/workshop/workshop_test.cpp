@@ -486,6 +486,24 @@ TEST_F(RackTest, WhatIsGivenWhileARunLoadsIsHis) {
   }
 }
 
+// The second one takes the first one's place in his hand, and that lies on the rack again.
+TEST_F(RackTest, OfTwoThatAreGivenWhileARunLoadsNoneIsThereTwice) {
+  account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
+  player.EnterTown();
+  Pass(1);
+  server.manners.takes = 3;
+  for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  Frame();
+  CGameBoot::Instance()->EnterToBattle();
+  Frame(3);  // here they come
+  server.manners.takes = 0;
+  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  player.EnterTown();
+  Pass(2);
+  EXPECT_EQ(std::ranges::count(Bar(), +gun) + std::ranges::count(Rack(), +gun), 1);
+}
+
 TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
   account.Keeps<TownWeapons>() = {.bar = {gun, blade}, .rack = {0, bow}};
   player.EnterTown();
