@@ -7,11 +7,16 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
+static std::mutex lock;
+static std::set<std::string, std::less<>> reported;
+
 void ReportOnce(std::string_view cell, const char* what) {
-  static std::mutex lock;
-  static std::set<std::string, std::less<>> reported;
   const std::lock_guard hold(lock);
   if (reported.emplace(cell).second) Diagnostic::Error(what);
+}
+void ReportAnew() {
+  const std::lock_guard hold(lock);
+  reported.clear();
 }
 
 template <class T>

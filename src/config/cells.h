@@ -8,6 +8,7 @@
 #include "platform/fixed.h"
 
 void ReportOnce(std::string_view cell, const char* what);  // a bullet reads its row at every shot
+void ReportAnew();                                         // each test sees what it has damaged
 
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);

@@ -16,29 +16,25 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The log keeps its state for the whole run, so all tests share one folder, prepared before the first record.
 struct Files : testing::Test {
   Files() {
-    static const std::string shared = [] {
-      char path[] = "/tmp/files_test_XXXXXX";
-      const std::string folder = std::string(mkdtemp(path)) + "/";
-      for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {
-        fs::create_directories(folder + "log/" + day + "/old");
-      }
-      Diagnostic::Init({}, {}, [](const std::string& text) { errors.push_back(text); });
-      RecordFailures();  // the log took them over
-      Diagnostic::SetLogPath(folder + "log/");
-      return folder;
-    }();
-    root = shared;
-    errors.clear();
+    char path[] = "/tmp/files_test_XXXXXX";
+    root = std::string(mkdtemp(path)) + "/";
+    for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {
+      fs::create_directories(root + "log/" + day + "/old");
+    }
+    Diagnostic::Init({}, {}, [this](const std::string& text) { errors.push_back(text); });
+    RecordFailures();  // the log took them over
+    Diagnostic::SetLogPath(root + "log/");
   }
-  static void TearDownTestSuite() {
+  ~Files() override {
+    Diagnostic::Init({}, {}, {});
+    RecordFailures();
     Diagnostic::Shutdown();
     fs::remove_all(root);
   }
-  static inline std::string root;
-  static inline std::vector<std::string> errors;
+  std::string root;
+  std::vector<std::string> errors;
 };
 
 }  // namespace
@@ -112,7 +108,7 @@ TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
   EXPECT_TRUE(FileUtil::FsReadAllText(Diagnostic::CurrentFilePath()).ends_with("after\n"));
 
   // Where it cannot be made again, there are no files for the rest of the run, and this is told once.
-  const auto loseForGood = [] {
+  const auto loseForGood = [this] {
     fs::remove_all(root + "log");
     std::ofstream(root + "log") << "no folder";
     errors.clear();

@@ -26,7 +26,6 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   const ChineseClock local;
   Clock::Set(&local);
   Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
-  Diagnostic::CloseAndResetLogFile();  // of the test before
   Diagnostic::Error("first");
   const std::string current = Diagnostic::CurrentFilePath();
   const Peer peer;

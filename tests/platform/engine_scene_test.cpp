@@ -109,6 +109,7 @@ TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{250, 100}));
   shop->Clone(&street).SetIndex(0);
   EXPECT_EQ(copy.Index(), 1);
+  Heard();
 }
 
 TEST_F(EngineTest, AComponentThatSomebodyKeepsStillHasItsNode) {

@@ -35,6 +35,7 @@ struct Waiting : Object {
 // As entities are: a call runs in one of them while other threads let go of it.
 TEST(References, ACallMayOutliveItsObjectOnAnyThread) {
   constexpr int rounds = 5'000;
+  Waiting::freed = 0;
   Leftovers frame;
   Ref<Waiting> first, second;
   std::barrier step(3);

@@ -5,7 +5,9 @@
 
 #include <filesystem>
 
+#include "battle/world/battle_run.h"
 #include "boot/cores/cores.h"
+#include "config/cells.h"
 #include "platform/chance.h"
 #include "platform/device.h"
 #include "platform/net/network.h"
@@ -16,6 +18,8 @@ namespace {
 class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     TakeFailures();
+    ReportAnew();
+    BattleRun::Publish([](BattleRun& run) { run = {}; });
     Chance::Seed(1);  // what fails by chance fails each time, or never
   }
   void OnTestEnd(const testing::TestInfo&) override {

@@ -189,6 +189,7 @@ TEST_F(HudTest, RanksATeamByWhatItHasDone) {
 
 TEST_F(HudTest, ABargainBringsWhatItSays) {
   static std::vector<std::string> posted;
+  posted.clear();
   onPosted = [](const BaseEvent& event) {
     if (event.EventKey() == MLEvent_AddSkill::Key) posted.push_back("skill");
     if (event.EventKey() == MLEvent_DisableOprate::Key) posted.push_back("done");

@@ -18,6 +18,7 @@ struct CDT_Fx_Fx : ConfigTable<TFx_fx> {
   CDT_Fx_Fx() : ConfigTable("CDT_Fx_Fx GetItemByID Error ") {}
   std::string GetFxPath(int fxId) const { return GetFxPath(GetItemByID(fxId)); }
   std::string GetFxPath(Row<TFx_fx> item) const;
+  void Reset() override { replaced.clear(); }
 
   // --- nothing here calls these
   void ResetFxPath(Row<TFx_fx> item, std::string fxPath);  // until the next load

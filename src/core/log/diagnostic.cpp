@@ -199,7 +199,10 @@ void Diagnostic::Init(TextCallback, TextCallback, TextCallback errorCB) {
 
 void Diagnostic::SetLogPath(std::string sPath) {
   const std::lock_guard lock(file.writeLock);
+  CloseStream();
   file.root = std::move(sPath);
+  file.path.clear();
+  file.hasClearOutDateLog = file.shutdowned = false;
 }
 
 void Diagnostic::Assert(bool condition, const char* assertString, bool) {

@@ -43,7 +43,7 @@ class Diagnostic {
  public:
   using TextCallback = std::function<void(const std::string&)>;
   static void Init(TextCallback, TextCallback, TextCallback errorCB);
-  static void SetLogPath(std::string sPath);  // ends with a separator
+  static void SetLogPath(std::string sPath);  // ends with a separator. The log begins anew there
 
   template <class... Args>
   static void Log(const Args&...) {}

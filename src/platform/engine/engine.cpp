@@ -129,6 +129,7 @@ void Engine::Quit() {
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
   Empty(results, inputs, routines, calls, tweens);
   Input::Reset();
+  DebugLines::all.clear();
   frameTime = {};
   Time::scale = 1;
   quitRequested = false;
