@@ -22,6 +22,7 @@ void LoginAccounts::Forget() {
   accounts.clear();
   _ZoneListInfoRsp = nullptr;
   Login_Module::ZoneId = 0;
+  verifiedUin = 0;
 }
 
 // How many may lie there. A damaged number hides none of them.

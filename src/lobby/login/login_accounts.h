@@ -28,6 +28,7 @@ class LoginAccounts : public Module<LoginAccounts> {
   void ReadAccountFromLocal();
 
   Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;
+  int64_t verifiedUin = 0;  // who has shown in this run who he is; it says nothing about the next player
 
   // --- nothing here calls these
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;

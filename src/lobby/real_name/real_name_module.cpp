@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "core/framework/game_common_funs.h"
+#include "lobby/login/login_accounts.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -26,7 +27,10 @@ void RealName_Module::Forget() {
   ++players;
 }
 
-bool RealName_Module::IsVerified() const { return verifiedUin != 0 && verifiedUin == Login_Module::Uin; }
+bool RealName_Module::IsVerified() const {
+  const int64_t verified = LoginAccounts::GetModule().verifiedUin;
+  return verified != 0 && verified == Login_Module::Uin;
+}
 
 // He has a few seconds to end what he is at.
 void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
@@ -98,7 +102,7 @@ void RealName_Module::SendAntiAuthenticationReq(int iAge, const std::string& nam
 void RealName_Module::ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&,
                                                  const Ref<TMsgResAntiAuthentication>& rsp) {
   if (!rsp) return;
-  verifiedUin = Login_Module::Uin;
+  LoginAccounts::GetModule().verifiedUin = Login_Module::Uin;
   CUIFrame::SendNotification(N::RealNameVerify::AntiAuthentication, rsp);
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyPanel);
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);

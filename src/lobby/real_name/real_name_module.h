@@ -34,7 +34,6 @@ class RealName_Module : public Module<RealName_Module> {
   void ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&, const Ref<TMsgResAntiAuthentication>& rsp);
   void ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp);
 
-  int64_t verifiedUin = 0;  // it outlives a log-out, and says nothing about the next player
-  bool checks = false;      // the service is being asked
-  int players = 0;          // who have logged out. What one of them began says nothing about the next
+  bool checks = false;  // the service is being asked
+  int players = 0;      // who have logged out. What one of them began says nothing about the next
 };
