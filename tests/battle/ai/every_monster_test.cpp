@@ -15,6 +15,7 @@
 #include "battle/objects/pickups.h"
 #include "battle/sync/state_hash.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "config/tables/characters.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
@@ -47,7 +48,7 @@ const std::vector<Family> families = Families();
 const std::set<int> brief = {120003};   // who ends by itself
 const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
 // Who has to come near first, or attacks rarely.
-const std::set<int> outrun = {102109, 110001, 110009, 110012, 110019, 110024};
+const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
 // Who hardly ever does anything himself.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 const std::set<std::string> quiet = {
@@ -181,6 +182,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
 TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   const auto shots = [&](int id, const std::string& skill, bool runs) {
+    RandomMgr::Get().SetSeed(uint64_t(id) << 16);  // not what the one before has left
     run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     const auto self = Add(id, 0, skill);
     self->SetPosition(middle);
