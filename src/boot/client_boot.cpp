@@ -17,6 +17,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
+#include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
@@ -239,6 +240,7 @@ void ClientBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorld(true);
+  BattleGuide_Module::GetModule().TellAgain();
   if (IsBattleState()) return;
   TeamUp_Module::GetModule().OnTown();
   Farm_Module::SendReqQueryFarmInfo();

@@ -1,7 +1,5 @@
 #include "lobby/first_steps/battle_guide_module.h"
 
-#include <algorithm>
-
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
@@ -14,38 +12,51 @@ void BattleGuide_Module::Forget() {
   BattleGuideManager::Instance().Forget();
 }
 
-// A server that counts fewer steps wants no more than those.
-std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
+// A server that counts fewer steps wants no more than those. One that has counted none may leave out its list.
+bool BattleGuide_Module::IsLeft(NewbieType type) {
   const auto& steps = GetModuleData().finishSteps;
-  if (steps.empty()) return NewbieType::Intro;
-  for (std::size_t i = 0; i < std::min(steps.size(), std::size(GUIDE_STEPS)); ++i) {
-    if (steps[i] < GUIDE_STEPS[i]) return NewbieType(i);
+  const auto place = std::size_t(type);
+  return steps.empty() || (place < steps.size() && steps[place] < GUIDE_STEPS[place]);
+}
+
+std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
+  for (const auto type : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
+    if (IsLeft(type)) return type;
   }
   return std::nullopt;
 }
 
-bool BattleGuide_Module::IsDone(NewbieType type) {
-  const auto& steps = GetModuleData().finishSteps;
-  return std::size_t(type) < steps.size() && steps[std::size_t(type)] >= GUIDE_STEPS[int(type)];
-}
-
-// What the server has not heard because the connection was gone is told again, or he would be led a second time.
 void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {
   GetModuleData().finishSteps = steps;
-  for (const auto& [type, step] : std::map(GetModuleData().untold)) SendSetNewBieStepReq(step, type);
+  TellAgain();
+}
+
+// Or he would be led a second time.
+void BattleGuide_Module::TellAgain() {
+  for (const auto& [type, step] : GetModuleData().done) {
+    if (IsLeft(type)) Tell(step, type, true);
+  }
 }
 
 void BattleGuide_Module::SendSetNewBieStepReq(int step, NewbieType type) {
-  GetModuleData().untold[type] = step;
+  GetModuleData().done[type] = step;
+  Tell(step, type, false);
+}
+void BattleGuide_Module::Tell(int step, NewbieType type, bool isAgain) {
   const auto request = Make<TSetNewbieStepReq>();
   request->iStep = step;
   request->iNewBieType = int(type);
-  ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp);
+  ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp, isAgain,
+                           Refusals::HandedOver);
 }
-void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq& request, const Ref<TSetNewbieStepRsp>& rsp) {
+void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
   if (!rsp) return;
-  GetModuleData().finishSteps = rsp->vCurrFinishedStep;
-  GetModuleData().untold.erase(NewbieType(request.iNewBieType));
+  if (rsp->iRet == 0) {
+    GetModuleData().finishSteps = rsp->vCurrFinishedStep;
+  } else if (!isAgain) {
+    ProtoErrorTip::ShowTips(rsp->iRet);
+    TellAgain();
+  }
 }
 
 void BattleGuide_Module::SendQueryNewbieStepReq() {

@@ -24,16 +24,17 @@ enum class NewPlayerReport {
 class BattleGuide_Module : public Module<BattleGuide_Module> {
  public:
   struct ModuleData {
-    std::vector<int> finishSteps;      // by NewbieType
-    std::map<NewbieType, int> untold;  // steps whose answers have not come
+    std::vector<int> finishSteps;    // by NewbieType: the server's own list, which counts
+    std::map<NewbieType, int> done;  // since he has logged in
     std::vector<std::string> recommandNames;
   };
   static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // what counts as done, by NewbieType
   std::optional<NewbieType> CheckToStartGuide();   // the first one that is left
-  bool IsDone(NewbieType type);
+  bool IsLeft(NewbieType type);
 
   void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
   void SendSetNewBieStepReq(int step, NewbieType type);
+  void TellAgain();  // what the server has refused or never heard
   void SendModifyNickNameReq(const std::string& name);
   void SendGetRecommandNameReq();
   void SendReportNewPlayerReq(NewPlayerReport report);
@@ -43,7 +44,8 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
 
  private:
   void Forget() override;
-  void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp);
+  void Tell(int step, NewbieType type, bool isAgain);
+  void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain);
   void QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>& rsp);
   void ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp);
   void GetRecommandNameRsp(const TMsgReqGetRecommandName&, const Ref<TMsgRspGetRecommandName>& rsp);

@@ -95,7 +95,7 @@ void SelectInitRoleMgr::Start() {
 
 void SelectInitRoleMgr::PlayVideo() {
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
-  if (guide.IsDone(NewbieType::Intro)) return CUIFrame::SendNotification(News::VideoPlayFinish);
+  if (!guide.IsLeft(NewbieType::Intro)) return CUIFrame::SendNotification(News::VideoPlayFinish);
   VideoPlayer& video = GetNode().Require<VideoPlayer>();
   video.onEnd = [&guide] {
     guide.SendSetNewBieStepReq(1, NewbieType::Intro);

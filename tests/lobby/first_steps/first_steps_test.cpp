@@ -1,0 +1,97 @@
+#include "app/lobby/first_steps.h"
+
+#include "app/into_town.h"
+#include "app/lobby/login.h"
+#include "app/lobby/weapon_rack.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/first_steps/battle_guide_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
+#include "proto/role.h"
+#include "support/lobby_test.h"
+
+using enum E_MSG_ID;
+using testing::ElementsAre;
+
+void ListFirstSteps(LobbyServer& server);
+
+namespace {
+
+struct FirstStepsTest : LobbyTest {
+  FirstStepsTest() : LobbyTest(0) {}
+  void LogIn() {
+    IntoTown{.isNew = true}.Play(server, hand, [this] { Frame(); });
+  }
+  LobbyAccount& Account() { return AccountOf(server, "player_1"); }
+  std::array<int, 3>& Done() { return Account().Keeps<FirstSteps>().done; }
+  void GoHome() {
+    player.EnterTown();
+    Pass(3);
+  }
+};
+
+}  // namespace
+
+TEST_F(FirstStepsTest, WhatTheServerDidNotCountItHearsAgainInTheTown) {
+  LogIn();
+  static int told;
+  ToPlayer::Tell = [](std::string) { ++told; };
+  const auto refuse = [](LobbyClient& client, const TSetNewbieStepReq&) {
+    client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ZONE_MATTAIN);
+  };
+  struct {
+    std::function<void()> begin;
+    int tips;
+  } const troubles[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},
+                        {[&] { server.Forget(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
+                        {[&] { server.silent = true; }, 0}};
+  for (const auto& [begin, tips] : troubles) {
+    Done() = {};
+    BattleGuide_Module::GetModule().GetModuleData() = {.finishSteps = {0, 0, 0}};
+    told = 0;
+    begin();
+    for (const auto step : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
+      BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, step);
+      Pass(2);
+    }
+    server.silent = false;
+    GoHome();
+    ListFirstSteps(server);
+    Pass(40);
+    GoHome();
+    EXPECT_THAT(Done(), ElementsAre(1, 1, 1));
+    EXPECT_EQ(told, tips);
+  }
+}
+
+TEST_F(FirstStepsTest, AStepThatTheServerDoesNotCountIsToldOnce) {
+  LogIn();
+  int heard = 0;
+  server.On(E_MSG_ID_SET_NEWBIE_STEP, [&](LobbyClient& client, const TSetNewbieStepReq&) {
+    ++heard;
+    const auto reply = Make<TSetNewbieStepRsp>();
+    reply->vCurrFinishedStep = {1, 1};
+    client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
+  });
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  Pass(1);
+  GoHome();
+  EXPECT_EQ(heard, 1);
+}
+
+TEST_F(FirstStepsTest, WhoIsLedAgainKeepsHisWeapons) {
+  constexpr int blade = 90001;
+  LogIn();
+  SkipFirstSteps(Account());
+  Login_Module::GetModule().LogOut();
+  Pass(1);
+  hand.Press("确定");
+  Done() = {1, 1, 0};
+  Account().Keeps<TownWeapons>().bar = {blade};
+  hand.Press("登录");
+  Pass(5);
+  ASSERT_TRUE(BattleGuideManager::Instance().isStart);
+  EXPECT_THAT(Account().Keeps<TownWeapons>().bar, ElementsAre(blade));
+  BattleGuideManager::Instance().GuideOver();
+  GoHome();
+  EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(blade));
+}
