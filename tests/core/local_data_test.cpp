@@ -41,8 +41,11 @@ TEST(SaveLocalData, HidesValuesAndSurvivesDamage) {
   EXPECT_FALSE(SaveLocalData::HasKey("count"));
 
   SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
-  for (const char* ownKey : {"", "damaged"}) {
-    StoredSettings::Set("SaveLocalData.key", ownKey);
+  for (const auto& [secret, damaged] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"SaveLocalData.key", ""},
+                                                                  {"SaveLocalData.key", "damaged"},
+                                                                  {"SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax"}}) {
+    StoredSettings::Set(secret, damaged);
     SaveLocalData::SetString("own", "secret");
     EXPECT_EQ(SaveLocalData::GetString("own", ""), "secret");
   }

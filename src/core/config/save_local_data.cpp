@@ -15,10 +15,11 @@ static std::string RandomBytes(std::size_t count) {
   return bytes;
 }
 
-// The host's setting, or what this installation made at its first use. A damaged one is made anew.
+// The host's setting, or what this installation made at its first use. Both are Base64; a damaged one is made anew.
 static std::string Secret(const std::string& setting, const char* name, std::size_t length, std::string (*make)()) {
   if (!setting.empty()) return setting;
-  if (StoredSettings::Text(name).size() != length) StoredSettings::Set(name, make());
+  const std::string stored = StoredSettings::Text(name);
+  if (stored.size() != length || !FromBase64(stored)) StoredSettings::Set(name, make());
   return StoredSettings::Text(name);
 }
 

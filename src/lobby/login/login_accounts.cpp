@@ -103,13 +103,13 @@ void LoginAccounts::DeleteAccount(const std::string& account) {
   WriteAccountToLocal();
 }
 
-// What was damaged is left out, and the others stay.
+// What was damaged is left out, and the others stay. Under another key names are no text.
 void LoginAccounts::ReadAccountFromLocal() {
   for (int i = 0, stored = Stored(); i < stored; ++i) {
     const std::string index = std::to_string(i);
     LoginAccountInfo account;
     account.sAccount = SaveLocalData::GetString(Key::sLogin_account + index, "");
-    if (account.sAccount.empty()) continue;
+    if (account.sAccount.empty() || account.sAccount.find("\uFFFD") != std::string::npos) continue;
     account.sPassword = SaveLocalData::GetString(Key::sLogin_pwd + index, "");
     account.nLastLoginTime = SaveLocalData::GetLong(Key::sLogin_time + index, 0);
     account.isPhone = SaveLocalData::GetInt(Key::sLogin_IsPhoneNumber + index, 0) == 1;

@@ -1,0 +1,37 @@
+#include "app/into_town.h"
+#include "core/config/save_local_data.h"
+#include "lobby/login/login_accounts.h"
+#include "platform/engine/settings.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+struct AccountsTest : LobbyTest {
+  AccountsTest() : LobbyTest(0) {
+    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    while (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login)) Frame();
+    Frame();
+  }
+  void Register(const std::string& account) {
+    hand.Type("账号", account);
+    hand.Type("密码", "password");
+    hand.Press("注册");
+    Pass(2);
+  }
+};
+
+}  // namespace
+
+TEST_F(AccountsTest, ADamagedStoreKeepsNobodyOut) {
+  Register("player_2");
+  StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");
+  LoginAccounts stored;  // as the next run reads it
+  stored.ReadAccountFromLocal();
+  EXPECT_THAT(stored.All(), IsEmpty());  // nobody can read them any more
+  IntoTown{.account = "player_1"}.Play(server, hand, [this] { Frame(); });
+  stored.ReadAccountFromLocal();
+  EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
+}
