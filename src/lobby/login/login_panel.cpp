@@ -49,9 +49,8 @@ void Login_Panel::OnInitialize() {
     constexpr const char* modes[] = {"None", "Dev", "Test", "Preview", "Release"};
     txt_Version->text = Format("V:{0}_{1}", Build::versionName, modes[int(Build::mode)]);
   }
-  LoginAccounts& accounts = LoginAccounts::GetModule();
-  accounts.ReadAccountFromLocal();
-  if (!accounts.All().empty()) FillAccount(accounts.All()[0].sAccount, accounts.All()[0].sPassword);
+  LoginAccounts::GetModule().ReadAccountFromLocal();
+  FillLastAccount();
   _accountOptions->SetActive(false);
   _annoucementPanel->SetActive(false);
   for (Component* const part : std::initializer_list<Component*>{
@@ -132,6 +131,12 @@ void Login_Panel::FillAccount(const std::string& account, const std::string& pas
   input_pwd->Set(password);
 }
 
+void Login_Panel::FillLastAccount() {
+  const auto& accounts = LoginAccounts::GetModule().All();
+  const LoginAccountInfo last = accounts.empty() ? LoginAccountInfo() : accounts[0];
+  FillAccount(last.sAccount, last.sPassword);
+}
+
 void Login_Panel::OnBtnLogin() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (LoginInput::IsInputPhone(account)) {
@@ -163,6 +168,7 @@ void Login_Panel::OnFill() {
                        option.choose->onClick = [this, account] { ChooseAccount(account); };
                        option.BtnDele->onClick = [this, name = account.sAccount] {
                          LoginAccounts::GetModule().DeleteAccount(name);
+                         if (input_account->text == name) FillLastAccount();  // or whoever comes next is in
                          FillLater();
                        };
                      });

@@ -44,6 +44,7 @@ class Login_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
 
   void FillAccount(const std::string& account, const std::string& password);
+  void FillLastAccount();  // who has come last, or nobody
   std::pair<std::string, std::string> Typed() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
   void OnBtnAccountOption();

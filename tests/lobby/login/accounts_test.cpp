@@ -5,7 +5,9 @@
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
+using testing::Contains;
 using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 
@@ -34,4 +36,23 @@ TEST_F(AccountsTest, ADamagedStoreKeepsNobodyOut) {
   IntoTown{.account = "player_1"}.Play(server, hand, [this] { Frame(); });
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
+}
+
+TEST_F(AccountsTest, ADeletedAccountIsNotOfferedToWhoeverComesNext) {
+  for (const char* const account : {"player_1", "player_2", "player_3"}) Register(account);
+  hand.Press("账号列表");
+  hand.Press("删除", "player_1");
+  hand.Press("账号列表");
+  EXPECT_THAT(hand.Read(), Contains("player_3"));
+  hand.Press("账号列表");
+  hand.Press("删除", "player_3");
+  hand.Press("账号列表");
+  EXPECT_THAT(hand.Read(), Contains("player_2"));
+  hand.Press("账号列表");
+  hand.Press("删除", "player_2");
+  hand.Press("账号列表");
+  EXPECT_THAT(hand.Read(), Not(Contains("player_2")));
+  hand.Press("登录");
+  Pass(2);
+  EXPECT_FALSE(Login_Control::IsLogined);
 }
