@@ -37,10 +37,11 @@ void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
   constexpr int64_t longest = 1'000'000;  // s
   GetModuleData().NotifyMsgAnti = notice;
+  GetModuleData().noticeCame = Time::Real();
   GetModuleData().noticeEnd = Time::Real() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
   CGameBoot::Instance()->Run(After(10, [this, player = players] {
     const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
-    if (player == players && !isCheckShown && !IsVerified())
+    if (player == players && GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
       App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyTips);
   }));
   CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
@@ -59,6 +60,16 @@ void RealName_Module::Accept() {
   }
   sIsConstraint = notice->iType != MayGoOn || !timeLeft;
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+}
+
+// Last evening's notice is over when the server has let him in again. A night without play goes on after midnight.
+void RealName_Module::AskAnew() {
+  constexpr double longest = 12 * 60 * 60;  // s
+  if (GetModuleData().NotifyMsgAnti && Time::Real() - GetModuleData().noticeCame > longest) {
+    GetModuleData().NotifyMsgAnti = nullptr;
+    App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
+  }
+  SendQueryRealNameInfo();
 }
 
 void RealName_Module::SendQueryRealNameInfo() {

@@ -10,7 +10,8 @@ class RealName_Module : public Module<RealName_Module> {
  public:
   struct ModuleData {
     Ref<TMsgNotifyAnti> NotifyMsgAnti;  // the last notice
-    double noticeEnd = 0;               // when its time is up, by Time::Real
+    double noticeCame = 0;              // by Time::Real
+    double noticeEnd = 0;               // when its time is up
     Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;
   };
   bool IsVerified() const;                  // who plays now, in this run
@@ -20,7 +21,7 @@ class RealName_Module : public Module<RealName_Module> {
   static bool IsLimit(const TMsgNotifyAnti& notice);  // for the young, and not for who has not been checked
   void Accept();  // the notice: who may not play any longer is sent out, or has to pass the check
 
-  void AskAnew() { SendQueryRealNameInfo(); }
+  void AskAnew();
   void SendQueryRealNameInfo();
   // The name and the number belong together, says a service that may take its time; then the server hears of it.
   void Verify(const std::string& name, const std::string& idNumber);

@@ -75,6 +75,19 @@ TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
   EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
+TEST_F(RealNameTest, LastEveningsNoticeIsGoneWhenHeComesBack) {
+  for (const int hours : {11, 13}) {
+    Notice(2, 10003, 0);
+    Pass(11);
+    ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
+    player.clock.Advance(hours * int64_t(3600e9));
+    server.Drop();
+    Pass(5);
+    EXPECT_EQ(IsOpen(WindowID_RealNameVerifyTips), hours < 12);
+    EXPECT_TRUE(Login_Control::IsLogined);
+  }
+}
+
 TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
   const Peer service;
   GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
