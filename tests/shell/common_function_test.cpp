@@ -32,14 +32,10 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
   };
   for (const auto& [number, valid] : cases) EXPECT_EQ(CommonFunction::IsIdNumbValid(number), valid) << number;
 
-  const auto bornDaysAgo = [](int years, int days) {  // by its months of 30 days
-    const auto now = DateTime::Now().Split();
-    const int day = now.day - days;
-    return "110105" + std::to_string(now.year - years) + (now.month < 10 ? "0" : "") + std::to_string(now.month) +
-           (day < 10 ? "0" : "") + std::to_string(day) + "0021";
-  };
-  for (const auto& [years, bracket] : {std::pair{19, 1}, {18, 2}, {16, 4}, {17, 2}, {8, 5}, {9, 4}}) {
-    EXPECT_EQ(CommonFunction::IsIDNumberAdult(bornDaysAgo(years, 0)), bracket) << years;
+  const DateTime today = DateTime::Of(2026, 5, 1);  // by months of 30 days
+  for (const auto& [born, bracket] : std::map<const char*, int>{
+           {"20080501", 2}, {"20080430", 1}, {"20100501", 4}, {"20100430", 2}, {"20180430", 4}, {"20180501", 5}}) {
+    EXPECT_EQ(CommonFunction::IsIDNumberAdult(Format("110105{0}0021", born), today), bracket) << born;
   }
 }
 

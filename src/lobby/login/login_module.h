@@ -20,7 +20,8 @@ enum class E_MSG_ID : int32_t;
 
 class Login_Module : public Module<Login_Module>, public IReconnection, public Session {
  public:
-  static int64_t ServerTime();  // Unix seconds; the device's until the server has told its own
+  static int64_t ServerTime();            // Unix seconds; the device's until the server has told its own
+  static DateTime GetFixedDateTimeNow();  // the same on the game's clock
 
   static inline bool bFirstLogin = true;        // nothing was announced in this run
   static inline bool bToggleAgree = false;      // with the terms of use
@@ -68,7 +69,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   // --- nothing here calls these
   std::string GetToken();
-  static DateTime GetFixedDateTimeNow();  // the server's time on the game's clock
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
   void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);
   void ParseFindAccountRsp(const TMsgResFindAccount& rsp);

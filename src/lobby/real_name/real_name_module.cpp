@@ -87,7 +87,8 @@ void RealName_Module::Verify(const std::string& name, const std::string& idNumbe
   const auto answer = [this, name, idNumber, player = players](bool valid) {
     if (player != players) return;
     checks = false;
-    if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber), name, idNumber, "1");
+    const DateTime today = Login_Module::GetFixedDateTimeNow();
+    if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber, today), name, idNumber, "1");
     App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
   };
   if (checks) return;

@@ -48,9 +48,9 @@ bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
   return "10x98765432"[sum % 11] == (id[17] == 'X' ? 'x' : id[17]);
 }
 
-int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber) {
+int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime today) {
   const std::string_view id = Trim(validIdNumber);
-  const DateTime::Parts now = DateTime::Now().Split();
+  const DateTime::Parts now = today.Split();
   const int days =
       (now.year - Number(id, 6, 4)) * 365 + (now.month - Number(id, 10, 2)) * 30 + now.day - Number(id, 12, 2);
   return days > 18 * 365 ? 1 : days > 16 * 365 ? 2 : days > 8 * 365 ? 4 : 5;

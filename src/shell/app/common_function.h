@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/date_time.h"
 #include "platform/fixed.h"
 #include "platform/text.h"
 
@@ -20,8 +21,8 @@ class CommonFunction {
  public:
   // --- what a player enters
   static bool IsIdNumbValid(std::string_view idNumber);  // of a resident: region, birthday and check sign
-  // The holder's age, with months of 30 days: 1 over 18 years, 2 over 16, 4 from 8, else 5.
-  static int IsIDNumberAdult(std::string_view validIdNumber);
+  // The holder's age, with months of 30 days: 1 over 18 years, 2 over 16, 4 from 8, else 5. Today is the server's.
+  static int IsIDNumberAdult(std::string_view validIdNumber, DateTime today);
   static bool IsInputAccountValid(std::string_view account);  // a letter, then 5 to 17 letters, digits or "_"
   static bool CheckIsEnch(char16_t sign) { return (sign >= 'A' && sign <= 'Z') || (sign >= 'a' && sign <= 'z'); }
 
