@@ -52,11 +52,14 @@ class RealName_VerifyTipsPanel : public CPanelBase {
 class RealName_VerifyPanel : public CPanelBase {
   Child<InputField> input_name{this, "input_name", "真实姓名"}, input_cardID{this, "input_cardID", "身份证号"};
   Child<Button> btn_cancel{this, "btn_cancel", "取消"}, btn_ok{this, "btn_ok", "确定"};
-  std::string sInput_name;  // as he typed it; the field shows it without listed words
+  std::string sInput_name;  // as he typed it; the field shows it without listed words while he is elsewhere
 
   void OnInitialize() override {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyPanel); };
-    btn_ok->onClick = [this] { RealName_Module::GetModule().Verify(sInput_name, input_cardID->text); };
+    btn_ok->onClick = [this] {
+      RealName_Module::GetModule().Verify(std::string(Trim(sInput_name)), std::string(Trim(input_cardID->text)));
+    };
+    input_name->onSelect = [this](const std::string&) { input_name->Set(sInput_name); };
     input_name->onEndEdit = [this](const std::string& text) {
       sInput_name = text;
       bool dirty = false;

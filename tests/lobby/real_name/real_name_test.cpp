@@ -107,3 +107,28 @@ TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
   Pass(12);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
+
+// Whatever the device takes for today: its battery was empty.
+TEST_F(RealNameTest, TheServersHearWhatHeHasTypedAndHisAge) {
+  const Peer service;
+  GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
+  auto asked = Serve(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
+  std::string told;
+  server.On(E_MSG_ID_ANTI_AUTHENTICATION, [&](LobbyClient& client, const TMsgReqAntiAuthentication& request) {
+    told = Format("{0} {1} {2}", request.sRealName, request.sIdCard, request.iAgeStatus);
+    client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
+  });
+  player.clock.SetWallClock(DateTime::Of(1950, 1, 1).ticks);
+  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+  Frame();
+  hand.Type("真实姓名", "张外挂 ");
+  EXPECT_THAT(hand.Read(), Contains("张** "));
+  hand.Type("身份证号", " 11010519491231002X ");
+  InputField& name = *hand.Find("张** ").Parent()->Below<InputField>().at(0);
+  name.Select();
+  name.Deselect();
+  hand.Press("确定");
+  EXPECT_THAT(asked.get(), testing::HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
+  WaitFor([&] { return !told.empty(); }, [this] { Frame(); });
+  EXPECT_EQ(told, "张外挂 11010519491231002X 1");
+}
