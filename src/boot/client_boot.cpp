@@ -219,6 +219,7 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
+  if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);  // or the fight's goes on
   if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
   StoredSettings::Save();  // what the disk had no room for, too: nobody else knows a guest's name

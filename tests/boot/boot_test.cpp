@@ -167,6 +167,7 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   GameMgr::SetPauseGame(true);  // a window that nobody closes
   boot.EnterMainStartScene();
   FinishSwitch();
+  EXPECT_EQ(music(), "Music/Town");
   EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threads; }));  // who has been joined is still listed for a moment
