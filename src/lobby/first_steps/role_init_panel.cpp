@@ -5,6 +5,7 @@
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "platform/chance.h"
+#include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
@@ -65,7 +66,7 @@ class RoleInit_Panel : public CPanelBase {
     return names.empty() ? RandomNickNameMgr::GetRandomName(8) : names[std::size_t(Chance::Next(0, int(names.size())))];
   }
   void Enter() {
-    if (inputField->text.empty()) return FloatTipsManager::Show("名字不能为空");
+    if (Trim(inputField->text).empty()) return FloatTipsManager::Show("名字不能为空");
     if (hasDirtyText) return FloatTipsManager::Show("昵称含非法字符，请重新输入");
     BattleGuide_Module::GetModule().SendModifyNickNameReq(inputField->text);
   }

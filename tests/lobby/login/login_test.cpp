@@ -1065,6 +1065,7 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   Pass(11);  // the film
   ErrorLog errors;
   hand.Press("妮妮");
+  hand.Type("名字", " ");
   hand.Press("进入游戏");
   EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
   hand.Press("随机");
