@@ -1,5 +1,7 @@
 #include "lobby/first_steps/battle_guide_module.h"
 
+#include <algorithm>
+
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
@@ -19,11 +21,13 @@ bool BattleGuide_Module::IsLeft(NewbieType type) {
   return steps.empty() || (place < steps.size() && steps[place] < GUIDE_STEPS[place]);
 }
 
+// Who has done a step has done all before it, whether the server has counted them or not.
 std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
-  for (const auto type : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
-    if (IsLeft(type)) return type;
-  }
-  return std::nullopt;
+  const std::size_t counted = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
+  if (counted == 0) return NewbieType::Intro;
+  std::optional<NewbieType> first;
+  for (std::size_t i = counted; i-- > 0 && IsLeft(NewbieType(i));) first = NewbieType(i);
+  return first;
 }
 
 void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {

@@ -31,6 +31,26 @@ struct FirstStepsTest : LobbyTest {
 
 }  // namespace
 
+TEST(FirstSteps, HeBeginsBehindTheLastOneThatHeHasDone) {
+  using enum NewbieType;
+  BattleGuide_Module& guide = BattleGuide_Module::GetModule();
+  const std::pair<std::vector<int>, std::optional<NewbieType>> cases[] = {
+      {{}, Intro},
+      {{0, 0, 0}, Intro},
+      {{1, 0, 0}, FirstHero},
+      {{1, 1, 0}, TutorialBattle},
+      {{1, 1, 1}, {}},
+      {{0}, Intro},
+      {{1}, {}},
+      {{1, 1, 1, 0}, {}},
+      {{0, 1, 1}, {}},  // the server has refused to count the film
+  };
+  for (const auto& [steps, first] : cases) {
+    guide.GetModuleData().finishSteps = steps;
+    EXPECT_EQ(guide.CheckToStartGuide(), first) << testing::PrintToString(steps);
+  }
+}
+
 TEST_F(FirstStepsTest, WhatTheServerDidNotCountItHearsAgainInTheTown) {
   LogIn();
   static int told;
