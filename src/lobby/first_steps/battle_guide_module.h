@@ -30,7 +30,7 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
   };
   static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // what counts as done, by NewbieType
   std::optional<NewbieType> CheckToStartGuide();   // the first one that is left
-  bool IsLeft(NewbieType type);
+  bool IsLeft(NewbieType type);                    // the server has not counted it
 
   void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
   void SendSetNewBieStepReq(int step, NewbieType type);
