@@ -156,8 +156,9 @@ class Friend_Panel : public CPanelBase {
     Masking->SetActive(data.friendList.empty());
     friends.Fill(data.friendList, &TSimpleProfile::uUin, [this](Friend_Item& line, const TSimpleProfile& player) {
       line.Show(player, E_NormalFriend);
-      line.Btn_Remove->onClick = [this, id = player.uUin] {
+      line.Btn_Remove->onClick = [this, id = player.uUin, name = line.Text_Name->text] {
         CurrRomeFriendId = id;
+        question->text = Format("确定删除好友{0}吗？", name);
         AffirmPanel->GetNode().SetActive(true);
       };
       line.Btn_Chat->onClick = [this, id = player.uUin] {

@@ -179,6 +179,17 @@ TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
   EXPECT_FALSE(IsUnread());
 }
 
+TEST_F(FriendTest, HeIsAskedAboutWhomHeWantsToDelete) {
+  MakeFriends(server, own, ming);
+  MakeFriends(server, own, hua);
+  Open();
+  for (const std::string name : {"小明", "小华"}) {
+    hand.Press("删除", name);
+    EXPECT_THAT(hand.Read(), Contains("确定删除好友" + name + "吗？"));
+    hand.Press("取消");
+  }
+}
+
 // The window asks for all that they have written.
 TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
   for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);
