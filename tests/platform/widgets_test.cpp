@@ -399,6 +399,26 @@ TEST_F(EngineTest, AFieldInsertsAtItsCaret) {
   EXPECT_EQ(field.text, "a<sprite=12>*好b");
 }
 
+TEST_F(EngineTest, WhatPlayersWriteHoldsNoTagsButPictures) {
+  Text& label = Node::Create("label").Add<Text>();
+  const struct {
+    const char *written, *read;
+  } cases[] = {{"<", "<"},
+               {"a<", "a<"},
+               {"<<<b>>", "<<<b>>"},
+               {"<sprite=1", "<sprite=1"},
+               {"<sprite=12>", ""},
+               {"<<sprite=12><", "<<"},
+               {"<sprite=1>", "<sprite=1>"},
+               {"<sprite=123>", "<sprite=123>"},
+               {"<size=300>好</size>", "<size=300>好</size>"}};
+  for (const auto& [written, read] : cases) {
+    label.text = "<b>" + AsWritten(written) + "</b>";
+    EXPECT_THAT(label.Lines(), ElementsAre(read));
+  }
+  EXPECT_EQ(TextWidth(AsWritten("<好"), 20), 30);
+}
+
 TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
   Node& box = Node::Create("box");
   box.Add<Rectangle>().pivot = {0, 1};

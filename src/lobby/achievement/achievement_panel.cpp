@@ -167,7 +167,7 @@ void Achievement_Panel::OnInitialize() {
 }
 
 void Achievement_Panel::OnFill() {
-  PlayerName->text = Login_Module::GetModule().PlayerName();
+  PlayerName->text = AsWritten(Login_Module::GetModule().PlayerName());
   PlayerID->text = Format("ID:{0}", Login_Module::Uin.load());
   std::vector<AchievementStruct> shown;
   for (const AchievementStruct& one : Known().totalAchiList) {

@@ -23,8 +23,8 @@ void ChatEmojiBtn::OnBtnClick() { InputComp->Insert(Format("<sprite={0:D2}>", In
 void ChatContentItem::SetPanel(const TMsgCont& message) {
   const bool isOwn = message.uin == Login_Module::Uin;
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
-  TxtName->text = isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "";
-  TxtDialog->text = ChatText::ToRead(message.cont);
+  TxtName->text = AsWritten(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
+  TxtDialog->text = AsWritten(ChatText::ToRead(message.cont));
   // His own ones stand on the right: the bubble is mirrored, and so are the texts, which makes them readable again.
   for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
                                 static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
@@ -62,7 +62,7 @@ void Chat_Panel::Fill() {
     Select(friends.empty() ? 0 : friends.front()->uUin);
   if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
   labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
-    line.TxtName->text = one.sNickName;
+    line.TxtName->text = AsWritten(one.sNickName);
     line.TxtDialog->text = Format("玩家ID:{0}", one.uUin);
     line.Redpoint->SetActive(Chat().IsUnread(one.uUin));
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);

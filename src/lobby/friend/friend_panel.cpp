@@ -33,7 +33,7 @@ struct Friend_Item : Component {
   Child<Text> Txt_TipsFriend{this, "Obj_AddFriend/Txt_TipsFriend", "已是好友"};
 
   void Show(const TSimpleProfile& player, FriendListType type) {
-    Text_Name->text = player.sNickName;
+    Text_Name->text = AsWritten(player.sNickName);
     Text_Account->text = Format("账号ID：{0}", player.uUin);
     Obj_NormalFriend->SetActive(type == E_NormalFriend);
     Obj_ApplyFriend->SetActive(type == E_ApplyFriend);

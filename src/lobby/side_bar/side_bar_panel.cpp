@@ -29,7 +29,7 @@ struct Friend_Invite_Item : Component {
   void Show(const TSimpleProfile& player) {
     const bool isOnline = player.iState != 0;
     constexpr Color white, grey{0.5f, 0.5f, 0.5f}, green{0.1f, 0.8f, 0.4f};
-    Name->text = player.sNickName;
+    Name->text = AsWritten(player.sNickName);
     Status->text = isOnline ? "在线" : "离线";
     Status->color = isOnline ? green : grey;
     Icon->color = Mask->color = isOnline ? white : grey;

@@ -44,7 +44,7 @@ struct TeamUp_MemCtrl : Component {
     const bool isStranger = member && id != own && !Friend_Module::GetModule().GetFriendDataByUin(id);
     AddBtn->GetNode().SetActive(isStranger);
     if (!member) return;
-    Name->text.assign(member->sNickName.begin(), member->sNickName.end());
+    Name->text = AsWritten(std::string(member->sNickName.begin(), member->sNickName.end()));
     const int hero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
     Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
     Captain->SetActive(room.lRoomOwner == id);
@@ -266,7 +266,7 @@ struct TeamUp_NotifyInvite_Item : Component {
 
   void Show(const TeamUp_Module::Invitation& shown) {
     end = shown.end;
-    Txt_Name->text = shown.push->stSimpleProfile->sNickName;
+    Txt_Name->text = AsWritten(shown.push->stSimpleProfile->sNickName);
     const bool isAdventure = shown.push->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
     Btn_Agree->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(true, from); };

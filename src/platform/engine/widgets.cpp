@@ -46,15 +46,39 @@ void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak
   running = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
+// Nobody sees it, and behind a "<" no tag begins with it.
+static constexpr std::string_view joiner = "\u2060";
+
 std::string WithoutTags(std::string_view text) {
   std::string plain;
   while (!text.empty()) {
-    const std::size_t begin = text.find('<'), end = text.find('>', begin);
+    const std::size_t begin = text.find('<');
+    const bool isSign = begin != text.npos && text.substr(begin + 1).starts_with(joiner);
+    const std::size_t end = isSign ? begin + joiner.size() : text.find('>', begin);
     if (end == text.npos) break;
-    plain += text.substr(0, begin);
+    plain += text.substr(0, isSign ? begin + 1 : begin);
     text.remove_prefix(end + 1);
   }
   return plain += text;
+}
+
+// "<sprite=12>", the only tag that players write. 0: none begins here.
+template <class Text>
+static std::size_t LengthOfPicture(Text text) {
+  constexpr std::string_view picture = "<sprite=00>";
+  const auto fits = [](char wanted, auto sign) { return wanted == '0' ? sign >= '0' && sign <= '9' : sign == wanted; };
+  return std::ranges::equal(picture, text.substr(0, picture.size()), fits) ? picture.size() : 0;
+}
+
+std::string AsWritten(std::string_view text) {
+  std::string shown;
+  while (!text.empty()) {
+    const std::size_t picture = LengthOfPicture(text), length = std::max<std::size_t>(picture, 1);
+    shown += text.substr(0, length);
+    if (picture == 0 && text.front() == '<') shown += joiner;
+    text.remove_prefix(length);
+  }
+  return shown;
 }
 
 static bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }  // of a sign that needs two units
@@ -165,11 +189,7 @@ void Slider::OnDrag(const PointerEvent& event) {
 static Weak<InputField> selected;
 
 static std::size_t LengthOfSign(std::u16string_view text) {
-  constexpr std::u16string_view picture = u"<sprite=";
-  if (text.starts_with(picture)) {
-    const std::size_t end = text.find_first_not_of(u"0123456789", picture.size());
-    if (end != text.npos && end > picture.size() && text[end] == u'>') return end + 1;
-  }
+  if (const std::size_t picture = LengthOfPicture(text)) return picture;
   return text.size() > 1 && (text[0] & 0xFC00) == 0xD800 ? 2 : 1;
 }
 
@@ -190,7 +210,7 @@ void InputField::Set(std::string wanted) {
   caretPosition = std::max(CountSigns(signs) - behindCaret, 0);
   if (std::exchange(InputFieldState::text, wanted) == wanted) return;
   if (textComponent) {
-    textComponent->text = isPassword ? std::string(signs.size(), '*') : text;
+    textComponent->text = isPassword ? std::string(signs.size(), '*') : AsWritten(text);
     if (Rectangle* const place = textComponent->GetNode().Get<Rectangle>()) {
       place->SetSize({place->Size().x, textComponent->PreferredHeight()});
     }

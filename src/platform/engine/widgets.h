@@ -105,6 +105,8 @@ class Text : public Graphic<TextState> {
 };
 float TextWidth(std::string_view text, int fontSize);
 std::string WithoutTags(std::string_view text);  // as it is read
+// What players write, for a label: no tag but the chat's pictures, "<sprite=12>". Never to be typed or sent.
+std::string AsWritten(std::string_view text);
 
 struct OutlineState {
   Color color{0, 0, 0, 0.5f};

@@ -202,6 +202,24 @@ TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
   EXPECT_THAT(hand.Read(), Contains("小华"));
 }
 
+TEST_F(FriendTest, WhatPlayersWriteIsReadAsItStands) {
+  server.Account(ming).nick = "<size=300>";
+  MakeFriends(server, own, ming);
+  for (const char* const line : {"我<3你>", "<(^_^)>", "<<s03>好<s07"}) WriteToFriend(server, ming, own, line);
+  Open();
+  hand.Press("删除", "<size=300>");
+  EXPECT_THAT(hand.Read(), Contains("确定删除好友<size=300>吗？"));
+  hand.Press("取消");
+  hand.Press("聊天", "<size=300>");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"<size=300>", "我<3你>", "<(^_^)>", "<好<s07"}));
+  hand.Type("请输入内容", "<b>");
+  EXPECT_THAT(hand.Read(), Contains("<b>"));
+  hand.Press("发送");
+  Pass(1);
+  EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
+}
+
 TEST_F(FriendTest, PicturesStandAmongTheWords) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
+#include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
@@ -75,6 +77,24 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   hand.Press("确定");
   Pass(1);
   EXPECT_FALSE(Rooms().IsInTeam());
+}
+
+TEST_F(TeamTest, ANameIsNoMarkup) {
+  const std::string name = server.Account(ming).nick = "<size=300>";
+  MakeFriends(server, own, ming);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  Pass(0.5);
+  GetInvited();
+  EXPECT_THAT(hand.Read(), Contains(name));
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains(name));
+  App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
+  Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
+  App_Panel::Instance().ShowWindow(WindowID_Friend_Invite);
+  Pass(1);
+  hand.Press("好友");
+  EXPECT_THAT(hand.Read(), Contains(name));
 }
 
 TEST_F(TeamTest, WhoMovesUpUnderTheCaptainsFingerStays) {
