@@ -126,9 +126,13 @@ bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpoi
 
 Records<TSimpleProfile> Chat_Module::FriendsToShow() {
   auto friends = Friend_Module::GetModule().GetModuleData().friendList;
-  std::ranges::stable_sort(friends, std::greater(), [this](const auto& one) {
-    const auto& messages = GetChatDataByID(one->uUin);
-    return std::pair(IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time);
-  });
+  auto& ranks = GetModuleData().ranks;
+  if (GetModuleData().bEnableToUpdate) {
+    for (const auto& one : friends) {
+      const auto& messages = GetChatDataByID(one->uUin);
+      ranks[one->uUin] = {IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time};
+    }
+  }
+  std::ranges::stable_sort(friends, std::greater(), [&](const auto& one) { return ranks[one->uUin]; });
   return friends;
 }

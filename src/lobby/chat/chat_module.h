@@ -12,9 +12,10 @@ class Chat_Module : public Module<Chat_Module> {
     std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend, the newest message last
     std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // who has written what he has not read yet
     bool bHasUnread = false;
-    bool bEnableToUpdate = true;            // false: windows wait for the last of many conversations
-    double lastSendMsgTime = -1e9;          // by Time::Real
-    std::map<int64_t, std::string> unsent;  // what he typed for whom, and the server has not taken
+    bool bEnableToUpdate = true;  // false: friends keep their ranks until all conversations are asked for
+    std::map<int64_t, std::pair<bool, int64_t>> ranks;  // whether he is unread, and the time of the newest message
+    double lastSendMsgTime = -1e9;                      // by Time::Real
+    std::map<int64_t, std::string> unsent;              // what he typed for whom, and the server has not taken
   };
 
   // Sends what he has typed. False: it is no message, or comes too soon, and he reads why.

@@ -56,10 +56,10 @@ void Chat_Panel::Awake() {
 }
 
 void Chat_Panel::Fill() {
-  if (!Chat().GetModuleData().bEnableToUpdate) return;
   const auto friends = Chat().FriendsToShow();
+  const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // or nobody knows yet who is first
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
-    Select(friends.empty() ? 0 : friends.front()->uUin);
+    Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
   labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
     line.TxtName->text = AsWritten(one.sNickName);
@@ -80,6 +80,7 @@ void Chat_Panel::Fill() {
 }
 
 void Chat_Panel::JumpToChat(int64_t friendId) {
+  if (!Chat().GetModuleData().bEnableToUpdate) Chat().SendGetFirendMsgReq(friendId);  // his turn may be far off
   Select(friendId);
   Fill();
 }

@@ -52,8 +52,9 @@ class Chat_Panel : public Component {
   Child<ScrollRect> ScrollView{this, "ScrollView"};
   Child<LayoutGroup> content{this, "ScrollView/Content"};
   Rows<ChatContentItem> bubbles{this, "ScrollView/Content/copyContentItem"};
-  Child<LayoutGroup> LabelItemsParent{this, "Labels"};
-  Rows<ChatLabelItem> labels{this, "Labels/copyLabelItem"};
+  Child<ScrollRect> friendsList{this, "own:labels"};
+  Child<LayoutGroup> LabelItemsParent{this, "own:labels/Labels"};
+  Rows<ChatLabelItem> labels{this, "own:labels/Labels/copyLabelItem"};
   Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};
   Child<Text> typed{this, "Input/InputCtrl/own:typed"};
   Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};

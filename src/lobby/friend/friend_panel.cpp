@@ -121,17 +121,17 @@ class Friend_Panel : public CPanelBase {
   void OnClose() override { Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true; }  // nothing fetches now
 
   // Each asks two questions, and a frame hears one answer: what he presses next would wait behind the others. The chat
-  // is shown when the last one is out, or it would change its order under the finger.
+  // is put in order when the last one is out, or it would move under the finger.
   Routine FetchConversations() {
-    bool& canShow = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
-    canShow = false;
+    bool& isOrdered = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
+    isOrdered = false;
     const auto all = Friends().GetModuleData().friendList;
     for (const auto& one : all) {
       AskForConversation(one->uUin);
       co_await NextFrame();
       co_await NextFrame();
     }
-    canShow = true;
+    isOrdered = true;
     FillLater();
   }
 

@@ -202,6 +202,37 @@ TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
   EXPECT_THAT(hand.Read(), Contains("小华"));
 }
 
+TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
+  constexpr int64_t last = 1199;
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  for (int64_t one = 1000; one <= last; ++one) MakeFriends(server, own, one);
+  WriteToFriend(server, hua, own, "我是小华");
+  WriteToFriend(server, last, own, "在吗");
+  Open();
+  const auto isFirst = [](int64_t id) {
+    const Node& label = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Labels")->Children().front();
+    return label.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);
+  };
+  hand.Press("聊天", "小明");
+  Frames();
+  EXPECT_THAT(hand.Read(), Not(Contains("我是小华")));
+  hand.Press("小华");
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("我是小华"));
+  ScrollRect& list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "labels")->Require<ScrollRect>();
+  list.Set({0, 0});
+  EXPECT_EQ(list.Position().y, 0);
+  EXPECT_TRUE(isFirst(hua));
+  Chat_Module::GetModule().SendGetMsgRedPoint(last);
+  Frames();
+  EXPECT_TRUE(isFirst(hua));
+  while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
+  Frames();
+  EXPECT_TRUE(isFirst(last));
+  EXPECT_THAT(hand.Read(), Contains("我是小华"));
+}
+
 TEST_F(FriendTest, WhatPlayersWriteIsReadAsItStands) {
   server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
