@@ -54,6 +54,7 @@ void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg
   if (answer) return AddMsgConts(answer->uin, answer->vstMsgCont);
   GetModuleData().unsent[request.uin] = std::move(typed);
   CUIFrame::SendNotification(News::Friend_UpdateChatContent);
+  Friend_Module::GetModule().SendGetFriendListReq();  // he may have been deleted there
 }
 
 void Chat_Module::SendGetFirendMsgReq(int64_t uin, int startpage, int num) {

@@ -13,6 +13,7 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
     bool InFreindLobby = false;  // from the answer on, and also when it is a refusal
   };
 
+  void AskAnew();
   void AskToVisit(const Ref<TFriendAccountID>& host);  // opens the window that asks him whether he means it
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
   void GoHome();  // nothing when he is there

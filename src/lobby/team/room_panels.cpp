@@ -313,12 +313,13 @@ class FuBenEntrance_Panel : public CPanelBase {
 
 void ListTeam(Windows& windows) {
   windows.Add<TeamUp_Panel>("TeamUp_Control", "TeamUp/TeamUp_Panel",
-                            {News::QueryRoomsListSuc, News::QueryRoomSuc, News::CreateRoomSuc, News::JoinRoomSuc});
+                            {News::QueryRoomsListSuc, News::QueryRoomSuc, News::CreateRoomSuc, News::JoinRoomSuc,
+                             N::Mode_Friend::Friend_GetFriendList});
   using Voice = N::Mode_Voice_Sdk;
-  windows.Add<MyRoomTip_Panel>(
-      "MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
-      {News::Notify_TeamMemChange, News::Notify_RoomStatusChange, News::KickFromMyRoom, News::ReEnterRoomSuc,
-       Voice::On_Voice_State_Chane, Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
+  windows.Add<MyRoomTip_Panel>("MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
+                               {News::Notify_TeamMemChange, News::Notify_RoomStatusChange, News::KickFromMyRoom,
+                                News::ReEnterRoomSuc, N::Mode_Friend::Friend_GetFriendList, Voice::On_Voice_State_Chane,
+                                Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
   windows.Add<TeamUp_NotifyInvite_Panel>("TeamUp_NotifyInvite_Control", "TeamUp/TeamUp_NotifyInvite_Panel",
                                          {News::Notify_InviteFriendPVP});
   windows.Add<FuBenEntrance_Panel>("FuBenEntrance_Control", "TeamUp/FuBenEntrance_Panel");

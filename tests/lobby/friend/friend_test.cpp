@@ -190,6 +190,31 @@ TEST_F(FriendTest, HeIsAskedAboutWhomHeWantsToDelete) {
   }
 }
 
+TEST_F(FriendTest, WhoHasDeletedHimGoesFromTheListWhenHeIsRefused) {
+  const auto isListed = [&] {
+    Pass(1);
+    return Friend_Module::GetModule().GetFriendDataByUin(ming) != nullptr;
+  };
+  bool isFriend = true;
+  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
+    const auto reply = Make<TMsgResGetFriendList>();
+    if (isFriend) reply->vecFriendList = {ProfileOf(server, ming)};
+    client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+  });
+  for (const bool visits : {true, false}) {
+    isFriend = true;
+    Open();
+    hand.Press("我的好友");
+    hand.Press(visits ? "拜访" : "聊天", "小明");
+    isFriend = false;
+    EXPECT_TRUE(isListed());
+    if (!visits) hand.Type("请输入内容", "你好");
+    hand.Press(visits ? "确定" : "发送");
+    EXPECT_FALSE(isListed());
+    if (visits) hand.Press("返回");
+  }
+}
+
 // The window asks for all that they have written.
 TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
   for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);

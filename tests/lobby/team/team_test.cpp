@@ -79,6 +79,19 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
+TEST_F(TeamTest, WhoIsAFriendByNowIsNotAskedToBecomeOne) {
+  Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
+  Pass(0.5);
+  GetInvited();
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("加好友"));
+  MakeFriends(server, own, ming);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("加好友")));
+}
+
 TEST_F(TeamTest, ANameIsNoMarkup) {
   const std::string name = server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
