@@ -6,6 +6,7 @@
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
 #include "lobby/global_timer.h"
+#include "platform/clock.h"
 
 using enum E_MSG_ID;
 
@@ -20,6 +21,7 @@ struct Room {
 struct Rooms {  // of all accounts
   std::vector<Room> all;
   int64_t lastId = 0;
+  std::map<int64_t, int64_t> lost;  // when an account has lost its connection, ns; it may be back
 };
 enum Change { Joined = 1, Left };
 
@@ -83,6 +85,16 @@ void Leave(LobbyServer& server, int64_t uin) {
   }
   if (info.lRoomOwner == uin) info.lRoomOwner = info.vecMemInfo.front()->lMemGid;
   Tell(server, info, Left, member);
+}
+
+// Who has closed the game would hold up all others.
+void RemoveLost(LobbyServer& server) {
+  constexpr int64_t patience = 120'000'000'000;  // ns
+  std::erase_if(server.Keeps<Rooms>().lost, [&](const auto& one) {
+    if (Clock::Get().Monotonic() - one.second < patience) return false;
+    if (!server.Account(one.first).client) Leave(server, one.first);
+    return true;
+  });
 }
 
 // 0, or the code of the refusal.
@@ -284,4 +296,7 @@ void ListTeam(LobbyServer& server) {
   server.On(E_MSG_ID_INVITE_FRIEND_PVP, OnInvite);
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAccept);
   server.On(E_MSG_ID_PVP_MATCH_START, OnStart);
+  server.WhenOneGoes(
+      [&server](LobbyAccount& account) { server.Keeps<Rooms>().lost[account.uin] = Clock::Get().Monotonic(); });
+  server.Beside([&server] { RemoveLost(server); });
 }

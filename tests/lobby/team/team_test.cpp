@@ -79,6 +79,25 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
+TEST_F(TeamTest, WhoHasNoConnectionForTwoMinutesLeavesHisRoom) {
+  Make();
+  const auto room = RoomWith(server, own);
+  const auto guest = ::Make<TMatchRoomMemInfo>();
+  guest->lMemGid = ming;
+  room->vecMemInfo.push_back(guest);
+  server.Drop();
+  Pass(100);
+  Rooms().SendQueryCurrentRoomReq();  // he is back
+  Pass(25);
+  EXPECT_EQ(room->lRoomOwner, own);
+  server.Close();
+  Pass(119);
+  EXPECT_EQ(room->lRoomOwner, own);
+  Pass(2);
+  EXPECT_EQ(room->lRoomOwner, ming);
+  EXPECT_THAT(room->vecMemInfo, ElementsAre(guest));
+}
+
 TEST_F(TeamTest, WhoIsAFriendByNowIsNotAskedToBecomeOne) {
   Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
   Pass(0.5);
