@@ -34,7 +34,10 @@ void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
 
 void OnNick(LobbyClient& client, const TModifyNickReq& request) {
   constexpr std::size_t longest = 12;  // signs
-  if (ToUtf16(request.sNewNick).size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
+  const std::u16string nick = ToUtf16(request.sNewNick);
+  if (nick.size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
+  const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };  // a line break
+  if (std::ranges::any_of(nick, isControl)) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_ERR_INVALIDPARAM);
   const LobbyAccount& account = client.Account();
   for (const auto& [name, uin] : client.server.Keeps<Names>().uins) {
     if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)

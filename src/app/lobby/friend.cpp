@@ -6,6 +6,7 @@
 #include "app/lobby/farm.h"
 #include "app/lobby/ranch.h"
 #include "lobby/global_timer.h"
+#include "platform/text.h"
 #include "proto/friend.h"
 
 using enum E_MSG_ID;
@@ -114,7 +115,9 @@ void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
 // --- messages
 
 void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
+  constexpr std::size_t longest = 50;  // signs
   if (!Has(Own(client).all, request.uin)) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
+  if (ToUtf16(request.sCont).size() > longest) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   WriteToFriend(client.server, client.Account().uin, request.uin, request.sCont);
   const auto reply = Make<TMsgResSendMsg>();
   reply->uin = request.uin;

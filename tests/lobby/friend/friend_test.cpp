@@ -5,6 +5,7 @@
 #include "battle/town/town_run.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/chat/chat_module.h"
+#include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/friend/friend_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -274,6 +275,27 @@ TEST_F(FriendTest, WhatPlayersWriteIsReadAsItStands) {
   hand.Press("发送");
   Pass(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
+}
+
+// Only another client sends them.
+TEST_F(FriendTest, NobodySendsHisFriendsEndlessLinesOrNamesOfSeveral) {
+  MakeFriends(server, own, ming);
+  Open();
+  const auto isTaken = [&](const std::string& line) {
+    const auto count = [] { return Chat_Module::GetModule().GetChatDataByID(ming).size(); };
+    const std::size_t before = count();
+    Chat_Module::GetModule().SendFriendMsgReq(ming, line);
+    Pass(0.5);
+    return count() > before;
+  };
+  EXPECT_TRUE(isTaken(std::string(50, 'a')));
+  EXPECT_FALSE(isTaken(std::string(51, 'a')));
+  for (const std::string name : {"小\n红", "小\x7F红", "小\u0085红", "小红"}) {
+    BattleGuide_Module::GetModule().SendModifyNickNameReq(name);
+    Pass(0.5);
+    EXPECT_EQ(server.Account(own).nick == name, name == "小红");
+  }
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 3);
 }
 
 TEST_F(FriendTest, PicturesStandAmongTheWords) {
