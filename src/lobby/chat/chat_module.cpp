@@ -46,15 +46,17 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   request->sCont = ChatText::ToSend(typed);
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
-  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed);
+  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed, Refusals::HandedOver);
   return true;
 }
 
 void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& answer, std::string typed) {
-  if (answer) return AddMsgConts(answer->uin, answer->vstMsgCont);
+  if (answer && answer->iRet == 0) return AddMsgConts(answer->uin, answer->vstMsgCont);
   GetModuleData().unsent[request.uin] = std::move(typed);
   CUIFrame::SendNotification(News::Friend_UpdateChatContent);
-  Friend_Module::GetModule().SendGetFriendListReq();  // he may have been deleted there
+  if (!answer) return;
+  ProtoErrorTip::ShowTips(answer->iRet);
+  Friend_Module::GetModule().SendGetFriendListReq();  // he may be no friend now
 }
 
 void Chat_Module::SendGetFirendMsgReq(int64_t uin, int startpage, int num) {

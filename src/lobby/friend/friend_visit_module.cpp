@@ -3,7 +3,6 @@
 #include "battle/town/town_run.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
-#include "lobby/friend/friend_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
@@ -16,9 +15,6 @@ void FriendVisit_Module::Forget() {
   Module::Forget();
   SetVisiting(false);
 }
-
-// A host who refuses may have deleted him.
-void FriendVisit_Module::AskAnew() { Friend_Module::GetModule().SendGetFriendListReq(); }
 
 void FriendVisit_Module::SetVisiting(bool visits) {
   GetModuleData().InFreindLobby = visits;

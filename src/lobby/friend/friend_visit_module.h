@@ -3,6 +3,8 @@
 #pragma once
 
 #include "core/framework/module.h"
+#include "lobby/friend/friend_module.h"
+#include "platform/handler.h"
 #include "proto/friend.h"
 
 class FriendVisit_Module : public Module<FriendVisit_Module> {
@@ -13,10 +15,11 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
     bool InFreindLobby = false;  // from the answer on, and also when it is a refusal
   };
 
-  void AskAnew();
   void AskToVisit(const Ref<TFriendAccountID>& host);  // opens the window that asks him whether he means it
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
   void GoHome();  // nothing when he is there
+  // Whoever refuses a visit may be no friend any more.
+  const Handler<> askAnew{&Friend_Module::GetModule(), &Friend_Module::AskAnew};
 
  private:
   void Forget() override;
