@@ -91,8 +91,7 @@ void Pilot::Play(PlayerInput& input) {
   WorldMgr& world = *WorldMgr::Get();
   Player* const hero = world.EntHost();
   if (!hero || hero->IsDead() || world.PauseAction()) return;
-  CMapMgr& level = *CMapMgr::Get();
-  CRoomInstance* const room = level.GetCurRoomInstance();
+  CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByIndex(hero->CurRoomIndex);  // a friend may be elsewhere
   if (!room) return void(++idle);  // the file of this map is damaged
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);

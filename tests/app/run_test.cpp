@@ -8,7 +8,10 @@
 #include <map>
 #include <set>
 
+#include "app/pilot.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
+#include "battle/level/way_finding.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/skill/skill_agent.h"
@@ -113,6 +116,25 @@ TEST(Run, IsTheSameOnASlowDevice) {
   options.pictures = 4;
   EXPECT_EQ(play(), quick);
   ResourceMgr::framesToLoad = 1;
+}
+
+TEST(Run, GoesOnWhenAFriendHasLeftItFromAnEarlierRoom) {
+  LevelRun run;
+  Pilot pilot([](const std::string&) {});
+  FrameSyncMgr::pilot = [&](PlayerInput& input) {
+    pilot.Watch();
+    pilot.Play(input);
+  };
+  CRoomInstance* const hall = run.Map().GetRoomInstByIndex(1);
+  EXPECT_TRUE(run.StepUntil([&] {
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    return hall->RoomState() == ERoomState::ePassed;
+  }));
+  run.Map().Fight().WalkTo(0);
+  run.Map().WayFinding().Init(run.Map().GetRoomInsts()[0]);
+  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == 2; }));
+  FrameSyncMgr::pilot = {};
+  Assets::Clear();  // or the next test plays its maps
 }
 
 // Who stands still in his first fight, also when he has been given another life.
