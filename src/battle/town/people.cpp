@@ -202,18 +202,19 @@ void NPCEntity::TriggerOprate(Player& player) {
 
 // --- his task
 
+static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
+  return task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
+}
+
+// He can say nothing of a task that newer data no longer have.
 Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
   std::vector<Ref<TUserTaskInfo>> his = BattleRun::Get().tasks;
-  std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc; });
+  std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc || !RowOf(task); });
   for (const E_TASK_STATE first : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
     const auto task = std::ranges::find(his, first, &TUserTaskInfo::bTaskState);
     if (task != his.end()) return *task;
   }
   return his.empty() ? nullptr : his[0];
-}
-
-static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
-  return task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
 }
 
 static void HandTo(int npc, const Ref<TUserTaskInfo>& task) {

@@ -309,6 +309,19 @@ TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
 }
 
+TEST_F(TownTest, ATaskThatNewerDataDoNotKnowLeavesRoomForOthers) {
+  constexpr int gone = 999, traders = 3, trader = 2002;
+  const NPCEntity& npc = *Invite(trader);
+  const auto tasks = Make<TMsgResGetTaskInfo>();
+  tasks->vecTaskData = {TaskOf(traders), TaskOf(traders)};
+  tasks->vecTaskData[0]->iTaskId = gone;
+  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  Frame(6);
+  ASSERT_TRUE(npc.TaskInfo);
+  EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
+}
+
 // A new player is shown who it is; then he stays.
 TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
   const NPCEntity& smith = *Invite(2001);
