@@ -360,8 +360,11 @@ void BackPack_Module::EndMove(const Ref<Change>& move, bool isAnswered) {
 }
 
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
-  if (!IsSound("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return;
   auto& items = GetModuleData()._Item;
+  if (!IsSound("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) {  // whatever lay there has gone all the same
+    std::erase_if(items, [&](const PropData& one) { return one.Locaposint == slot.usIndex; });
+    return;
+  }
   const auto item = std::ranges::find(items, slot.usIndex, &PropData::Locaposint);
   if (item != items.end()) {
     *item = ItemOf(slot);

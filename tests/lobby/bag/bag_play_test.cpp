@@ -151,6 +151,18 @@ TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
 }
 
+TEST_F(BagPlay, WhatIsDroppedOnAThingThatNewerDataDoNotKnowLiesInOnePlace) {
+  constexpr int gone = 999999;
+  Lies(6, bread, 5);
+  Lies(7, gone, 1);
+  Open();
+  Drag(6, 7);
+  EXPECT_EQ(CountAt(7), 5);
+  EXPECT_EQ(Box(7).Item()->IiD, bread);
+  EXPECT_FALSE(Box(6).Item());
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
+}
+
 TEST_F(BagPlay, ADropCountsOnlyForWhatWasTaken) {
   Lies(6, bread, 5);
   Lies(7, seeds, 3);
