@@ -118,7 +118,8 @@ void OnUproot(LobbyClient& client, const TMsgReqUproot& request) {
   Soil* const soil = Of(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant == 0) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_ERR_INVALIDPARAM);
-  *soil = {};
+  Grow(*soil);
+  if (!Crop(*soil).IsRipe(*soil)) *soil = {};  // else he has not heard yet that he can harvest it
   Answer<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
 }
 

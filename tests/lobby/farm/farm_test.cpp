@@ -174,6 +174,19 @@ TEST_F(FarmTest, ACropThatRipensWhileHeThinksAboutItIsNotCleared) {
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
+// It reads "00:00:00" until the server has told more.
+TEST_F(FarmTest, ACropThatHasJustRipenedIsNotCleared) {
+  const auto& farm = Farm_Module::GetModule().GetModuleData();
+  Sow(1);
+  Pass(90);
+  Use(1);
+  while (farm.FindPlot(1)->SecondsLeft() > 0) Frame(0.1);
+  hand.Press("确定");
+  Frames();
+  EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
+  EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
+}
+
 // The server sells the next one, whichever he sees.
 TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
   server.Change(account, {{coins, 1000}});
