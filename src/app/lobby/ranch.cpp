@@ -123,10 +123,11 @@ void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
   Ranch& ranch = Own(client);
   const int room = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
   if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
-  if (request.iNum > room) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
-  if (!client.server.Change(client.Account(), {{fodderItem, -request.iNum}}, NotifyType_Store))
+  if (room < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
+  const int taken = std::min(request.iNum, room);
+  if (!client.server.Change(client.Account(), {{fodderItem, -taken}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
-  ranch.fodder += request.iNum;
+  ranch.fodder += taken;
   Grow(ranch);
   const auto reply = Make<TMsgResPastureAddFodder>();
   reply->iFodderNum = ranch.fodder;

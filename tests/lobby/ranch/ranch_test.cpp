@@ -5,6 +5,8 @@
 
 #include "app/lobby/friend.h"
 #include "battle/entity/player.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
@@ -322,6 +324,18 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   EXPECT_THAT(Seen(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
   EXPECT_EQ(account.Owns(bread), 3);
+}
+
+TEST_F(RanchPlay, AsMuchFodderIsTakenAsThereIsRoomFor) {
+  Begin({{hay, 5}});
+  const int room = CDTMgr::Instance().DT_Global.Number(2004).value();
+  Of(own).fodder = room - 2;
+  for (const int left : {3, 3}) {
+    module.SendPastureAddFodderReq(5);
+    Pass(0.5);
+    EXPECT_EQ(Of(own).fodder, room);
+    EXPECT_EQ(account.Owns(hay, NotifyType_Store), left);
+  }
 }
 
 TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
