@@ -1,6 +1,7 @@
 #include "lobby/warehouse/ware_house_panel.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "config/cells.h"
 #include "config/tables.h"
@@ -9,6 +10,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/warehouse/price_question.h"
 #include "lobby/warehouse/use_item_panel.h"
+#include "platform/engine/engine.h"
 #include "ui/framework/app_panel.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -58,7 +60,9 @@ void WareHouse_Expansion::Reset(int level) {
 void WareHouse_Panel::OnInitialize() {
   Btn_Close->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse); };
   OpateItem->Btn_OK->onClick = [this] { ShowDetails(nullptr); };
-  Expansion->Btn_Expansion->onClick = [] { WareHouse_Module::GetModule().SendStoreUpReq(); };
+  Expansion->Btn_Expansion->onClick = [this] {
+    if (Time::Real() >= priceIsRead) WareHouse_Module::GetModule().SendStoreUpReq();
+  };
   int sort = 0;
   for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
     category->label->text = categories[++sort];
@@ -78,7 +82,10 @@ void WareHouse_Panel::OnOpen() { ShowDetails(nullptr); }
 void WareHouse_Panel::OnFill() {
   ResetItems();
   ResetCapacity();
-  Expansion->Reset(WareHouse_Module::GetModule().GetModuleData().StoreLevel);
+  const int now = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
+  constexpr double glance = 1;  // s
+  if (std::exchange(level, now) != now) priceIsRead = Time::Real() + glance;
+  Expansion->Reset(now);
 }
 
 void WareHouse_Panel::ResetItems() {

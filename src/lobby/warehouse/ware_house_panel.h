@@ -40,6 +40,8 @@ class WareHouse_Panel : public CPanelBase {
   void ResetItems();
   void ResetCapacity();
   void ShowDetails(const TItem* item);  // null: none
+  int level = 1;                        // that he sees
+  double priceIsRead = 0;               // of the next one, by Time::Real: who presses before meant the last one
 
   struct Category : Component {
     Child<Toggle> toggle{this, ""};

@@ -119,6 +119,25 @@ TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeHasSeenHis) {
   Frames();
   EXPECT_EQ(account.storeLevel, 2);
   Open(PanelType::WindowID_WareHouse);
+  hand.Press("扩建");  // in the moment in which it comes
+  Frames();
+  EXPECT_EQ(account.storeLevel, 2);
+  Pass(1);
+  hand.Press("扩建");
+  Frames();
+  EXPECT_EQ(account.storeLevel, 3);
+}
+
+TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeCanHaveReadItsPrice) {
+  account.store = {{timber, 20}};
+  server.Change(account, {{coins, 10'000}});
+  Open(PanelType::WindowID_WareHouse);
+  for (int press = 0; press < 3; ++press) {  // nothing has shown after the first one
+    hand.Press("扩建");
+    Frames();
+  }
+  EXPECT_EQ(account.storeLevel, 2);
+  Pass(1);
   hand.Press("扩建");
   Frames();
   EXPECT_EQ(account.storeLevel, 3);
