@@ -44,7 +44,9 @@ std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t lea
     if (!few && entry.size() <= most) {
       entries.push_back(std::move(entry));
     } else if (!entry.empty()) {
-      ReportOnce(text, Format("{0} has too {1} numbers in the cell {2}", text, few ? "few" : "many", cell).c_str());
+      ReportOnce(text, Format("{0} has {1} than {2} numbers in the cell {3}", text, few ? "fewer" : "more",
+                              few ? least : most, cell)
+                           .c_str());
     }
   }
   return entries;

@@ -120,7 +120,7 @@ iID  iExp
   ErrorLog log;
   EXPECT_THAT(heroes.GetAllStrengthen(1101), ElementsAre(std::pair(2, 501), std::pair(5, 502)));
   EXPECT_THAT(heroes.GetAllStrengthen(1001), ElementsAre(std::pair(1, 7)));
-  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("3 has too few"), testing::HasSubstr("one;7"),
+  EXPECT_THAT(log.Take(), ElementsAre(testing::StartsWith("3 has fewer than 2"), testing::HasSubstr("one;7"),
                                       "character 1001 has level 1 twice"));
   EXPECT_EQ(heroes.GetStrengthenID(1101, 5), 502);
   EXPECT_EQ(heroes.GetStrengthenID(1101, 3), 0);
@@ -195,7 +195,7 @@ TEST(Cells, GiveWhatIsSoundAndReportTheRestOnce) {
   }
   EXPECT_THAT(log.Take(),
               ElementsAre("many is no whole number in the cell 2;many;3",
-                          "2;30203 has too few numbers in the cell 1;2;50|2;many;3|2;30202;10;7||2;30203|"));
+                          "2;30203 has fewer than 3 numbers in the cell 1;2;50|2;many;3|2;30202;10;7||2;30203|"));
   LoadConfig("[Global]\niID sParam1\n1 30\n2 lots\n");
   EXPECT_EQ(Tables().DT_Global.Number(1), 30);
   EXPECT_EQ(Tables().DT_Global.Number(2), std::nullopt);
