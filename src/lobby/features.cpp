@@ -65,6 +65,7 @@ void CreateFirstModules() {
   SignIn_SevenDayModule::GetModule();
   Chat_Module::GetModule();
   NPCTask_Module::GetModule();
+  NpcRewardTask_Module::GetModule();
   Rangeland_Module::GetModule();
   AdPopMoudle::GetModule();
 }

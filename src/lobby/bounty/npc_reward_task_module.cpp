@@ -15,6 +15,7 @@
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/npc.h"
+#include "proto/zone.h"
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
@@ -116,6 +117,8 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
 }
 
 // --- the server
+
+void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &M::OnZeroTime); }
 
 void M::ReqGetDayTaskInfo(int task) {
   const auto request = Make<TMsgReqGetDayTaskInfo>();

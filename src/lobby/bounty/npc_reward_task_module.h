@@ -13,6 +13,7 @@
 
 struct TMsgReqUseItem;
 struct TMsgResUseItem;
+struct TMsgZeroTimeNotify;
 
 enum class TaskEvtType {
   Dialogue = 1001,
@@ -71,6 +72,8 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   void SendReqSetDayTaskGM(int task);
 
  private:
+  void OnCreate() override;
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { AskAnew(); }
   void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
   void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
   void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // what became of it comes as news of that person

@@ -32,6 +32,7 @@ static constexpr int traveller = 2001, merchant = 2005;
 
 void NPCTask_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &NPCTask_Module::ParseChangeNtf);
+  ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &NPCTask_Module::OnZeroTime);
 }
 
 void NPCTask_Module::Forget() {

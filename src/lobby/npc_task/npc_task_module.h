@@ -17,6 +17,7 @@ struct TMsgChangeNotify;
 struct TMsgReqHHZStoreRefresh;
 struct TMsgResHHZStore;
 struct TMsgResHHZStoreRefresh;
+struct TMsgZeroTimeNotify;
 
 class NPCTask_Module : public Module<NPCTask_Module> {
  public:
@@ -71,6 +72,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnCreate() override;
   void Forget() override;
   void ParseChangeNtf(const Ref<TMsgChangeNotify>& news);
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
   void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);

@@ -29,6 +29,11 @@ void NPCTask_Module::SendGetTumeimeiNpcInfo() {
                            &NPCTask_Module::OnTour, Refusals::HandedOver);
 }
 
+// She has something new for him.
+void NPCTask_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) {
+  if (GetModuleData().TumeimeiInfo) SendGetTumeimeiNpcInfo();
+}
+
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer) {
   constexpr int unknown = 10903;  // the player has not met her
   if (!answer || answer->iRet == unknown) return;

@@ -1,6 +1,7 @@
 // The town as the lobby server has it.
 #include <gmock/gmock.h>
 
+#include "app/lobby/bounty.h"
 #include "app/lobby/friend.h"
 #include "app/lobby/tasks.h"
 #include "battle/entity/hero_walk.h"
@@ -20,6 +21,7 @@
 #include "core/config/frame_application.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -447,6 +449,21 @@ TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
   hand.Press("观看广告");
   Pass(0.5);
   EXPECT_EQ(Owns(bread), 2 + 4);
+}
+
+TEST_F(LivingTown, MidnightBringsNewBountiesAndTheNextDaysAward) {
+  const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
+  NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
+  BountiesOf(server.Account(77))[0]->bTaskState = E_TASK_STATE_ALREADY;
+  board.AskAnew();
+  NPCTask_Module::SendNpcDaliyAward(false);
+  Pass(4);
+  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
+  EXPECT_EQ(boxes(), 0u);
+  player.clock.Advance(86400LL * 1'000'000'000);
+  Pass(4);
+  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::IsDoingTask);
+  EXPECT_EQ(boxes(), 1u);
 }
 
 TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
