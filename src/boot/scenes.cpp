@@ -10,6 +10,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "core/framework/game_updater.h"
+#include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/reward/game_over_module.h"
@@ -106,7 +107,10 @@ static void BuildRoleSelect() {
 
 // The data may have changed while he played, and friends need the same ones for a battle.
 static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
-static void BeginTown() { App_Panel::Instance().ComeHome(); }
+static void BeginTown() {
+  App_Panel::Instance().ComeHome();
+  AchieveHint_Module::GetModule().GoOn();
+}
 
 const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};
 const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, 30001, BeginTown};

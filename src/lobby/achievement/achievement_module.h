@@ -103,5 +103,5 @@ class AchieveHint_Module : public Module<AchieveHint_Module> {
     std::vector<int> needShowList;  // the next one first
   };
   void ShowAchiHitTips(int achievement);
-  void GoOn();  // a battle that began has closed the window in the middle
+  void GoOn();  // the end of a scene has closed the window in the middle
 };

@@ -273,6 +273,7 @@ class AchieveHint_Panel : public CPanelBase {
         const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(hints.front());
         hints.erase(hints.begin());
         if (!row) continue;
+        while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) co_await NextFrame();
         Name->text = row->sTitle;
         Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
         co_await Seconds(3);
@@ -290,7 +291,7 @@ void ListAchievement(Windows& windows) {
   windows.Add<Achievement_Panel>("Achievement_Control", "Achievement/Achievement_Panel",
                                  {News::Achievement_ActivateAchie, News::Achievement_GetHonorAward});
   windows.Add<AwardAchie_Panel>("AwardAchie_Control", "Achievement/AwardAchie_Panel",
-                                {News::Achievement_GetHonorAward});
+                                {News::Achievement_ActivateAchie, News::Achievement_GetHonorAward});
   windows.Add<DesPanelAchie_Panel>("DesPanelAchie_Control", "Achievement/DesPanelAchieve_Panel",
                                    {News::Achievement_DesPanel});
   windows.Add<ActivateAchie_Panel>("ActivateAchie_Control", "Achievement/ActivateAchieve_Panel");

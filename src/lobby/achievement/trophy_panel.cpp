@@ -188,7 +188,8 @@ void TrophyPanel_Panel::PlayUpgradeAnimation() {
 }  // namespace
 
 void ListTrophies(Windows& windows) {
+  using News = N::Mode_Achievement;
   windows.Add<TrophyPanel_Panel>(
       "TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
-      {N::Mode_Achievement::Achievement_ActivateCup, N::Mode_Achievement::Achievement_GetHonorAward});
+      {News::Achievement_ActivateAchie, News::Achievement_ActivateCup, News::Achievement_GetHonorAward});
 }

@@ -79,6 +79,36 @@ TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
+TEST_F(AchievementTest, WhatARunHasBroughtAtItsEndIsToldInTheTown) {
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 20);
+  EXPECT_THAT(hand.Read(), Contains("初出茅庐"));
+  player.EnterTown();
+  while (IsOpen(WindowID_Loading)) Frame();
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("分秒必争"));
+  Pass(3.1);
+  EXPECT_THAT(hand.Read(), Contains("怪物克星"));
+  Pass(3.1);
+  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+}
+
+TEST_F(AchievementTest, TrophiesAndAwardsHearOfNewHonour) {
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  for (const auto& [window, news] : {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}}) {
+    MuseumOf(server.Account(77))->iCurrHonor = 0;
+    for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 0;
+    museum.AskAnew();
+    Open(window);
+    EXPECT_THAT(hand.Read(), Not(Contains(news)));
+    museum.SendActivateAchiReq(1);
+    Frames();
+    App_Panel::Instance().CloseWindow(WindowID_ActivateAchieve);
+    EXPECT_THAT(hand.Read(), Contains(news));
+  }
+}
+
 TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
   server.Damage(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
