@@ -1,6 +1,7 @@
 #include "lobby/shop/shop_module.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "config/tables.h"
 #include "config/tables/constants.h"
@@ -145,22 +146,31 @@ void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
                         ToBuy(saleInfo.iSaleId, 1), this, &Shop_Module::OnBought);
 }
 
-static constexpr int bought = 10003;  // a sound
-
+// The merchant's answer may have taken its question: then this one's is still to come.
 void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer) {  // what was to be shown with it is not, unless he looks at it already
-    if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
-    return;
-  }
+  if (answer && answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLate(answer);
+  if (answer) return Show(answer);
+  // What was to be shown with it is not, unless he looks at it already.
+  if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
+}
+
+// Whoever has sold it.
+static void Take(const Records<TItemInfo>& items) {
+  constexpr int bought = 10003;
   CSoundMgr::Instance().MPlaySound(bought);
-  auto& data = GetModuleData();
-  for (const auto& item : answer->vecItemInfo) {
-    if (!item) continue;
-    data.BuySuccessItems.push_back(item);
-    if (item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
+  for (const auto& item : items) {
+    if (item && item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
   }
-  for (const auto& entry : GetSaleItemList(EN_SALE_TYPE(answer->iSaleType))) {
-    if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // of all purchases so far
+}
+
+void Shop_Module::Show(const Ref<TMsgResBuySaleItem>& answer) {
+  Take(answer->vecItemInfo);
+  std::ranges::copy_if(answer->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
+                       &Ref<TItemInfo>::operator bool);
+  for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
+    for (const auto& entry : list) {
+      if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // of all purchases so far
+    }
   }
   CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, answer);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ShopSuccess);
@@ -188,6 +198,7 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree
   else
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnPaid,
                          BackPack_Module::GetModule().Expect({item}));
+  GetModuleData().unheard[iSaleId] = isFree;
   NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
 }
 
@@ -197,9 +208,13 @@ void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsg
   OnBought(request, answer);
 }
 
-// Its question has ended without it, and it lies on its shelf again.
+// Its question has ended without it, and what it is about lies on its shelf again.
 void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
-  if (answer->iRet == 0 && GetModuleData().unheard.contains(answer->iSaleId)) Show(*answer);
+  if (answer->iRet != 0) return;
+  if (GetModuleData().unheard.contains(answer->iSaleId))
+    Show(*answer);
+  else if (answer->iSaleType != EN_SALE_TYPE_HHZ)
+    Shop_Module::GetModule().Show(answer);
 }
 
 void CommonShop_Module::AskAnew() {
@@ -209,15 +224,18 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
   if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
 }
 
-// The answer may be about what he had bought before: then this one's is still to come.
-void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  GetModuleData().unheard[request.iSaleId] = request.bAdFree;
-  if (answer) Show(*answer);
+// The answer may be about what he had bought before, here or in the shop: then this one's is still to come.
+void CommonShop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
+  if (!answer) return;
+  const int kind = answer->iSaleType;
+  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // some servers name none
+  Shop_Module::GetModule().Show(answer);
+  AskAnew();  // it may have been refused
 }
 
 void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
   const auto sale = GetModuleData().unheard.extract(answer.iSaleId);
-  CSoundMgr::Instance().MPlaySound(bought);
+  Take(answer.vecItemInfo);
   Rewards items = RewardsOf(answer.vecItemInfo);
   if (sale && sale.mapped()) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));

@@ -37,6 +37,8 @@ class Shop_Module : public Module<Shop_Module> {
   void TakeForAd(const TSaleItemInfo& saleInfo);                           // one for each that he has watched
   void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);                // for RIZeRezeded, after each ad
 
+  void Show(const Ref<TMsgResBuySaleItem>& answer);  // what he has bought
+
   void OnOpenAdShop();
   void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets = false);
   bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something new for nothing
@@ -57,17 +59,17 @@ class Shop_Module : public Module<Shop_Module> {
 class CommonShop_Module : public Module<CommonShop_Module> {
  public:
   struct ModuleData {
-    std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad has paid
+    std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad pays
   };
   void AskAnew();                                                  // for his shelves
   void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
   static bool IsAsked(int sale);                                   // it lies on no shelf until the server has answered
+  void OnLate(const Ref<TMsgResBuySaleItem>& answer);              // to whichever of the two shops
 
  private:
   void OnCreate() override;
-  void OnLate(const Ref<TMsgResBuySaleItem>& answer);
   void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer);
-  void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
+  void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer);
   void OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
               const std::vector<Ref<BagLedger::Change>>& changes);
   void Show(const TMsgResBuySaleItem& answer);

@@ -239,6 +239,70 @@ TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
 }
 
+// Each takes the question of the other one. He has both once, whether the answers say whose they are or not.
+TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
+  constexpr int linglings = 503, lingling = 1004, wheat = 30201;
+  std::map<int, Weak<LobbyClient>> asked;
+  server.On(E_MSG_ID_BUY_SALE_ITEM,
+            [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
+  server.Change(account, {{12, 80}, {2, 100}});
+  shop.AskAnew();
+  Pass(0.5);
+  const auto answer = [&](int sale, bool namesType) {
+    const bool isHero = sale == linglings;
+    TMsgResBuySaleItem reply;
+    reply.iSaleId = sale;
+    if (namesType) reply.iSaleType = isHero ? EN_SALE_TYPE_AD : EN_SALE_TYPE_HHZ;
+    reply.vecItemInfo.push_back(Make<TItemInfo>());
+    reply.vecItemInfo[0]->iItemId = isHero ? lingling : wheat;
+    reply.vecItemInfo[0]->iItemType = isHero ? E_SERVER_ITEM_TYPE_ROLE : E_SERVER_ITEM_TYPE_BASE_ITEM;
+    asked.at(sale)->Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+    Pass(0.5);
+  };
+  for (const bool namesType : {true, false}) {
+    for (const int first : {101, linglings}) {
+      for (const int firstToAnswer : {101, linglings}) {
+        for (const double late : {0.0, 20.0}) {
+          RoleEditing_Module::GetModule().GetModuleData() = {};
+          for (const int sale : {first, 101 + linglings - first}) {
+            if (sale == linglings)
+              shop.SendBuySaleItemReq(*shop.Find(linglings), 1);
+            else
+              CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+            Pass(sale == first ? late : 0.5);
+          }
+          answer(firstToAnswer, namesType);
+          answer(101 + linglings - firstToAnswer, namesType);
+          const auto texts = hand.Read();
+          EXPECT_EQ(std::ranges::count(texts, "灵灵"), 1);
+          EXPECT_EQ(std::ranges::count(texts, "小麦"), 1);
+          EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
+          App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
+          App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
+        }
+      }
+    }
+  }
+}
+
+TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
+  server.Change(account, {{beans, 20}});
+  shop.AskAnew();
+  Pass(0.5);
+  shop.SendBuySaleItemReq(*shop.Find(301), 1);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+  Pass(0.5);
+  TMsgResBuySaleItem refused, sold;
+  refused.iRet = E_SVR_RET_FAILED;
+  sold.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
+  asked->Answer(E_MSG_ID_BUY_SALE_ITEM, refused);
+  asked->Answer(E_MSG_ID_BUY_SALE_ITEM, sold);
+  Pass(1);
+  EXPECT_THAT(TownRun::Get().store.value().sales, Contains(101));
+}
+
 TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
