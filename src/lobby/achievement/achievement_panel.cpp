@@ -270,10 +270,13 @@ class AchieveHint_Panel : public CPanelBase {
     auto& hints = Hints().needShowList;
     do {
       while (!hints.empty()) {
+        if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {  // which would cover it
+          co_await NextFrame();
+          continue;
+        }
         const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(hints.front());
         hints.erase(hints.begin());
         if (!row) continue;
-        while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) co_await NextFrame();
         Name->text = row->sTitle;
         Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
         co_await Seconds(3);
