@@ -278,10 +278,18 @@ static bool IsServersTrouble(int code) {
   return std::ranges::find(codes, code) != std::end(codes);
 }
 
+static bool KnowsNobody(int code) {
+  return code == E_SVR_RET_NO_SESSION || code == E_SVR_RET_NOT_FOUND_SESSION || code == E_SVR_RET_TOKEN_EXPIRE;
+}
+
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
   if (Login_Control::IsLogined && (!rsp || IsServersTrouble(rsp->iRet))) {
     if (rsp && !std::exchange(isTroubleTold, true)) ProtoErrorTip::ShowTips(rsp->iRet);
     return EnterAgainLater();
+  }
+  if (Login_Control::IsLogined && KnowsNobody(rsp->iRet) && CGameBoot::IsBattleState()) {
+    isForgotten = true;
+    return EnterAgainLater();  // refused at home, he is logged out
   }
   if (HasFailed(rsp)) {
     if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever

@@ -53,6 +53,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnNoticeShown();  // not again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // to the login window; nothing of this player stays
+  // By a server that has begun anew, in the middle of a run: he ends that one, and nobody would pay the next.
+  bool IsForgotten() const { return isForgotten; }
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
@@ -120,6 +122,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;
-  bool isTroubleTold = false;                          // of the server, since the connection was lost
+  bool isTroubleTold = false;  // of the server, since the connection was lost
+  bool isForgotten = false;
   static inline int64_t svrTime = 0, svrTimeCame = 0;  // s; monotonic ns
 };

@@ -35,7 +35,7 @@ void Login_Module::EnterAgainLater() {
 
 void Login_Module::EndReconnection() {
   Login_Control::reConnectCount = Login_Control::Idle;
-  isTroubleTold = false;
+  isTroubleTold = isForgotten = false;
   if (reconnect) reconnect->Stop();
 }
 

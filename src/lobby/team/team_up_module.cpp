@@ -425,6 +425,7 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
 }
 
 void TeamUp_Module::StartAlone() {
+  if (Login_Module& login = Login_Module::GetModule(); login.IsForgotten()) return login.LogOut();
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();

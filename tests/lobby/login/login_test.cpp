@@ -51,6 +51,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 
+void ListLogin(LobbyServer& server);  // its usual answers
+
 namespace {
 
 struct LoginTest : LobbyTest {
@@ -551,6 +553,53 @@ TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
     EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), tickets) << trouble;
   }
+}
+
+// It has begun anew, and knows nobody.
+TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
+  const auto comes = [&](const char* button, bool (*isThere)()) {
+    hand.Press(button);
+    for (int i = 0; i < 400 && (!isThere() || CGameBoot::Instance()->IsSwitching()); ++i) Frame();
+    Pass(3);
+    return isThere();
+  };
+  const auto takes = [&](int code) {
+    server.On(E_MSG_ID_ENTER_GAME,
+              [code](LobbyClient& client, const TMsgReqEnterGame&) { client.Refuse(E_MSG_ID_ENTER_GAME, code); });
+    if (code == 0) ListLogin(server);
+  };
+  enum class End { Known, Home, NextRun };
+  const std::pair<int, End> cases[] = {{E_SVR_RET_NO_SESSION, End::Known},
+                                       {E_SVR_RET_NOT_FOUND_SESSION, End::Home},
+                                       {E_SVR_RET_TOKEN_EXPIRE, End::NextRun}};
+  const auto recorder = Make<Recorder>();
+  ComeToTheLogin();
+  Register("player_1");
+  for (const auto& [code, end] : cases) {
+    SCOPED_TRACE(code);
+    if (!Login_Control::IsLogined) {
+      ASSERT_TRUE(comes("登录", [] { return CGameBoot::Instance()->Launcher() != nullptr; }));
+    }
+    ASSERT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
+    takes(code);
+    Recorder::Take();
+    server.Drop();
+    Pass(20);
+    EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsBattleState());
+    for (const std::string& line : Recorder::Take()) EXPECT_FALSE(line.starts_with("tip ")) << line;
+    if (end == End::Known) takes(0), Pass(6);
+    player.EnterTown();
+    while (IsOpen(WindowID_Loading)) Frame();
+    if (end == End::NextRun) hand.Press("开始战斗");
+    if (end == End::Home) Pass(6);
+    EXPECT_EQ(Login_Control::IsLogined, end == End::Known);
+    EXPECT_EQ(bool(AccountOf(server, "player_1").client), end == End::Known);
+    takes(0);
+    Pass(3);
+    if (end != End::Known) hand.Press("确定");
+  }
+  ASSERT_TRUE(comes("登录", [] { return CGameBoot::Instance()->Launcher() != nullptr; }));
+  EXPECT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
 }
 
 TEST_F(LoginTest, HeReadsWhyTheServerDoesNotTakeHimBackOnce) {
