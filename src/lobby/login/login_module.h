@@ -118,11 +118,13 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void OnReConnect();
   void EnterAgainLater();
-  void EndReconnection();  // he is in, or gone
+  void LookLater(double seconds, std::function<void()> look);  // in place of what was to be looked at later
+  void EndReconnection();                                      // he is in, or gone
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;
   bool isTroubleTold = false;  // of the server, since the connection was lost
   bool isForgotten = false;
+  int refusals = 0;                                    // of his return, in a row
   static inline int64_t svrTime = 0, svrTimeCame = 0;  // s; monotonic ns
 };

@@ -28,14 +28,22 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
 // connection asks anyway.
 void Login_Module::EnterAgainLater() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
-  reconnect = CGameBoot::Instance()->Run(After(5, [this] {
+  Login_Control::reConnectCount = Login_Control::Idle;
+  constexpr int aMinute = 12;  // of refusals
+  LookLater(++refusals > aMinute && !isForgotten ? 30 : 5, [this] {
     if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
-  }));
+  });
+}
+
+void Login_Module::LookLater(double seconds, std::function<void()> look) {
+  if (reconnect) reconnect->Stop();
+  reconnect = CGameBoot::Instance()->Run(After(seconds, std::move(look)));
 }
 
 void Login_Module::EndReconnection() {
   Login_Control::reConnectCount = Login_Control::Idle;
   isTroubleTold = isForgotten = false;
+  refusals = 0;
   if (reconnect) reconnect->Stop();
 }
 
@@ -48,7 +56,7 @@ void Login_Module::ReConnection(bool bCall) {
     return App_Panel::Instance().HideLoadingUI();
   }
   --Login_Control::reConnectCount;
-  reconnect = CGameBoot::Instance()->Run(After(5, [this] { OnReConnect(); }));
+  LookLater(5, [this] { OnReConnect(); });
 }
 
 void Login_Module::OnReConnect() {

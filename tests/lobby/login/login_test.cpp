@@ -602,6 +602,28 @@ TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
   EXPECT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
 }
 
+TEST_F(LoginTest, AServerThatTakesNobodyIsAskedLessOftenAfterAMinute) {
+  LogIn("player_1");
+  Pass(5);
+  int asked = 0;
+  server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
+    ++asked;
+    client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
+  });
+  const auto askedIn = [&](int seconds) {
+    Pass(seconds);
+    return std::exchange(asked, 0);
+  };
+  server.Drop();
+  EXPECT_GE(askedIn(50), 10);
+  Pass(50);
+  asked = 0;
+  EXPECT_EQ(askedIn(60), 2);
+  for (int losses = 0; losses < 3; ++losses) server.Drop(), Pass(2);
+  asked = 0;
+  EXPECT_EQ(askedIn(60), 2);
+}
+
 TEST_F(LoginTest, HeReadsWhyTheServerDoesNotTakeHimBackOnce) {
   LogIn("player_1");
   Pass(5);
