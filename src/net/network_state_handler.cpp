@@ -8,7 +8,7 @@
 
 void NetworkStateHandler::NotifyState(EConnectState state) {
   if (state == EConnectState::ERROR) NotifyError();
-  if (state == EConnectState::EConnected && IsReconnect) NotifyConnectSuc();
+  if (state == EConnectState::EConnected) NotifyConnectSuc();
 }
 
 void NetworkStateHandler::NotifyError() {

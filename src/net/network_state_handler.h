@@ -18,7 +18,7 @@ struct ToPlayer {
   static inline void (*Tell)(std::string text) = nullptr;
 };
 
-// Hears when the connection is being made anew, and when it is there again.
+// Hears when the connection is being made anew, and each time that it is there.
 class IReconnection {
  public:
   virtual void NotifyReplayStart() {}

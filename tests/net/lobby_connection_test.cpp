@@ -12,6 +12,7 @@
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/requests.h"
+#include "lobby/update/update_controller.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
@@ -583,6 +584,23 @@ TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
   NetWorkMgr::Instance()->CloseSocketConnect();
   for (int i = 0; i < 4; ++i) connect(), Pass(2);
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+}
+
+// A lookup that takes longer than the player waits belongs to an attempt that is over.
+TEST_F(Lobby, TheUpdateHasAllItsTimeOnceItIsConnected) {
+  const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
+  SocketConnection::Resolve = [mayConnect](const std::string& host) {
+    while (!*mayConnect) RestAWhile();
+    return ResolveHost(host);
+  };
+  UpdateController::GetModule().startDataTableUpdate();
+  Pass(4);
+  *mayConnect = true;
+  ASSERT_TRUE(Connected());
+  Pass(4);
+  ASSERT_FALSE(AsksThePlayer());
+  server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, *Make<TMsgResResDownload>()));
+  EXPECT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
 }
 
 // A lookup that takes longer than the player waits belongs to an attempt that is over.
