@@ -168,7 +168,8 @@ void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
   ip = next.ip, port = next.port;
 }
 
-// An address that has brought data is the one to begin with next time.
+// The next series of attempts begins with the configured server. Its name may lead elsewhere by then, or nowhere: right
+// behind it comes the address that has brought data.
 void QVNetwork::SaveCacheIpPort() {
   if (ConnectTimeFirst == 0 || connection->LastReceiveTime == 0) return;
   ConnectTimeFirst = 0;
@@ -328,9 +329,9 @@ void NetWorkMgr::ConnectedToServer(bool bLogin, bool isForceClose) {
 }
 
 bool NetWorkMgr::StartSocketConnect(const std::string& address, int port, const std::string& cacheIpPortFilePath) {
-  std::vector<IpPort> others = pollIPList;
-  if (!others.empty()) others.push_back({.ip = address, .port = port});  // it has its turn behind them
-  IpPollManager::Instance().Init(address, port, std::move(others), cacheIpPortFilePath, true);
+  std::vector<IpPort> addresses = pollIPList;
+  addresses.push_back({.ip = address, .port = port});  // it has its turn behind the others
+  IpPollManager::Instance().Init(address, port, std::move(addresses), cacheIpPortFilePath, true);
   if (QVNetwork* const network = QVNetwork::Instance()) {
     if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();
     network->RequestConnect();

@@ -90,10 +90,10 @@ void IpPollManager::SetCurrConnectIpPort(const std::string& ip, int port) {
 
 void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
   SetCurrConnectIpPort(ip, port);
-  const int known = SearchIpPortIndex({.ip = ip, .port = port});
-  curIpPortIndex = std::size_t(std::max(known, 0));
-  if (known >= 0 && ip == HostUrl && port == Port) GetNextIpPort();  // each series of attempts begins with it anyway
-  if (known < 0 && !ip.empty()) vecPollIpPortList.push_back({.ip = ip, .port = port});
+  if (!ip.empty() && SearchIpPortIndex({.ip = ip, .port = port}) < 0)
+    vecPollIpPortList.push_back({.ip = ip, .port = port});
+  curIpPortIndex = std::size_t(std::max(SearchIpPortIndex({.ip = ip, .port = port}), 0));
+  if (ip == HostUrl && port == Port) GetNextIpPort();  // each series of attempts begins with it anyway
 }
 
 int IpPollManager::SearchIpPortIndex(const IpPort& address) const {

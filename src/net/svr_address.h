@@ -36,7 +36,7 @@ class IpPollManager {
             bool needSaveCache);
   IpPort GetNextIpPort();  // empty without a list
   void SetCurrConnectIpPort(const std::string& ip, int port);
-  void SetIpPortConnectSuccess(const std::string& ip, int port);  // it comes first next time
+  void SetIpPortConnectSuccess(const std::string& ip, int port);  // GetNextIpPort goes on with it
   void SaveIpPortToCache(IpPort address);
   int SearchIpPortIndex(const IpPort& address) const;  // in the list, or -1
   void reset() { curIpPortIndex = 0; }

@@ -744,6 +744,31 @@ TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
   EXPECT_EQ(triedUntilAsked(), "MMab");
 }
 
+// It may have moved, and names can't always be looked up.
+TEST_F(Lobby, AServerIsLookedForByItsNameAndWhereItWas) {
+  struct Names {
+    std::mutex lock;
+    std::string tried;
+    bool areKnown = true;
+  };
+  const auto names = std::make_shared<Names>();  // the threads may outlive the test
+  SocketConnection::Resolve = [names](const std::string& host) -> std::vector<IpAddress> {
+    const std::lock_guard hold(names->lock);
+    names->tried += host == "lobby" ? 'N' : 'A';
+    if (host == "lobby" && !names->areKnown) throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
+    return ResolveHost("127.0.0.1");
+  };
+  FrameGameConfig::releaseSvr = {"lobby", server.port};
+  Connect();
+  server.Write(Notice("welcome"));
+  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  names->areKnown = false;
+  server.Close();
+  EXPECT_TRUE(Until([&] { return AsksThePlayer(); }));
+  const std::lock_guard hold(names->lock);
+  EXPECT_EQ(names->tried, "NNAN");
+}
+
 TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   Clock::Set(&clock);
