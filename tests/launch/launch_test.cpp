@@ -271,6 +271,75 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
   }
 }
 
+// They may have been withdrawn meanwhile.
+TEST_F(Launch, AsksTheLobbyAgainForDataThatWereNotToBeHad) {
+  Run([&] {
+    Open({.status = 404});
+    Client client(Offer());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    const auto asksAgain = [&] {
+      client.hand.Press("确定");
+      client.Pass(1);
+      return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
+    };
+    client.lobby.Refuse(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
+    EXPECT_TRUE(asksAgain());
+    client.lobby.losesAnswers = true;
+    client.hand.Press("确定");
+    client.Pass(0.5);
+    client.lobby.losesAnswers = false;
+    client.lobby.Drop();
+    client.Pass(3);
+    EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+    web->Take();
+    client.lobby.Refuse(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
+    EXPECT_FALSE(asksAgain());
+    EXPECT_THAT(web->Take(), IsEmpty());
+  });
+  Run([&] {
+    const auto broken = NewData();
+    broken->sUrl = "http://127.0.0.1:1/gone";
+    Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {broken}; });
+    EXPECT_TRUE(client.ComesToTheLogin());
+    client.lobby.Keeps<CurrentFiles>().all = {NewData()};
+    client.hand.Press("确定");
+    EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
+  });
+}
+
+// What was fetched while he played waits for his log-out, also when that brought nothing but another question.
+TEST_F(Launch, LoadsNothingIntoTheRunningWorldWhenNothingIsNew) {
+  Run([&] {
+    Open({.status = 404});
+    Client client(Offer());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    const auto play = [&] {
+      Login_Module::Uin = 77;
+      CGameBoot::Instance()->EnterToLobby();
+      EXPECT_TRUE(client.Until(
+          [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
+    };
+    play();
+    Open({.bytes = archive});
+    client.hand.Press("确定");
+    EXPECT_TRUE(client.Until([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
+    client.Pass(1);
+    const Ref current = client.lobby.Keeps<CurrentFiles>().all.at(0), broken = NewData();
+    broken->sCRC = "1";
+    broken->sUrl = "http://127.0.0.1:1/gone";
+    client.lobby.Keeps<CurrentFiles>().all = {broken};
+    Login_Module::GetModule().LogOut();
+    client.Frame();
+    EXPECT_TRUE(client.ComesToTheLogin());
+    client.lobby.Keeps<CurrentFiles>().all = {current};
+    play();
+    EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+    while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press("确定");
+    client.Pass(1);
+    EXPECT_FALSE(Client::HasNewData());
+  });
+}
+
 TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);

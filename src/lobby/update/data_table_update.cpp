@@ -1,7 +1,6 @@
 #include "lobby/update/data_table_update.h"
 
 #include <filesystem>
-#include <optional>
 
 #include "battle/world/config_mgr.h"
 #include "config/common_text.h"
@@ -38,27 +37,33 @@ void DataTableUpdateManager::CheckDataTableUpdate(UpdateTold onComplete, UpdateT
   send_B_FILE_Req();
 }
 
-void DataTableUpdateManager::send_B_FILE_Req() {
+void DataTableUpdateManager::send_B_FILE_Req() { Ask(&DataTableUpdateManager::parse_B_FILE_Download_Rsp); }
+
+void DataTableUpdateManager::Ask(Then then) {
   constexpr int china = 0, high = 1;
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;
-  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, &DataTableUpdateManager::parse_B_FILE_Download_Rsp,
-                       Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, then, Refusals::HandedOver);
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
-  std::optional<Update> found;
-  for (const auto& file : rsp->vecResFileData) {
-    if (file->eResType != E_RES_PKG_TYPE_CONF) continue;
-    const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
-    if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
-  }
+  const auto found = FindUpdate(*rsp);
   CallOnce(OnGotMsgRsp, found.has_value());
   if (found) return StartUpdate(*found);
   if (isToBeLoaded) Reload();
   CallOnce(OnComplete, false);
+}
+
+std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate(const TMsgResResDownload& rsp) {
+  std::optional<Update> found;
+  for (const auto& file : rsp.vecResFileData) {
+    if (file->eResType != E_RES_PKG_TYPE_CONF) continue;
+    const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
+    if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
+  }
+  return found;
 }
 
 uint32_t DataTableUpdateManager::B_FILE_CRC() {
@@ -140,6 +145,14 @@ static bool CanTakeNewOnes() {
   return !boot.Launcher() && !boot.IsSwitching();
 }
 
+// The new ones could not be had, and may have been withdrawn since.
+void DataTableUpdateManager::OnAskedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
+  if (!rsp || (rsp->iRet != 0 && rsp->iRet != E_SVR_RET_RES_FILE_NOT_FOUND))
+    return OnDownloaded(CommonText(eText_updateFailTips));
+  if (const auto found = FindUpdate(*rsp)) return StartUpdate(*found);
+  if (isToBeLoaded && CanTakeNewOnes()) Reload();
+}
+
 void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
   _B_FILE_CRC = 0;
   if (!failure.empty()) Diagnostic::Error("DataTable Download failed");
@@ -148,7 +161,8 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
     if (failure.empty())
       Reload();
     else
-      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
+      question =
+          App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { Ask(&DataTableUpdateManager::OnAskedAgain); });
   }
   CallOnce(OnComplete, failure.empty());
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "lobby/update/update_manager.h"
@@ -29,7 +30,11 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
     int size;  // of the archive
   };
   void Forget() override;
+  using Then = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void Ask(Then then);
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void OnAskedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  std::optional<Update> FindUpdate(const TMsgResResDownload& rsp);
   void StartUpdate(Update found);
   void StartDownload();
   void Install();
