@@ -206,6 +206,14 @@ void Login_Module::SendZoneListReq() {
   ProtoController::Ask(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::ParseZoneListRsp);
 }
 
+// Where there is nothing to ask for, a hello tells whether the others are still to be answered.
+void Login_Module::AskAnew() {
+  if (mFirstRequestZone)
+    SendZoneListReq();
+  else
+    HeartbeatMgr::SayHello();
+}
+
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
   if (!rsp) return;
   LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;

@@ -450,6 +450,17 @@ TEST_F(LoginTest, WhoIsFasterThanTheListOfZonesHasAZoneAllTheSame) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
+TEST_F(LoginTest, AListOfZonesThatStaysAwayIsAskedForAgain) {
+  server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
+  Login_Module::ZoneId = 0;
+  LogIn("player_1");
+  Pass(5);
+  ListLogin(server);
+  Pass(15);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+  server.complaints.clear();  // he named none before
+}
+
 TEST_F(LoginTest, WhoIsRefusedAgainAndAgainAsksForTheZonesOnce) {
   int asked = 0;
   bool answers = false;
@@ -1082,6 +1093,18 @@ TEST_F(LoginTest, TellsThatThereIsNothingNew) {
   Pass(1);
   hand.Press("公告");
   EXPECT_THAT(hand.Read(), Contains("暂无公告"));
+}
+
+TEST_F(LoginTest, AnAnnouncementThatTakesLongIsHeard) {
+  Weak<LobbyClient> asks;
+  server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient& client, const TMsgReqSysNotices&) { asks = &client; });
+  ComeToTheLogin();
+  Pass(20);
+  const auto notice = Make<TMsgResSysNotices>();
+  notice->sNotices = "新的城镇";
+  asks->Answer(E_MSG_ID_SYS_NOTICES, notice);
+  Pass(1);
+  EXPECT_TRUE(Login_Module::GetModule().GetModuleData()._SysNoticeRsp);
 }
 
 TEST_F(LoginTest, AnAnnouncementUnderWayIsAskedForAgainOnTheNextConnection) {
