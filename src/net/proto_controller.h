@@ -73,6 +73,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     return other || same;
   }
   static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
+  static bool IsKnown();             // by the server, which answers what he asks now: not between a loss and his return
   // For what is never answered: after a loss it, too, waits until the server knows him again.
   static void Tell(E_MSG_ID id, Ref<TarsStruct> record);
   // Calls it as soon as nothing is open that was asked before, and its news are heard. What it asks stands alone: all
@@ -93,7 +94,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // A question is held until it may go out, and open from then on. An open one may become
   //   doubted:     no answer has come for 15 s. What its feature shows is asked for anew, and the next answer to
   //                something that the feature has asked later ends it
-  //   unreadable:  an answer has come, and nobody knows what it said. It takes no other, and is soon doubted
+  //   unreadable:  an answer has come, and nobody knows what it said. It takes no other, and is soon doubted; a list
+  //                that is asked for anew only when its 15 s are over
   //   spare:       one for the same list has had an answer, perhaps this one's. Nobody waits for another
   // Whoever asked hears of its end once: 75 s after it went out or with the connection at the latest. Logins,
   // registrations and entries become none of these, and have their own times, as told above.
@@ -154,7 +156,6 @@ class ProtoController : public MessageRouter<ProtoController> {
       return SayHello();
   }
   static ::Handler<> SayHello();
-  static bool IsKnown();
   static void Ask(Ref<Question> question);
   static void SendHeld(bool allIsHeard = false);
   static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);
