@@ -586,7 +586,6 @@ TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
-// A lookup that takes longer than the player waits belongs to an attempt that is over.
 TEST_F(Lobby, TheUpdateHasAllItsTimeOnceItIsConnected) {
   const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
   SocketConnection::Resolve = [mayConnect](const std::string& host) {

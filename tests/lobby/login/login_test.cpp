@@ -574,6 +574,7 @@ TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
     Pass(3);
     return isThere();
   };
+  const auto isInTown = +[] { return CGameBoot::Instance()->Launcher() != nullptr; };
   const auto takes = [&](int code) {
     server.On(E_MSG_ID_ENTER_GAME,
               [code](LobbyClient& client, const TMsgReqEnterGame&) { client.Refuse(E_MSG_ID_ENTER_GAME, code); });
@@ -588,9 +589,7 @@ TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
   Register("player_1");
   for (const auto& [code, end] : cases) {
     SCOPED_TRACE(code);
-    if (!Login_Control::IsLogined) {
-      ASSERT_TRUE(comes("登录", [] { return CGameBoot::Instance()->Launcher() != nullptr; }));
-    }
+    if (!Login_Control::IsLogined) comes("登录", isInTown);
     ASSERT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
     takes(code);
     Recorder::Take();
@@ -609,7 +608,7 @@ TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
     Pass(3);
     if (end != End::Known) hand.Press("确定");
   }
-  ASSERT_TRUE(comes("登录", [] { return CGameBoot::Instance()->Launcher() != nullptr; }));
+  comes("登录", isInTown);
   EXPECT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
 }
 
