@@ -28,8 +28,8 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
 // connection asks anyway.
 void Login_Module::EnterAgainLater() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
-  Login_Control::reConnectCount = Login_Control::Idle;
-  constexpr int aMinute = 12;  // of refusals
+  Login_Control::reConnectCount = Login_Control::Idle;  // it is there: nobody looks for it any more
+  constexpr int aMinute = 12;                           // of refusals
   LookLater(++refusals > aMinute && !isForgotten ? 30 : 5, [this] {
     if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
   });
