@@ -11,6 +11,7 @@
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
@@ -427,6 +428,7 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
 void TeamUp_Module::StartAlone() {
   if (Login_Module& login = Login_Module::GetModule(); login.IsForgotten()) return login.LogOut();
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
+  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) WeaponPlatform_Module::GetModule().Doubt();
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)

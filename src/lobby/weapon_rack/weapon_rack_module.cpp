@@ -14,7 +14,6 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/heroes/role_editing_module.h"
-#include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/workshop/workshop_module.h"
@@ -59,6 +58,7 @@ static std::vector<int> NotTaken() {
 
 void WeaponPlatform_Module::OnEnterFight() {
   if (!CGameBoot::IsBattleState() || GetModuleData().areAtHome) return;
+  ++fights;
   SendUpdateWeaponSlot(NotTaken());
 }
 
@@ -75,7 +75,9 @@ void WeaponPlatform_Module::AskAnew() {
 
 void WeaponPlatform_Module::Doubt() {
   ++lastChange;
-  if (IsArmed()) GetModuleData().bar = Bar::Doubted;
+  if (!IsArmed()) return;
+  GetModuleData().bar = Bar::Doubted;
+  GetModuleData().areAtHome = true;
 }
 
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
@@ -209,13 +211,12 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
-  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked,
-                           GameOver_Module::run);
+  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked, fights);
 }
 
 // What he gives up for it lies in its place from now on, and not on the floor.
 void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer,
-                                     int run) {
+                                     int fightsBefore) {
   UpdateWeaponPlatform();       // what still lies there may be asked for again
   if (!answer) return Doubt();  // he may have been given it all the same
   if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
@@ -229,7 +230,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   data.WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
   // He could not wait, and it waits for him. From a run that goes without his weapons the server keeps it on its list.
   const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
-  if (run != GameOver_Module::run || setsOut) {
+  if (fightsBefore != fights || setsOut) {
     auto& grants = HeldWeapons_Module::GetModule().GetModuleData().grants;
     const auto first = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
     if (first != grants.end()) grants.erase(first);  // of two that he asked for: it lies on the rack again

@@ -25,13 +25,14 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
     // so none counts any more once it has answered.
     std::vector<std::vector<int>> told{{}};
     bool IsGameStart = true;  // no town has come up since the login
-    bool areAtHome = false;   // his list is asked for: the server hears of no run, though he may have them in hand
+    bool areAtHome = false;   // the server may know others: it hears of no run, though he may have them in hand
   };
 
   void SendQueryWeaponInfoReq();  // a town has come up
   void OnWorldGone();
   void OnEnterFight();                                       // he takes his weapons along
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
+  void Doubt();                                              // the server may have given him others
   void AskAnew();  // also in the middle of a town or run: what was lost is said again
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
   void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
@@ -44,13 +45,13 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
 
  private:
   bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }
-  void Doubt();
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer);
-  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer, int run);
+  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer, int fightsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& answer);
   void Rearm(std::function<void(Player& hero)> change);
   void OnRearmed(int change);
   void Report(const std::vector<int>& list);
   int lastChange = 0;
+  int fights = 0;  // to which he has taken his weapons along
 };

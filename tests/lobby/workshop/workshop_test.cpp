@@ -232,6 +232,17 @@ struct RackTest : WorkshopTest {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
+  // Presses as often as it takes, and tells for how long.
+  double SetOut() {
+    double waited = 0;
+    for (; CGameBoot::IsLobbyState() && waited < 100; waited += 0.1) {
+      hand.Press("开始战斗");
+      if (CGameBoot::IsLobbyState()) Frame(0.1);
+    }
+    while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(1);
+    return waited;
+  }
 };
 
 TEST_F(RackTest, AForgedWeaponLiesThereUntilTheServerGivesIt) {
@@ -308,6 +319,40 @@ TEST_F(RackTest, HeTakesItIntoARun) {
   EXPECT_THAT(Bar(), testing::UnorderedElementsAre(gun, blade));
   Come();
   EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
+}
+
+// The server has given it, and nobody hears of it.
+TEST_F(RackTest, WhoseAnswerStaysAwaySetsOutWithoutItAndFindsItAtHome) {
+  Forge();
+  server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
+  server.Forget(E_MSG_ID_QUERY_WEAPON_INFO);
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+  EXPECT_LT(SetOut(), 20);
+  EXPECT_THAT(Bar(), ElementsAre(blade));
+  Come();
+  Pass(20);
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
+// In each picture after the loss: who has no connection waits for nothing.
+TEST_F(RackTest, WhoseLinkDiesBeforeARunFindsAtHomeWhatHeTook) {
+  for (int pictures = 0; pictures < 6; ++pictures) {
+    SCOPED_TRACE(pictures);
+    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
+    Come();
+    server.losesAnswers = true;
+    WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+    Frames();
+    server.losesAnswers = false;
+    server.Drop();
+    for (int i = 0; i < pictures; ++i) Frame();
+    EXPECT_LT(SetOut(), 1);
+    WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+    Pass(1);
+    Come();
+    EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  }
 }
 
 TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
