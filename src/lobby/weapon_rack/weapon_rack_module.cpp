@@ -144,8 +144,10 @@ void WeaponPlatform_Module::OnRearmed(int change) {
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
   data.areAtHome = false;
-  if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = {list};
-  Report(list);
+  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list))
+    Report(list);
+  else if (data.told.back() != list)
+    data.told.push_back(list);  // it hears of that one with the next change
   HeldWeapons_Module::GetModule().GiveGrants();
 }
 
@@ -211,6 +213,8 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
+  // It counts his free hands by its own list, and may not have heard of his first weapon.
+  OnWeaponChangeInLobby(HeldWeapons_Module::GetModule().GetModuleData().held);
   ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked, fights);
 }
 

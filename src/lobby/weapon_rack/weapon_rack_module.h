@@ -22,7 +22,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
     std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
     Bar bar = Bar::NoTown;
     // The hero's weapons, the last at the end: the server knows one of these. The rack can bring an earlier list back,
-    // so none counts any more once it has answered.
+    // so none counts any more once it has answered. {{}}: nothing to compare with, what the server has holds.
     std::vector<std::vector<int>> told{{}};
     bool IsGameStart = true;  // no town has come up since the login
     bool areAtHome = false;   // the server may know others: it hears of no run, though he may have them in hand

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
+#include "app/lobby/heroes.h"
 #include "app/lobby/sign_in.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
@@ -10,6 +11,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_visit_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -66,6 +68,7 @@ struct WorkshopTest : LobbyTest {
   void ComeAnew() {  // after another login
     ModuleBase::ForgetAll(true);
     Login_Module::Uin = account.uin;
+    RoleEditing_Module::GetModule().AskAnew();
     Come();
   }
   void Use(const std::string& house) {
@@ -353,6 +356,19 @@ TEST_F(RackTest, WhoseLinkDiesBeforeARunFindsAtHomeWhatHeTook) {
     EXPECT_THAT(Bar(), ElementsAre(gun, blade));
     EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
   }
+}
+
+// It knows nothing of the weapon with which a new player begins, and would take that hand for a free one.
+TEST_F(RackTest, NoneIsLostWhenHeTakesTwoRightAfterTheLogin) {
+  GiveHero(account, 1101);
+  account.Keeps<TownWeapons>() = {.bar = {}, .rack = {0, gun, bow}};
+  ComeAnew();
+  EXPECT_THAT(account.Keeps<TownWeapons>().bar, IsEmpty());
+  for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
+  Pass(1);
+  EXPECT_THAT(Bar(), ElementsAre(bow, blade));
+  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
 TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
