@@ -130,6 +130,15 @@ bool ProtoController::IsAsked(E_MSG_ID id) {
   return std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame);
 }
 
+bool ProtoController::IsAwaited(bool (*isMeant)(E_MSG_ID id, const TarsStruct& request)) {
+  if (!NetWorkMgr::IsConnected() || !IsKnown()) return false;
+  const auto isDue = [=](const Ref<Question>& question) {
+    return question->request && !question->isDoubted && isMeant(question->id, *question->request);
+  };
+  return std::ranges::any_of(questions, isDue) ||
+         (std::ranges::none_of(questions, &Question::isDoubted) && std::ranges::any_of(held, isDue));
+}
+
 // Once: the answer to another one may have been a log-out.
 void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& reply) {
   if (std::erase(questions, question) + std::erase(held, question) == 0) return;

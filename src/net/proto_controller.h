@@ -73,7 +73,9 @@ class ProtoController : public MessageRouter<ProtoController> {
     return other || same;
   }
   static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
-  static bool IsKnown();             // by the server, which answers what he asks now: not between a loss and his return
+  // Whether an answer to something of that kind is to come soon: neither without a connection, nor before the server
+  // knows him again, nor when it is doubted or waits behind what is.
+  static bool IsAwaited(bool (*isMeant)(E_MSG_ID id, const TarsStruct& request));
   // For what is never answered: after a loss it, too, waits until the server knows him again.
   static void Tell(E_MSG_ID id, Ref<TarsStruct> record);
   // Calls it as soon as nothing is open that was asked before, and its news are heard. What it asks stands alone: all
@@ -156,6 +158,7 @@ class ProtoController : public MessageRouter<ProtoController> {
       return SayHello();
   }
   static ::Handler<> SayHello();
+  static bool IsKnown();
   static void Ask(Ref<Question> question);
   static void SendHeld(bool allIsHeard = false);
   static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);

@@ -9,6 +9,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/team_up_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
 #include "shell/app/scene_state.h"
@@ -79,7 +80,9 @@ void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
     news.ChangeID = std::exchange(run.iRoleID, id) != id;
     news.LevelUp = std::exchange(run.nLvl, level) != level;
   });
-  if ((news.ChangeID || news.LevelUp) && CGameBootState::IsLobbyState()) X2LBridge::Post(news);
+  if ((!news.ChangeID && !news.LevelUp) || !CGameBootState::IsLobbyState()) return;
+  X2LBridge::Post(news);
+  WeaponPlatform_Module::GetModule().OnHeroChange();
 }
 
 void RoleEditing_Module::UpdateCurrSelectRole() {

@@ -425,10 +425,26 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
   Battle_Module::GetModule().StartMatch(rsp);
 }
 
+// What decides with whom he plays, as whom, and with what.
+static bool IsForTheRun(E_MSG_ID id, const TarsStruct& request) {
+  constexpr E_MSG_ID all[] = {E_MSG_ID_WEAPON_PLAT_PICK,
+                              E_MSG_ID_SELECT_ROLE,
+                              E_MSG_ID_UNLOCK_ROLE,
+                              E_MSG_ID_UPGRADE_ROLE,
+                              E_MSG_ID_ACCEPT_JOIN_ROOM,
+                              E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
+                              E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM};
+  const auto* const invitation = dynamic_cast<const TMsgReqAcceptJoinRoom*>(&request);
+  return std::ranges::find(all, id) != std::end(all) && (!invitation || invitation->Action == 0);
+}
+
 void TeamUp_Module::StartAlone() {
   if (Login_Module& login = Login_Module::GetModule(); login.IsForgotten()) return login.LogOut();
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
-  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) WeaponPlatform_Module::GetModule().Doubt();
+  WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
+  const bool isChanging = rack.GetModuleData().bar == WeaponPlatform_Module::Bar::Changing;
+  if (isChanging || ProtoController::IsAwaited(IsForTheRun)) return FloatTipsManager::Show("正在准备，请稍候");
+  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) rack.Doubt();  // nobody knows when he will hear of it
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)

@@ -18,6 +18,7 @@
 #include "lobby/weapon_rack/held_weapons.h"
 #include "lobby/workshop/workshop_module.h"
 #include "net/proto_controller.h"
+#include "platform/failure.h"
 #include "shell/app/game_boot.h"
 #include "shell/do.h"
 #include "ui/texts/float_tips.h"
@@ -102,7 +103,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
     if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.told.clear();
     data.told.insert(data.told.begin(), list);
   } else if (data.bar == Bar::Doubted) {
-    return OnRearmed(lastChange);
+    return OnRearmed(lastChange, true);
   } else {
     list = data.told.back();
   }
@@ -122,12 +123,20 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
   GetModuleData().bar = Bar::Changing;
   ChangeWorld([change = std::move(change), number = ++lastChange] {
-    WorldMgr* const world = WorldMgr::Get();
-    const Ref<Player> hero(world ? world->EntHost() : nullptr);
-    if (!hero || !hero->WeaponComp) return Diagnostic::Error("【武器台】无法获得主角角色");
-    change(*hero);
-    DoOnMainCore([number] { GetModule().OnRearmed(number); });
+    bool isDone = false;
+    try {
+      WorldMgr* const world = WorldMgr::Get();
+      const Ref<Player> hero(world ? world->EntHost() : nullptr);
+      if (!hero || !hero->WeaponComp) throw Failure("【武器台】无法获得主角角色");
+      change(*hero);
+      isDone = true;
+    } catch (...) { ReportFailure("weapons"); }
+    DoOnMainCore([=] { GetModule().OnRearmed(number, isDone); });  // in any case: a run waits for it
   });
+}
+
+void WeaponPlatform_Module::OnHeroChange() {
+  if (IsArmed()) Rearm([](Player&) {});
 }
 
 // A new player's hero has his first weapon wherever he comes from.
@@ -138,8 +147,9 @@ static bool IsFirstWeapon(const std::vector<int>& list) {
          (list[0] == row->iWeaponID || list[0] == CWeaponComp::GetRoleInitWeaponId(hero->iRoleID, hero->nLvl));
 }
 
-void WeaponPlatform_Module::OnRearmed(int change) {
+void WeaponPlatform_Module::OnRearmed(int change, bool isDone) {
   if (change != lastChange) return;
+  if (!isDone) return Doubt();
   ModuleData& data = GetModuleData();
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;

@@ -32,6 +32,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void OnWorldGone();
   void OnEnterFight();                                       // he takes his weapons along
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
+  void OnHeroChange();                                       // who takes them over
   void Doubt();                                              // the server may have given him others
   void AskAnew();  // also in the middle of a town or run: what was lost is said again
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
@@ -50,7 +51,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& answer);
   void Rearm(std::function<void(Player& hero)> change);
-  void OnRearmed(int change);
+  void OnRearmed(int change, bool isDone);
   void Report(const std::vector<int>& list);
   int lastChange = 0;
   int fights = 0;  // to which he has taken his weapons along

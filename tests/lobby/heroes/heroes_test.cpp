@@ -9,6 +9,7 @@
 #include "config/tables/characters.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/heroes/role_select_ui_ctrl.h"
+#include "lobby/team/team_up_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -75,6 +76,19 @@ TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
   EXPECT_EQ(InTown().IDType, ranger);
   EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
   EXPECT_EQ(BattleRun::Get().iRoleID, ranger);
+}
+
+TEST_F(HeroesTest, WhoSetsOutRightAfterTheChoiceTakesTheNewOnesWeapon) {
+  GiveHero(account, scout);
+  roster.SendGetAllRoleReq();
+  Pass(0.5);
+  server.manners.takes = 2;
+  roster.SendSelectRoleReq(scout);
+  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartAlone();  // in each picture
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  EXPECT_EQ(InTown().IDType, scout);
+  EXPECT_THAT(Weapons(), ElementsAre(80002));
 }
 
 TEST_F(HeroesTest, OthersTellHowOneGetsThem) {

@@ -396,7 +396,7 @@ TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient& client, const TMsgReqPvpMatchAddTempTeam&) { asked = &client; });
   Make();
-  Rooms().StartAlone();
+  CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   const auto reply = ::Make<TMsgResPvpMatchAddTempTeam>();
   reply->stMatchRoomInfo = MakeRoom(server, own);
@@ -422,13 +422,28 @@ TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   EXPECT_EQ(refused, 1);
 }
 
+TEST_F(TeamTest, WhoHasAcceptedAnInvitationSetsOutWithHisFriend) {
+  player.EnterTown();
+  Pass(5);
+  for (const bool accepts : {true, false}) {
+    GetInvited();
+    Rooms().SendAcceptJoinRoomReq(accepts, ming);
+    Rooms().StartAlone();
+    EXPECT_EQ(CGameBoot::Instance()->IsSwitching(), !accepts);
+    Pass(1);
+    EXPECT_EQ(Rooms().IsInTeam(), accepts);
+    Rooms().SendCancelTempTeamReq(own);
+    Pass(1);
+  }
+}
+
 TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
   player.EnterTown();
   Pass(5);
   GetInvited();
   server.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   Rooms().SendAcceptJoinRoomReq(true, ming);
-  Rooms().StartAlone();
+  CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));

@@ -324,6 +324,19 @@ TEST_F(RackTest, HeTakesItIntoARun) {
   EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
 }
 
+TEST_F(RackTest, WhoSetsOutRightAfterTakingItHasIt) {
+  Forge();
+  server.manners.takes = 6;
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
+  hand.Press("开始战斗");
+  EXPECT_THAT(hand.Read(), Contains("正在准备，请稍候"));
+  SetOut();
+  EXPECT_THAT(Bar(), testing::UnorderedElementsAre(gun, blade));
+  server.manners.takes = 0;
+  Come();
+  EXPECT_THAT(Bar(), ElementsAre(blade));
+}
+
 // The server has given it, and nobody hears of it.
 TEST_F(RackTest, WhoseAnswerStaysAwaySetsOutWithoutItAndFindsItAtHome) {
   Forge();
@@ -335,6 +348,13 @@ TEST_F(RackTest, WhoseAnswerStaysAwaySetsOutWithoutItAndFindsItAtHome) {
   Come();
   Pass(20);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
+TEST_F(RackTest, WhoseWeaponsCannotChangeSetsOutAllTheSame) {
+  WorldMgr::Get()->RemoveEntity(*WorldMgr::Get()->EntHost());
+  WeaponPlatform_Module::GetModule().OnHeroChange();
+  EXPECT_LT(SetOut(), 1);
+  EXPECT_THAT(TakeFailures(), ElementsAre("weapons: 【武器台】无法获得主角角色"));
 }
 
 // In each picture after the loss: who has no connection waits for nothing.
