@@ -68,4 +68,5 @@ void CreateFirstModules() {
   NpcRewardTask_Module::GetModule();
   Rangeland_Module::GetModule();
   AdPopMoudle::GetModule();
+  Earnings_Module::GetModule().ReadFromLocal();
 }

@@ -9,6 +9,7 @@
 #include "core/time/time_util.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/reward/game_over_module.h"
@@ -71,6 +72,7 @@ void GameOver_Panel::OnOpen() {
 }
 
 void GameOver_Panel::OnClose() {
+  Earnings_Module::GetModule().OnLedAway();
   weapons.Clear();
   items.Clear();
   for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->OnClose();
@@ -88,6 +90,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   KillCountCtrl->StartAnimation(run.KillMonster);
   lumoCount = BeansOf(run, gameClockState.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
+  BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, 1), OrginType::Battle, false);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
 

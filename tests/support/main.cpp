@@ -8,6 +8,7 @@
 #include "battle/world/battle_run.h"
 #include "boot/cores/cores.h"
 #include "config/cells.h"
+#include "core/config/save_local_data.h"
 #include "platform/chance.h"
 #include "platform/device.h"
 #include "platform/net/network.h"
@@ -21,6 +22,10 @@ class EachTest : public testing::EmptyTestEventListener {
     ReportAnew();
     BattleRun::Publish([](BattleRun& run) { run = {}; });
     Chance::Seed(1);  // what fails by chance fails each time, or never
+    constexpr const char* rewards = "run_rewards";
+    if (!SaveLocalData::HasKey(rewards)) return;
+    SaveLocalData::DeleteKey(rewards);  // of a player of the test before
+    SaveLocalData::Save();
   }
   void OnTestEnd(const testing::TestInfo&) override {
     for (const std::string& failure : TakeFailures()) ADD_FAILURE() << "unexpected failure: " << failure;

@@ -177,7 +177,7 @@ void BackPack_Module::Eat(PropData food) {
   DoOnLogicCore([wish] { DoOnMainCore([wish] { GetModule().GetModuleData().ledger.End(wish); }); });
 }
 
-void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType) {
+void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken) {
   const auto request = Make<TMsgReqBatchChangeItemNum>();
   for (const PropData& prop : props) {
     const auto item = Make<TMsgReqGetItem>();
@@ -189,7 +189,7 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
     item->shFlag = int16_t(orginType);
     request->vecChangeItem.push_back(item);
   }
-  Earnings_Module::Earn(props, E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned);
+  Earnings_Module::GetModule().Bring(request, isTaken);
 }
 void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
 

@@ -39,7 +39,9 @@ class BackPack_Module : public Module<BackPack_Module> {
   Ref<Change> Use(const PropData& item);  // so many of it
   void Eat(PropData food);                // one, if the battle lets him
   bool Discard(const PropData& item);     // all of it, before the hero. False: it has gone, or he has it in hand
-  void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
+  // What he has earned (earnings.h). Until he has taken it, it is kept and not sent.
+  void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
+  void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   static bool IsTool(int id);
   // What another feature asks for may come into the bag, too, and is not to be taken for something that he picks up.
   using Changes = std::vector<Ref<Change>>;
@@ -68,7 +70,6 @@ class BackPack_Module : public Module<BackPack_Module> {
   void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change);
   void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer, const Ref<Change>& move);
   void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move);
-  void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);

@@ -3,13 +3,19 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/config/save_local_data.h"
 #include "core/framework/game_updater.h"
+#include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/json.h"
+#include "proto/bag.h"
+#include "shell/app/game_boot.h"
 
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
 std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
@@ -48,23 +54,31 @@ int Earnings_Module::Owed(E_MSG_ID id, const TarsStruct& request) const {
   }));
 }
 
+Ref<Earnings_Module::Earning> Earnings_Module::Next() const {
+  const auto next = std::ranges::find_if(earnings, [&](const auto& one) { return IsHis(one) && one != shown; });
+  return next == earnings.end() ? nullptr : *next;
+}
+
 void Earnings_Module::Add(const Ref<Earning>& earning) {
   for (const auto& earlier : earnings) earlier->isDoubted = false;
   earning->uin = Login_Module::Uin;
   earnings.push_back(earning);
+  WriteToLocal();
   AskNext();
 }
 
 // Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
 void Earnings_Module::AskNext() {
+  if (!Next()) return;  // or all others would wait for nothing
   ProtoController::Alone([this] {
-    const auto next = std::ranges::find_if(earnings, IsHis);
-    if (next == earnings.end() || answered) return;
-    const Ref earning = *next;
+    const Ref earning = Next();
+    if (!earning || answered) return;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
     earning->had = Owned(*earning);
     earning->tools = BackPack_Module::GetModule().GetModuleData().ledger.Tools();
     earning->expected = BackPack_Module::GetModule().Expect(earning->items);
+    ++earning->asked;
+    WriteToLocal();  // first: the next client has to look whether it was counted
     earning->Ask();
   });
 }
@@ -81,6 +95,7 @@ void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered, boo
     std::erase(earnings, earning);
   else
     LookAt(*earning);  // before he asks for anything else
+  WriteToLocal();
   BackPack_Module::GetModule().OnExpected(std::exchange(earning->expected, {}), isAnswered && !isRefused);
   if (!isAnswered) return AskNext();
   answered = earning;
@@ -98,7 +113,7 @@ void Earnings_Module::AwaitNews(float seconds) {
 }
 
 void Earnings_Module::AskAnew() {
-  if (std::ranges::none_of(earnings, IsHis)) return;
+  if (!Next()) return;
   ProtoController::Alone([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
     for (const auto& earning : earnings) {
@@ -106,6 +121,73 @@ void Earnings_Module::AskAnew() {
     }
     // What the server may never answer lets the others go first.
     std::stable_partition(earnings.begin(), earnings.end(), [](const auto& earning) { return !earning->isDoubted; });
+    WriteToLocal();
     AskNext();
   });
+}
+
+// --- what runs have brought
+
+Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request) {
+  BackPack_Module* const bag = &BackPack_Module::GetModule();
+  const Ref<Earning> reward = Make<EarnedBy<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
+      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, Refusals::Told, Handler<>(bag, &BackPack_Module::AskAnew),
+      Handler(bag, &BackPack_Module::OnEarned));
+  for (const auto& item : request->vecChangeItem)
+    reward->items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});
+  return reward;
+}
+
+void Earnings_Module::Bring(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
+  std::erase(earnings, std::exchange(shown, nullptr));
+  const auto reward = RewardOf(request);
+  if (!isTaken) shown = reward;
+  Add(reward);
+}
+
+// Later: who is being logged out asks after his next login.
+void Earnings_Module::OnLedAway() {
+  if (std::exchange(shown, nullptr)) CGameBoot::AddTaskInMainThread([this] { AskNext(); });
+}
+
+static constexpr const char* rewards = "run_rewards";
+
+void Earnings_Module::WriteToLocal() {
+  Json::List list;
+  for (const auto& earning : earnings) {
+    if (earning->id != E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM || earning->uin == 0) continue;
+    Json::List tools;
+    for (const auto& [item, number] : earning->tools) tools.push_back(Json::List{item, number});
+    list.push_back(Json::Members{{"uin", earning->uin},
+                                 {"request", ToBase64(earning->request->Encoded())},
+                                 {"asked", earning->asked},
+                                 {"had", Json::List(earning->had.begin(), earning->had.end())},
+                                 {"tools", std::move(tools)}});
+  }
+  const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
+  if (std::exchange(stored, text) == text) return;
+  SaveLocalData::SetString(rewards, text);
+  SaveLocalData::Save();
+}
+
+void Earnings_Module::ReadFromLocal() {
+  constexpr int most = 10;  // times that one is asked for, or what no server answers would hold him up for ever
+  stored = SaveLocalData::GetString(rewards, "");
+  if (stored.empty()) return;
+  try {
+    const Json list = Json::Parse(stored);
+    for (const Json& one : list.Items()) {
+      const auto request = Make<TMsgReqBatchChangeItemNum>();
+      request->ReadFrom(FromBase64(one["request"].Text()).value_or(""));
+      const auto reward = RewardOf(request);
+      reward->uin = one["uin"].Long();
+      reward->asked = int(one["asked"].Long());
+      for (const Json& count : one["had"].Items()) reward->had.push_back(count.Long());
+      for (const Json& tool : one["tools"].Items()) {
+        if (tool.Items().size() == 2) reward->tools.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
+      }
+      if (reward->had.size() > reward->items.size()) throw Failure("it had more than it brings");
+      if (reward->asked < most) earnings.push_back(reward);
+    }
+  } catch (const Failure& failure) { Diagnostic::Error("Earnings_Module: {0}", failure.what()); }
 }

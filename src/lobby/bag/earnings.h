@@ -1,6 +1,7 @@
 // What the player has earned and the lobby server may not have counted yet: a run's reward, an ad's tickets. It is
-// asked for until it is counted, through lost connections and log-outs, and is counted once. Whoever asks for it does
-// so as with ProtoController::Ask, and says what it brings:
+// asked for until it is counted, through lost connections and log-outs, and is counted once. What runs have brought
+// lies on this device until then: the system may end the client at any time. Whoever asks for something does so as with
+// ProtoController::Ask, and says what it brings:
 //   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
 #pragma once
 
@@ -12,6 +13,8 @@
 #include "net/proto_controller.h"
 #include "shell/events/prop_data.h"
 
+struct TMsgReqBatchChangeItemNum;
+
 class Earnings_Module : public Module<Earnings_Module> {
  public:
   template <class Request, class Owner, class Base, class Reply>
@@ -22,6 +25,11 @@ class Earnings_Module : public Module<Earnings_Module> {
     earning->items = std::move(items);
     GetModule().Add(earning);
   }
+  // What a run has brought is his as soon as he sees it. Nothing is asked for until he takes it, perhaps doubled and in
+  // place of what he has seen, or is led away from it.
+  void Bring(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
+  void OnLedAway();
+  void ReadFromLocal();                                    // once, before anything is earned
   int Owed(E_MSG_ID id, const TarsStruct& request) const;  // so often he has earned what it asks for
   void AskAnew();                                          // after a login, for what the server has not counted
 
@@ -33,6 +41,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     const Ref<TarsStruct> request;
     std::vector<PropData> items;
     int64_t uin = 0;                               // of his account
+    int asked = 0;                                 // so often
     std::vector<int64_t> had;                      // of each, when it was asked for. Empty: it is still to be
     std::set<BagLedger::Item> tools;               // that he had had by then
     std::vector<Ref<BagLedger::Change>> expected;  // in the bag
@@ -62,14 +71,19 @@ class Earnings_Module : public Module<Earnings_Module> {
   };
   static std::vector<int64_t> Owned(const Earning& earning);
   static bool IsCounted(const Earning& earning);
-  void Forget() override { earnings.clear(), answered = nullptr; }
+  static Ref<Earning> RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request);
+  void Forget() override { earnings.clear(), shown = answered = nullptr; }
   bool StaysAtLogOut() const override { return true; }
+  Ref<Earning> Next() const;  // to be asked for. Null: none
   void Add(const Ref<Earning>& earning);
+  void WriteToLocal();
   void AskNext();
   void OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused);
   void LookAt(Earning& earning);
   void AwaitNews(float seconds);
   std::vector<Ref<Earning>> earnings;  // the oldest first
+  Ref<Earning> shown;                  // what he sees and has not taken yet
+  std::string stored;                  // of all accounts
   Ref<Earning> answered;               // the last one, until what it has brought shows
   float patience = 0;                  // s
 };

@@ -1,0 +1,120 @@
+// What a run has brought is his, whatever ends the client: the next one knows of it, and of his account.
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "app/into_town.h"
+#include "app/lobby/login.h"
+#include "core/config/save_local_data.h"
+#include "proto/account.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+class RewardTest : public testing::Test {
+ protected:
+  RewardTest() {
+    ListAnswers(server);
+    Start();
+    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    IntoTown{.account = "player_5"}.Play(server, hand, [this] { player->Frame(); });
+    account = &AccountOf(server, "player_5");
+  }
+  void Start() {
+    player.reset();
+    player.emplace(server.port, 0, [this] { server.Settle(); });
+    server.silent = server.losesAnswers = false;
+  }
+  void StartAndLogIn() {
+    Start();
+    while (!IsOpen(PanelType::WindowID_Login)) player->Frame();
+    player->Frame();
+    hand.Press("登录");
+    player->Pass(10);
+  }
+  void Win() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
+    had = account->Owns(beans), hadBreads = account->Owns(bread);
+    X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+    player->Pass(1);
+  }
+  void Press(const char* text) {
+    hand.Press(text);
+    player->Pass(1);
+  }
+  void ExpectPaid(int times = 1) {
+    EXPECT_EQ(account->Owns(beans) - had, times * (30 + 400 / 4));
+    EXPECT_EQ(account->Owns(bread) - hadBreads, 2);
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+
+  static constexpr int beans = 10, bread = 30101;
+  LobbyServer server;
+  std::optional<LobbyPlayer> player;
+  Hand hand{[this] { player->Frame(); }};
+  LobbyAccount* account = nullptr;
+  int had = 0, hadBreads = 0;
+};
+
+}  // namespace
+
+TEST_F(RewardTest, IsHisOnceWhateverEndsTheClient) {
+  const std::pair<const char*, std::function<void()>> ends[] = {
+      {"he only sees it", [] {}},
+      {"nobody has heard that he takes it", [&] { server.silent = true, Press("领取"); }},
+      {"he has not heard that it is counted", [&] { server.losesAnswers = true, Press("领取"); }},
+      {"he has heard of it", [&] { Press("领取"); }},
+      {"he is thrown out", [&] {
+         server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+         player->Pass(1);
+       }}};
+  for (const auto& [how, end] : ends) {
+    SCOPED_TRACE(how);
+    Win();
+    end();
+    for (int starts = 0; starts < 2; ++starts) {
+      StartAndLogIn();
+      ExpectPaid();
+    }
+  }
+}
+
+TEST_F(RewardTest, IsDoubledForTheNextClient) {
+  Win();
+  server.silent = true;
+  Press("双倍领取");
+  StartAndLogIn();
+  ExpectPaid(2);
+}
+
+TEST_F(RewardTest, ComesAtOnceToWhoIsLedAwayFromIt) {
+  Win();
+  CGameBoot::Instance()->EnterToBattle();  // his friends go on
+  player->Pass(5);
+  ExpectPaid();
+}
+
+TEST_F(RewardTest, IsGivenUpWhenNobodyEverAnswers) {
+  int asked = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
+  Win();
+  for (int starts = 0; starts < 12; ++starts) StartAndLogIn();
+  EXPECT_EQ(asked, 10);
+}
+
+TEST_F(RewardTest, IsDroppedWhereItsListIsDamaged) {
+  for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
+    SaveLocalData::SetString("run_rewards", damaged);
+    SaveLocalData::Save();
+    StartAndLogIn();
+    Win();
+    Press("领取");
+    ExpectPaid();
+  }
+}
