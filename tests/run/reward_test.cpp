@@ -118,3 +118,14 @@ TEST_F(RewardTest, IsDroppedWhereItsListIsDamaged) {
     ExpectPaid();
   }
 }
+
+TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
+  for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
+    SCOPED_TRACE(trouble);
+    Win();
+    server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, trouble);
+    Press("领取");
+    player->Pass(10);
+    ExpectPaid();
+  }
+}

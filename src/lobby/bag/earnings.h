@@ -56,8 +56,9 @@ class Earnings_Module : public Module<Earnings_Module> {
       const Ref<Request> asked(static_cast<Request*>(request.Get()));
       ProtoController::Ask(id, asked, this, &EarnedBy::OnAnswer, Refusals::HandedOver);
     }
-    void OnAnswer(const Request& asked, const Ref<Reply>& answer) {
+    void OnAnswer(const Request& asked, const Ref<Reply>& reply) {
       const Ref<Earning> keep(this);
+      const Ref<Reply> answer = reply && IsServersTrouble(reply->iRet) ? nullptr : reply;
       const bool isRefused = answer && answer->iRet != 0;
       GetModule().OnAnswer(keep, bool(answer), isRefused);
       if (!isRefused || refusals == Refusals::HandedOver) return then(asked, answer);
@@ -69,6 +70,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     const Refusals refusals;
     const Handler<const Request&, const Ref<Reply>&> then;
   };
+  static bool IsServersTrouble(int code);
   static std::vector<int64_t> Owned(const Earning& earning);
   static bool IsCounted(const Earning& earning);
   static Ref<Earning> RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request);
