@@ -192,9 +192,17 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   return true;
 }
 
+// What he has done without a connection is told once he is back: nobody does it again.
+static bool IsDeed(E_MSG_ID id) {
+  using enum E_MSG_ID;
+  return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
+}
+
 void ProtoController::LoseQuestions(int connection) {
-  const auto isLost = [=](const Ref<Question>& question) { return question->connection < connection; };
   for (const auto* const list : {&questions, &held}) {
+    const auto isLost = [=](const Ref<Question>& question) {
+      return question->connection < connection && (list != &held || !IsDeed(question->id));
+    };
     for (auto lost = std::ranges::find_if(*list, isLost); lost != list->end();
          lost = std::ranges::find_if(*list, isLost))
       End(Ref(*lost), nullptr);

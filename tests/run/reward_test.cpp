@@ -6,7 +6,10 @@
 #include "app/into_town.h"
 #include "app/lobby/login.h"
 #include "core/config/save_local_data.h"
+#include "lobby/achievement/achievement_module.h"
 #include "proto/account.h"
+#include "proto/museum.h"
+#include "proto/single_play.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
@@ -128,4 +131,28 @@ TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
     player->Pass(10);
     ExpectPaid();
   }
+}
+
+TEST_F(RewardTest, WhatHeDoesWithoutAConnectionCounts) {
+  int wins = 0, kills = 0;
+  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
+    wins += request.bWin;
+    client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
+  });
+  server.On(E_MSG_ID_REPORT_ACHI, [&](LobbyClient& client, const TMsgReqReportAchi& request) {
+    if (request.iAchiType == EN_ACHI_TYPE_KILL_NUM) kills += request.iFinishValue;
+    client.Answer(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
+  });
+  server.Close();
+  player->Pass(1);
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
+  player->Pass(20);  // some attempts to connect fail
+  Win();
+  player->Pass(20);
+  EXPECT_EQ(wins + kills, 0);
+  server.Open();
+  hand.Press("确定");  // try again
+  player->Pass(10);
+  EXPECT_EQ(wins, 1);
+  EXPECT_EQ(kills, 7);
 }
