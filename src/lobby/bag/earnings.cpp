@@ -195,8 +195,10 @@ void Earnings_Module::ReadFromLocal() {
       for (const Json& tool : one["tools"].Items()) {
         if (tool.Items().size() == 2) reward->tools.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
       }
-      if (reward->had.size() > reward->items.size()) throw Failure("it had more than it brings");
-      if (reward->asked < most) earnings.push_back(reward);
+      if (reward->had.size() > reward->items.size())
+        Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
+      else if (reward->asked < most)
+        earnings.push_back(reward);
     }
   } catch (const Failure& failure) { Diagnostic::Error("Earnings_Module: {0}", failure.what()); }
 }
