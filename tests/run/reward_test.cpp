@@ -103,6 +103,22 @@ TEST_F(RewardTest, ComesAtOnceToWhoIsLedAwayFromIt) {
   ExpectPaid();
 }
 
+// The server has not heard of the first one, and of its repetition neither.
+TEST_F(RewardTest, IsNotTakenForTheNextOne) {
+  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  Win();
+  Press("领取");
+  const int before = had;
+  Win();
+  player->Pass(14);
+  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  player->Pass(40);
+  CGameBoot::Instance()->EnterToBattle();
+  player->Pass(5);
+  StartAndLogIn();
+  EXPECT_EQ(account->Owns(beans) - before, 2 * (30 + 400 / 4));
+}
+
 TEST_F(RewardTest, IsGivenUpWhenNobodyEverAnswers) {
   int asked = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });

@@ -154,9 +154,12 @@ void Earnings_Module::Bring(const Ref<TMsgReqBatchChangeItemNum>& request, bool 
   Add(reward);
 }
 
-// Later: who is being logged out asks after his next login.
+// Who is being logged out asks after his next login.
 void Earnings_Module::OnLedAway() {
-  if (std::exchange(shown, nullptr)) CGameBoot::AddTaskInMainThread([this] { AskNext(); });
+  const Ref reward = std::exchange(shown, nullptr);
+  if (std::erase(earnings, reward) == 0) return;
+  earnings.push_back(reward);  // behind what has been asked for, or it would be taken for that
+  CGameBoot::AddTaskInMainThread([this] { AskNext(); });
 }
 
 static constexpr const char* rewards = "run_rewards";
