@@ -75,6 +75,7 @@ int64_t Battle_Module::GetCaptainUin() const {
 // Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   if (match) match->Leave();
+  pushedFrames.clear();
   match = Make<TeamMatch>(start);
   match->Connect();
 }

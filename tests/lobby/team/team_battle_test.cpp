@@ -233,6 +233,24 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EXPECT_FALSE(BattleRun::Get().room);
 }
 
+// Its numbers begin anew, too.
+TEST_P(TeamBattle, HearsEachFrameOfABattleThatFollowsAnother) {
+  for (int match = 1; match <= 2; ++match) {
+    battle = std::make_unique<BattleServer>();
+    EnterRoom(match);
+    EnterBattle();
+    Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+    heardByLogic.clear();
+    for (const int frame : {0, 1, 2}) {
+      const auto push = Make<TNotifySync>();
+      push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+      push->OneGroupFrameData[0]->FrameID = frame;
+      Answer(E_MSG_UDP_ID_NOTIFY_SYNC, push);
+    }
+    EXPECT_EQ(heardByLogic.size(), 3u);
+  }
+}
+
 // Else he would be in the battle of those devices that were not ready yet.
 TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
   EnterRoom(1);
