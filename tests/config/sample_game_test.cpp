@@ -173,6 +173,25 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
 }
 
+// Music in the place of a sound plays on, and the music of the fight is gone.
+TEST_F(SampleGame, HasASoundWhereverOneIsNamed) {
+  constexpr int music = 0;  // iType
+  const DataTableMgr& data = DataTableMgr::Instance();
+  const auto check = [&](const ConfigSheet& sheet, const void* rows, std::size_t count) {
+    for (const ConfigField& field : sheet.fields) {
+      if (field.isText || field.name.find("Sound") == std::string_view::npos) continue;
+      for (std::size_t row = 0; row < count; ++row) {
+        int sound = 0;
+        std::memcpy(&sound, static_cast<const char*>(rows) + row * sheet.size + field.offset, sizeof sound);
+        const auto known = tables.DT_Sound_Sound.GetItemByID(sound);
+        EXPECT_TRUE(sound <= 0 || (known && known->iType != music)) << sheet.name << "." << field.name << " " << sound;
+      }
+    }
+  };
+#define SHEET(name) check(configSheets[sheetOf<T##name>], data.GetAll##name().begin(), data.GetAll##name().size());
+#include "config/sheet_list.inc"
+}
+
 // Where a player is told to look for a thing, he finds it, and it is good for something.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
