@@ -113,6 +113,8 @@ class HeroWeapon80013 : public HeroWeaponRemote {
       bullet->IsCached = true;  // else one that has just hit would stick now
       bullet->DisposeAll();
     }
+    CreatedBulletNum = 0;
+    TimingStarted = false;
   }
   void OnAttack() override {
     std::erase_if(CreatedBullets, [](const auto& bullet) { return bullet->IsDisposed(); });

@@ -108,6 +108,13 @@ TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
   run.Step();
   EXPECT_TRUE(inWall->IsDisposed());
   EXPECT_TRUE(inEnemy->IsDisposed());
+
+  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  Attack();  // the first one of the next fight
+  const auto single = Bullets().back();
+  run.Step(60);
+  EXPECT_TRUE(single->AttachedToTarget);
+  EXPECT_FALSE(single->IsDisposed());
 }
 
 TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
