@@ -78,6 +78,14 @@ TEST_F(BattleReports, FiguresCarryWhatIsPutOnThem) {
   EXPECT_EQ(hand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
 }
 
+TEST_F(BattleReports, OnlyWhoIsUpAgainCountsAsHelped) {
+  const auto isTracked = Contains(testing::HasSubstr("队友救助"));
+  Tell(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
+  EXPECT_THAT(Requests::Take(), Not(isTracked));
+  Tell(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
+  EXPECT_THAT(Requests::Take(), isTracked);
+}
+
 TEST_F(BattleReports, TheScreenShakesAndSpeaks) {
   Tell(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
   EXPECT_THAT(hand.Read(), Contains("当前状态不可拾取武器"));

@@ -7,6 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "shell/app/sound_mgr.h"
+#include "shell/events/hud.h"
 #include "shell/post.h"
 
 Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }
@@ -52,13 +53,13 @@ void CReviveComp::TriggerOprate(Player& player) {
   player.Button.Choose();
 }
 
-void CReviveComp::StopRevive() {
+void CReviveComp::StopRevive(bool isUp) {
   if (!bRevive) return;
   bRevive = false;
   curReviveTime = 0;
   reviver = nullptr;
   Withdraw();
-  X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, false, true);
+  X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = isUp});
   Dead().OnRoleReviveSucc();
 }
 
@@ -72,6 +73,6 @@ void CReviveComp::FrameTick() {
   }
   constexpr int revived = 20011;
   CSoundMgr::LPlaySound(revived);
-  StopRevive();
+  StopRevive(true);
   Dead().OnRevive();
 }

@@ -20,7 +20,7 @@ class CReviveComp : public BaseComponent, public ContextThing {
 
  private:
   void OnPlayerMove(Player& player);
-  void StopRevive();
+  void StopRevive(bool isUp = false);
   Player& Dead() const;
 
   bool bRevive = false;             // the countdown runs

@@ -183,7 +183,7 @@ static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   }
 }
 static void OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
-  if (evt.bEnd && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
+  if (evt.isUp && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
 }
 
 static bool OnStopSound(const LMEvent_L2M_StopSound& evt) {

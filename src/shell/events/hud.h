@@ -50,6 +50,7 @@ struct LMEvent_PlayerRevive : EventKey<EventId::L2M_PlayerRevive> {
   int entityID = 0;
   FP progress;
   bool bStart = false, bEnd = false;
+  bool isUp = false;  // at the end: else who helped him has broken off
 };
 struct LMEvent_PlayerDead : EventKey<EventId::L2M_PlayerDead> {
   int entityID = 0;

@@ -477,6 +477,7 @@ TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
   const auto progress = run.Take<LMEvent_PlayerRevive>();
   ASSERT_GT(progress.size(), 10u);
   EXPECT_TRUE(progress.front().bStart && progress.back().bEnd);
+  EXPECT_FALSE(progress.back().isUp);
   TeamStep(60);
   EXPECT_TRUE(mate->IsDead());
 
@@ -486,6 +487,7 @@ TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
   EXPECT_TRUE(mate->IsDead());
   TeamStep(1);
   EXPECT_FALSE(mate->IsDead());
+  EXPECT_TRUE(run.Take<LMEvent_PlayerRevive>().back().isUp);
   EXPECT_EQ(mate->HPValue(), 1);
   EXPECT_FALSE(mate->ReviveComp);
 
