@@ -22,6 +22,7 @@
 #include "lobby/services/requests.h"
 #include "lobby/team/battle_module.h"
 #include "net/qv_network.h"
+#include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -62,6 +63,7 @@ struct Client {
   std::optional<BattleRoom> room;
   std::atomic<int> tick = 0;  // of the battle
   bool closes = false, silent = false;
+  bool frozen = false;     // the room answers, but hands out nothing
   int framesToAnswer = 1;  // that the room takes
   int datagrams = 0;       // to a silent room
   int frames = 0;
@@ -124,9 +126,10 @@ struct Client {
   int Sent() const { return datagrams + lookups + (lobby ? lobby->accepted - 1 : 0); }
 
   void StartMatch(const std::string& host) {
-    room.emplace(BattleRoom::Of(*RoomOf({uin}), 17), Link([this](bool toServer, std::string_view) {
+    room.emplace(BattleRoom::Of(*RoomOf({uin}), 17), Link([this](bool toServer, std::string_view datagram) {
                    datagrams += toServer && silent;
-                   return silent ? Link::Drop : Link::Pass;
+                   const bool isHeld = frozen && !toServer && datagram[1] == eRUDP_CS_DATA;
+                   return silent || isHeld ? Link::Drop : Link::Pass;
                  }));
     const auto start = Make<TNotifyPvpMatchStart>();
     start->sPvpUrl = host + ":" + std::to_string(room->Port());
@@ -213,6 +216,35 @@ TEST(SilentRoom, LeadsHomeWhoHasBeenPutOutMeanwhile) {
   EXPECT_TRUE(Client::Asks());
   client.hand.Press("确定");
   client.Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+}
+
+TEST(FrozenRoom, AsksOnceWhetherHeLeavesUntilItGoesOn) {
+  Client client;
+  client.Battle();
+  const auto pass = [&](double seconds) {  // a busy machine would hold the battle's thread up, which is no frozen room
+    client.Until(seconds, [] { return !MLogicCore::Settle(); });
+  };
+  client.tick = 0;  // the town's
+  ASSERT_TRUE(client.Until(60, [&] { return client.tick > 30; }));
+  client.frozen = true;
+  pass(18);
+  EXPECT_FALSE(Client::Asks());
+  pass(4);
+  EXPECT_TRUE(Client::Asks());
+  client.silent = true;
+  pass(10);  // the link, too
+  client.silent = client.frozen = false;
+  pass(2);
+  EXPECT_FALSE(Client::Asks());
+
+  client.frozen = true;
+  pass(22);
+  client.room->Close();
+  pass(22);  // for good, and still there is no frame
+  client.hand.Press("确定");
+  EXPECT_FALSE(Client::Asks());
+  pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 

@@ -35,7 +35,7 @@ void FrameSyncMgr::CallAwake() {
 void FrameSyncMgr::CallStart() {
   InitWorld();
   if (GameMgr::ClientMode()) StartGame();
-  lastFrameTimeMs = Now();
+  lastFrameTimeMs = lastStepMs = Now();
 }
 
 void FrameSyncMgr::InitWorld() {
@@ -51,7 +51,7 @@ void FrameSyncMgr::InitWorld() {
 void FrameSyncMgr::StartGame(int64_t timeStart) {
   if (std::exchange(mStarted, true)) return;
   LTime::DoStart(timeStart);
-  lastFrameTimeMs = Now();  // or the pauses so far would stop the battle once more
+  lastFrameTimeMs = lastStepMs = Now();  // or the pauses so far would stop the battle once more
   lastIputFrameTimeMs = FP(lastFrameTimeMs);
   seenGaps = pictureGaps;
 }
@@ -69,16 +69,24 @@ void FrameSyncMgr::OnPicture() {
 }
 void FrameSyncMgr::EndPictures() { lastPicture = none; }
 
+static int64_t SincePicture() {  // ns
+  const int64_t picture = lastPicture;
+  return picture == none ? 0 : Clock::Get().Monotonic() - picture;
+}
+
 void FrameSyncMgr::CallUpdate() {
-  if (const int64_t picture = lastPicture; picture != none && GameMgr::ClientMode()) {
-    if (Clock::Get().Monotonic() - picture > longestGap) return;
+  if (GameMgr::ClientMode()) {
+    if (SincePicture() > longestGap) return;
     const int gaps = pictureGaps;
     if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();
   }
   const int64_t now = Now();
-  if (!GameMgr::ClientMode() && now - lastFrameTimeMs > longestSleep) {
-    lastFrameTimeMs = now;
-    EndOffLine();
+  if (!GameMgr::ClientMode()) {
+    WatchFrames(now);
+    if (now - lastFrameTimeMs > longestSleep) {
+      lastFrameTimeMs = now;
+      EndOffLine();
+    }
   }
   const WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   while (now >= lastFrameTimeMs + LogicFrameDelta) {
@@ -106,6 +114,8 @@ void FrameSyncMgr::FrameTick() {
   if (dataMgr.GetServerFrameByTick(tick)) {
     for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
     world.FrameTick();
+    lastStepMs = Now();
+    if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
     worldLeftovers.Free();  // not at the end of the pass: how many frames that has is this device's own
     MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
@@ -117,6 +127,17 @@ void FrameSyncMgr::FrameTick() {
 
 void FrameSyncMgr::EndOffLine() {
   if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
+}
+
+// Its server may answer, and yet hand out no more frames, or none to him. After a sleep, and while the main core hands on
+// nothing, there may be some.
+void FrameSyncMgr::WatchFrames(int64_t now) {
+  constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms. The slowest friend may load for a minute
+  if (now - lastFrameTimeMs > longestGap / 1'000'000 || SincePicture() > longestGap) lastStepMs = now;
+  if (now - lastStepMs <= (WorldMgr::Get()->CurTick == 0 ? longestLoading : longest)) return;
+  lastStepMs = now;  // if only the link is heard again, that takes the question back
+  isFrozen = true;
+  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Frozen});
 }
 
 void FrameSyncMgr::MeasureRate(int tick) {

@@ -43,6 +43,7 @@ class FrameSyncMgr : public IMgr {
   void UpdateInput();
   void FrameTick();
   void EndOffLine();  // the team's battle is over for him
+  void WatchFrames(int64_t now);
   void MeasureRate(int tick);
   void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
   void OnGameCreate(const std::string& eventStr, int nType, const EventArgs& args);
@@ -52,10 +53,11 @@ class FrameSyncMgr : public IMgr {
   static constexpr int framesKept = 2000;
   FrameDataMgr dataMgr{framesKept};
   int64_t lastFrameTimeMs = 0;
+  int64_t lastStepMs = 0;  // of the world
   FP lastIputFrameTimeMs;
   int mClientFrameID = 0;
   int64_t mLastRecordMS = 0;
   int mLastRecordFrame = 0;
-  bool mStarted = false, offline = false;
+  bool mStarted = false, offline = false, isFrozen = false;
   int seenGaps = 0;  // between pictures
 };

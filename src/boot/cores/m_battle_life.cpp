@@ -29,17 +29,21 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   return true;
 }
 
-// Who has left the run, or sees what it has brought, needs the others no more.
+// Who has left the run, or sees what it has brought, needs the others no more. Whatever fails, he is asked once.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
-  App_Panel::Instance().TakeBack(std::exchange(askedInSilence, 0));
-  if (evt.link == NMEvent_UDPOffLine::Back) return true;
-  if (Battle_Module::GetModule().IsCalled()) {
-    Battle_Module::GetModule().match->OnOffLine();
+  App_Panel& windows = App_Panel::Instance();
+  if (evt.link == NMEvent_UDPOffLine::Back) {
+    if (!isOut) windows.TakeBack(question);
     return true;
   }
-  if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
-  const int question = App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
-  if (evt.link == NMEvent_UDPOffLine::Silent) askedInSilence = question;
+  if (Battle_Module::GetModule().IsCalled()) {  // what stands still is the battle before
+    if (evt.link != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
+    return true;
+  }
+  if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return true;
+  isOut |= evt.link == NMEvent_UDPOffLine::Lost;
+  if (windows.IsAsked(question)) return true;
+  question = windows.AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }
 

@@ -15,7 +15,8 @@ class MBattleLogic : public BridgeListener<X2MBridge> {
   static EventRows TownRows();    // m_battle_town.cpp: the town, and what a world reports to its features
 
   bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
-  int askedInSilence = 0;  // whether he leaves: until the battle server is heard again
+  int question = 0;    // whether he leaves
+  bool isOut = false;  // for good: else the question goes when his battle is heard again
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

@@ -17,7 +17,8 @@ inline constexpr eFakeEventIdDefs M2N_StartUDPConnect{7}, M2N_StopUDP{8}, M2N_Di
 // --- to the main core, X2MBridge
 struct NMEvent_UDPPacket : EventKey<EventId::N2M_UDPPacket> { int msgID = 0; Ref<TarsStruct> msgBody; };
 struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> {
-  enum Link { Lost, Silent, Back } link = Lost;  // silence may end again
+  // Silence may end again, and so may a battle that stands still though the link is heard.
+  enum Link { Lost, Silent, Frozen, Back } link = Lost;
   int TimeOff = 0;
 };
 struct LMEvent_SendUdpSyncData : EventKey<EventId::L2M_SendUdpSyncData> { E_MSG_ID msg_id{}; Ref<TarsStruct> tarsMsg; };

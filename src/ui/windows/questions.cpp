@@ -30,6 +30,10 @@ void Questions::TakeBackOfScene() {
   }
 }
 
+bool Questions::IsAsked(int number) const {
+  return std::ranges::find(waiting, number, &Question::number) != waiting.end();
+}
+
 const Question& Questions::Current() const {
   static const Question none;
   return waiting.empty() ? none : waiting.front();
@@ -92,6 +96,11 @@ int AskWhetherHePays(std::string title, std::string_view price, std::function<vo
 void App_Panel::TakeBack(int question) {  // the numbers of all questions differ
   CommonPopPanel_Module::GetModule().GetModuleData().TakeBack(question);
   PopPanelCost_Module::GetModule().GetModuleData().TakeBack(question);
+}
+
+bool App_Panel::IsAsked(int question) const {
+  return CommonPopPanel_Module::GetModule().GetModuleData().IsAsked(question) ||
+         PopPanelCost_Module::GetModule().GetModuleData().IsAsked(question);
 }
 
 void App_Panel::TakeBackOfScene() {

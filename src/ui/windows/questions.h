@@ -27,6 +27,7 @@ class Questions {
   int Ask(Question question);  // answers its number
   void TakeBack(int number);   // without an answer; nothing when it has been answered
   void TakeBackOfScene();
+  bool IsAsked(int number) const;
 
   // For the window that shows them.
   const Question& Current() const;  // an empty one when somebody has opened the window without a question

@@ -313,6 +313,43 @@ TEST_F(FrameClock, WhoHasSleptForLongIsOutOfHisTeamsBattle) {
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
 }
 
+// The link may be heard all the same. Who goes on is asked no more.
+TEST_F(FrameClock, TellsWhenATeamsBattleStandsStill) {
+  run.Step();
+  run.InTeam();
+  run.Take<NMEvent_UDPOffLine>();
+  const auto told = [&](int seconds) {
+    for (int pass = 0; pass < seconds * 4; ++pass) After(250);
+    run.Step();
+    std::vector<NMEvent_UDPOffLine::Link> links;
+    for (const auto& news : run.Take<NMEvent_UDPOffLine>()) links.push_back(news.link);
+    return links;
+  };
+  constexpr auto frozen = NMEvent_UDPOffLine::Frozen, back = NMEvent_UDPOffLine::Back;
+  EXPECT_THAT(told(19), IsEmpty());
+  Receive({run.World().CurTick});
+  EXPECT_THAT(told(19), IsEmpty());
+  EXPECT_THAT(told(2), ElementsAre(frozen));
+  EXPECT_THAT(told(19), IsEmpty());
+  EXPECT_THAT(told(2), ElementsAre(frozen));  // the link may have taken the question back
+  Receive({run.World().CurTick});
+  EXPECT_THAT(told(1), ElementsAre(back));
+  After(15'000);
+  EXPECT_THAT(told(6), IsEmpty());  // what came while he slept is heard only now
+}
+
+TEST(FrameClockOfATeam, WaitsForItsSlowestFriend) {
+  LevelRun run([] { BattleRun::Publish([](BattleRun& run) { run.team = true; }); });
+  const auto told = [&](int seconds) {
+    run.Step(seconds * 1000 / LogicFrameDelta);
+    return run.Take<NMEvent_UDPOffLine>().size();
+  };
+  EXPECT_EQ(told(80), 0u);
+  GameMgr::Get()->GetMgr<FrameSyncMgr>()->StartGame();  // all are there
+  EXPECT_EQ(told(80), 0u);
+  EXPECT_EQ(told(11), 1u);
+}
+
 TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
   run.Hero().DisposeAll();
   run.stick = {1, 0};
