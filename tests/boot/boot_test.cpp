@@ -14,6 +14,7 @@
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/skill_agent.h"
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
@@ -455,6 +456,25 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
                                             "news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
   GameMgr::SetPauseGame(false);
+}
+
+// As by a call in the very picture in which it comes up.
+TEST_P(Client, ARunWaitsForWhoIsCalledAwayAtOnce) {
+  std::atomic<int> inputs = 0;
+  FrameSyncMgr::pilot = [&](PlayerInput&) { inputs += CGameBoot::IsBattleState(); };
+  CGameBoot::Instance()->EnterToBattle();
+  while (!Runs<BattleLauncher>()) {
+    clock.Advance(16'666'667);
+    Engine::Frame();
+  }
+  EXPECT_TRUE(MLogicCore::Settle());
+  for (int seconds = 0; seconds < 10; ++seconds) {
+    clock.Advance(1'000'000'000);
+    EXPECT_TRUE(MLogicCore::Settle());
+  }
+  EXPECT_LE(inputs, 15);  // of the first second
+  FinishSwitch();
+  FrameSyncMgr::pilot = {};
 }
 
 TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {

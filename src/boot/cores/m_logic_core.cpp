@@ -15,6 +15,7 @@ void MLogicCore::Awake() {
   AttachNode(X2MBridge::InitStaticInstance());
   for (const auto make : MakeBattleNodes) AttachNode(make());
   LMDataOcean::mMainThreadStarted = true;
+  FrameSyncMgr::OnPicture();  // the next one may never come
 }
 
 void MLogicCore::OnDestroy() {
