@@ -78,12 +78,23 @@ void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
   if (!unconfirmed.empty() && unconfirmed.front()->FrameID == frame) unconfirmed.pop_front();
 }
 
-// Whose input did not reach the server in time goes on as in the frame before.
+// As of who has been called away. All devices have these frames.
+bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const {
+  constexpr int longest = 45;  // frames, 3 s
+  for (int before = frame - longest; before < frame; ++before) {
+    const auto group = GetServerFrameByTick(std::max(before, 0));
+    const auto isMissing = [&](const auto& one) { return one->PlayerId == input.PlayerId && one->IsMiss; };
+    if (!group || std::ranges::none_of(group->FrameData, isMissing)) return false;
+  }
+  return true;
+}
+
+// Whose input did not reach the server in time goes on as in the frame before, but not for ever.
 void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
   const Ref<TOneGroupFrameData> before = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
   if (!before) return;
   for (const auto& missed : group.FrameData) {
-    if (!missed->IsMiss) continue;
+    if (!missed->IsMiss || IsMissingForLong(*missed, group.FrameID)) continue;
     const auto known =
         std::ranges::find(before->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
     if (known == before->FrameData.end()) {

@@ -30,6 +30,7 @@ class FrameDataMgr {
   Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
   void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
   void FillMissedInputs(TOneGroupFrameData& group);
+  bool IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const;
   void SendLostAgain(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;

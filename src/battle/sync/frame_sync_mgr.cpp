@@ -20,7 +20,7 @@
 static constexpr int64_t none = -1;
 static std::atomic<int64_t> lastPicture = none;  // ns
 static std::atomic<int> pictureGaps = 0;
-static constexpr int64_t longestGap = 1'000'000'000;
+static constexpr int64_t longestGap = 1'000'000'000, longestHold = 3 * longestGap;
 static constexpr int64_t longestSleep = 20'000;  // ms. Then his team goes on without him
 
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
@@ -101,7 +101,7 @@ void FrameSyncMgr::CallUpdate() {
 
 void FrameSyncMgr::UpdateInput() {
   InputMgr& inputs = *GameMgr::Get()->GetMgr<InputMgr>();
-  inputs.HoldOn();
+  if (SincePicture() <= longestHold) inputs.HoldOn();  // less would shoot the arrow that he still draws
   if (pilot) pilot(inputs.FrameInput);
   dataMgr.SendInput(mClientFrameID);
   inputs.FrameInput.Reset();

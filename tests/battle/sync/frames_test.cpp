@@ -101,6 +101,19 @@ TEST(FrameStore, GoesOnWithTheLastInputOfWhoIsLate) {
   EXPECT_EQ(store.Known({8}).size(), 1u);
 }
 
+// He may be on the phone.
+TEST(FrameStore, LetsWhoSendsNothingForLongStandStill) {
+  Store store;
+  store.PushServerFrame(Frames({5}, {InputOf(1, 707), InputOf(2, -300)}).Get());
+  int held = 0;
+  for (int frame = 6; frame < 106; ++frame) {
+    store.PushServerFrame(Frames({frame}, {InputOf(1, 707), InputOf(2, 0, true)}).Get());
+    const auto& input = store.GetServerFrameByTick(frame)->FrameData[1]->PlayerInput;
+    held += input && input->playerInputAction->inputDirX != 0;
+  }
+  EXPECT_EQ(held, 45);  // three seconds
+}
+
 TEST(FrameInput, GathersWhatThePlayerDidMeanwhile) {
   InputMgr input;
   input.UpdateInput({.inputDir = {1, 0}, .isInputFire = true, .skillId = 2, .touchState = 3});
@@ -210,6 +223,22 @@ TEST_F(FrameClock, AFingerHoldsOnThroughASlowPicture) {
   EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);
   run.Step();  // he lets go
   EXPECT_EQ(hero.Input, PlayerInput());
+}
+
+// A team goes on without him, but his hero doesn't run on for as long as he is away.
+TEST_F(FrameClock, AFingerLetsGoWhenNothingIsDrawnAnyMore) {
+  run.Step();
+  run.InTeam();
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0}, .isLongPress = true});
+  FrameSyncMgr::OnPicture();
+  run.Take<LMEvent_SendUdpSyncData>();
+  for (int frame = 0; frame < 60; ++frame) After(66);
+  run.Step();
+  int held = 0;
+  for (const auto& event : run.Take<LMEvent_SendUdpSyncData>())
+    held += dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg).PlayerInput->playerInputAction->inputDirX != 0;
+  EXPECT_EQ(held, 45);  // three seconds
+  FrameSyncMgr::EndPictures();
 }
 
 // The server has no input of his for the frame, and the next one comes back.
