@@ -129,8 +129,8 @@ void FrameSyncMgr::EndOffLine() {
   if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
 }
 
-// Its server may answer, and yet hand out no more frames, or none to him. After a sleep, and while the main core hands on
-// nothing, there may be some.
+// Its server may answer, and yet hand out no more frames, or none to him. What came during a sleep, or while nothing is
+// drawn, he hears only afterwards.
 void FrameSyncMgr::WatchFrames(int64_t now) {
   constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms. The slowest friend may load for a minute
   if (now - lastFrameTimeMs > longestGap / 1'000'000 || SincePicture() > longestGap) lastStepMs = now;

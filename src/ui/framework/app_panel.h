@@ -34,7 +34,7 @@ class App_Panel : public Singleton<App_Panel> {
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
                         std::function<void()> cancel = {});  // with what it costs: in its scene, too
   void TakeBack(int question);
-  bool IsAsked(int question) const;  // still
+  bool IsAsked(int question) const;
   void TakeBackOfScene();  // all of them, without an answer
   void ShowFriendInvite();
   void CloseLoading();                          // as soon as it has been shown long enough
