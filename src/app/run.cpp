@@ -136,7 +136,7 @@ int64_t TodayAtNoon() {
 static void Check(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
   const std::string file = options.content + "/" + path;
   const auto bytes = Assets::Bytes(path);
-  if (!bytes || bytes->empty()) throw Failure("no game in " + file);
+  if (!bytes || bytes->empty()) throw Failure("the game lacks " + file);
   try {
     read(*bytes);
   } catch (const std::exception& damage) { throw Failure(file + ": " + damage.what()); }

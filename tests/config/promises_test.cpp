@@ -215,7 +215,8 @@ struct Run : Client {
   }
 };
 
-// What the town gives of food can be eaten, and does good for longer than a bite takes.
+// What the town gives of food can be eaten, and does good for longer than a bite takes. What heals at once has no
+// button in the bag, and only drops in runs.
 bool FoodDoesGood(int item) {
   Run run(item);
   Player& hero = *WorldMgr::Get()->EntHost();

@@ -321,7 +321,7 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
     for (;; co_await NextFrame()) {
       const TSVector at = Entity->Position(), way{end.x - at.x, 0, end.z - at.z};
       if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
-        Entity->SetPosition(at + dir * 0.4_fpf);  // 0.4_fp is a little less: its bombs would lie further apart
+        Entity->SetPosition(at + dir * 0.4_fpf);  // five steps are 2 m, a row. Of 0.4_fp they stay just short of that
         if (lastRow.DistanceTo(Entity->Position()) < 2) continue;
         lastRow = Entity->Position();
         DropRow(dir);

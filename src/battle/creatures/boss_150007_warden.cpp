@@ -30,7 +30,7 @@ namespace {
 
 // --- bullets
 
-class Bullet15000701 : public BulletBaseEntity {  // comes in through the walls
+class Bullet15000701 : public BulletBaseEntity {  // comes in through the walls, but ends at whom it hits
   bool HitWall() const override { return false; }
 };
 

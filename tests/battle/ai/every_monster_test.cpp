@@ -52,7 +52,7 @@ const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
 // Who hardly ever does anything himself.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 const std::set<std::string> quiet = {
-    // Nobody is called into a full room.
+    // Nobody is called into a full room: a boss's new skill that calls others belongs here, too.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
     "15001302",
     // His stands fire, not he.
@@ -344,8 +344,8 @@ TEST(Fights, GoAsTheyWent) {
   for (const std::string& line : before) changed += now.contains(line) ? "" : "before: " + line + '\n';
   for (const std::string& line : now) changed += before.contains(line) ? "" : "now:    " + line + '\n';
   if (changed.empty()) return;
-  FAIL() << "All players must compute the same battle. Who has changed none of these monsters has found a fault;\n"
-            "who meant to writes the list anew with FIGHTS=new ./test -R battle_ai\n"
+  FAIL() << "All players must compute the same battle. If you have changed none of these monsters, this is a fault;\n"
+            "if you meant to, write the list anew: FIGHTS=new ./test -R battle_ai\n"
          << changed;
 }
 

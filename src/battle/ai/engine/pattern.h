@@ -95,6 +95,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void ShowEffect(int effectId);  // where it stands
 
   // --- attacks. Who has nothing in its hand shoots with the weapon of its row; without one there is no bullet.
+
   // Shoots with it in this run, whatever comes into its hand meanwhile. It stays in the hand afterwards: the next
   // pattern that takes up nothing shoots with it, too.
   void TakeUp(int weapon);

@@ -48,7 +48,8 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Turn() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
   BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with what its row gives it
-  // The clips of an attack alone, a second by speed. Only who has been armed before fires with them.
+  // The clips of an attack alone, a second by speed. Only who was armed before fires with them: the first shot
+  // arms, too.
   BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);
   BehaviorNode Arm(int weapon);
   BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
