@@ -7,6 +7,7 @@
 #include "net/socket_connection.h"
 #include "platform/clock.h"
 #include "platform/thread.h"
+#include "shell/nodes/bridges.h"
 
 // --- the socket
 
@@ -49,6 +50,7 @@ void RUdpClient::Start(const std::string& host, int port) {
       std::thread([socket, resolve = SocketConnection::Resolve] {
         NameThread("Finder");
         socket->Find(resolve);
+        if (const auto core = X2NBridge::Instance()) core->WakeUp();  // without a channel it sleeps for long
       }).detach();
     }
     search = socket;

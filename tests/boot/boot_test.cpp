@@ -233,6 +233,19 @@ TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
   Clock::Set(&clock);
 }
 
+// On a thread of its own, where nobody waits for it.
+TEST_P(Client, WorksAsOftenAsItHasFrames) {
+  Clock::Set(nullptr);
+  CGameBoot::Instance()->EnterToLobby();
+  FinishSwitch();
+  const int64_t passes = LMDataOcean::mLogicThreadFrameCounter, time = gameClockState.aliveTime;
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));
+  const auto frames = (gameClockState.aliveTime - time) / LogicFrameDeltaFP.raw;
+  EXPECT_GE(frames, GetParam() == eDemoThreadMode::L_M_N ? 5 : 0);
+  EXPECT_LE(LMDataOcean::mLogicThreadFrameCounter - passes, frames + 4);
+  Clock::Set(&clock);
+}
+
 // The main core ends in the middle of its own dispatch.
 TEST_P(Client, EndsASceneFromItsOwnEvents) {
   CGameBoot& boot = *CGameBoot::Instance();

@@ -2,8 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "app/battle_server.h"
 #include "battle/world/game_mgr.h"
+#include "boot/cores/n_battle_logic.h"
 #include "boot/demos/demo_nodes.h"
+#include "net/game_udp_client.h"
+#include "net/socket_connection.h"
 #include "platform/clock.h"
 #include "shell/events/battle.h"
 #include "shell/nodes/bridges.h"
@@ -78,14 +82,44 @@ TEST_F(Cores, ACoreUnderAnotherIsSteppedByIt) {
   EXPECT_FALSE(X2LBridge::IsValid() || X2NBridge::IsValid());
 }
 
-TEST_F(Cores, AnIdleCoreLeavesTheProcessorAlone) {
+TEST_F(Cores, AnIdleCoreLeavesTheProcessorAloneAndEndsAtOnce) {
+  using namespace std::chrono;
   DemoGameThread thread;
   thread.Start(Make<NLogicCore>());
-  const auto start = std::chrono::steady_clock::now();
+  thread.LogicCore()->FinishPass();
+  auto start = steady_clock::now();
   const auto before = LMDataOcean::mNetThreadFrameCounter.load();
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  const auto passes = LMDataOcean::mNetThreadFrameCounter - before;
-  EXPECT_LT(passes, 2 * ((std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1)));
+  std::this_thread::sleep_for(milliseconds(50));
+  EXPECT_LE(LMDataOcean::mNetThreadFrameCounter - before, 2 + (steady_clock::now() - start) / seconds(1));
+  start = steady_clock::now();
+  thread.Stop();
+  EXPECT_LT(steady_clock::now() - start, milliseconds(500));
+}
+
+// He waits for his battle meanwhile, and tries the next server if it takes too long.
+TEST_F(Cores, ABattleServerThatIsFoundLateIsGreetedAtOnce) {
+  static std::atomic<bool> found;
+  found = false;
+  SocketConnection::Resolve = [](const std::string&) {
+    found.wait(false);
+    return std::vector<IpAddress>{{"127.0.0.1"}};
+  };
+  NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
+  BattleServer server;
+  DemoGameThread thread;
+  thread.Start(Make<NLogicCore>());
+  X2NBridge::Send_MNEvent_StartUDPConnect("battle.example", server.Port());
+  thread.LogicCore()->FinishPass();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it sleeps by now
+  const auto start = std::chrono::steady_clock::now();
+  found = true;
+  found.notify_all();
+  while (server.syns == 0) server.Poll();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+  thread.Stop();
+  GameUdpClient::RudpDestroy();
+  NLogicCore::MakeBattleNode = nullptr;
+  SocketConnection::Resolve = ResolveHost;
 }
 
 TEST_F(Cores, TheTimeOfARestCounts) {

@@ -28,6 +28,7 @@ class FrameSyncMgr : public IMgr {
   void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
+  int64_t UntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - Now(); }  // ms; less than 0: overdue
   static inline std::atomic<float> LogicFPSReal = 0;  // steps of the world in a second, for who wants to look
 
   // As the server counts the players.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "net/game_udp_client.h"
@@ -24,7 +25,10 @@ void ThreadedLogicCore::OnStart() {
   AttachNode(bridge);
 }
 
-void ThreadedLogicCore::OnStop() { isEnd = true; }
+void ThreadedLogicCore::OnStop() {
+  isEnd = true;
+  bridge->WakeUp();
+}
 
 void ThreadedLogicCore::OnAttached(IGLogicNode&) {
   OnStart();
@@ -55,7 +59,7 @@ void ThreadedLogicCore::MainLoop() {
     ++passes;
     if (!IsWaitedFor()) {
       passes.notify_all();
-      if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
+      if (LMDataOcean::restWhenIdle && !bridge->HasEvents()) bridge->WaitForPost(Rest());
     }
   }
   Guard([this] { ShutdownSubNodes(); });
@@ -116,6 +120,15 @@ void LLogicCore::ShutdownSubNodes() {
   DetachAllSubNodes();
   mInstance.Set(nullptr);
   worldLeftovers.Free();
+}
+
+// Until the next frame. None is due in a pause, and while nothing is drawn: the next picture's input wakes it.
+std::chrono::milliseconds LLogicCore::Rest() const {
+  const auto game = GameMgr::Get();
+  const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
+  const int64_t left = frames && !GameMgr::PauseGame() ? frames->UntilNextFrame() : LogicFrameDelta;
+  const bool isLeftOut = left < -1000;
+  return std::chrono::milliseconds(isLeftOut ? LogicFrameDelta : std::clamp<int64_t>(left, 1, LogicFrameDelta));
 }
 
 void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {

@@ -27,8 +27,8 @@ struct LMDataOcean {
                                      mNetThreadFrameCounter = 0;
   static inline std::atomic<bool> mMainThreadStarted = false, mLogicThreadStarted = false, mNetThreadStarted = false;
 
-  // A threaded core sleeps when it has nothing to do, for 1 ms at most. One that doesn't lets a pass follow the other
-  // at once, and would starve the main thread if it were raised, too.
+  // A threaded core sleeps when it has nothing to do. One that doesn't lets a pass follow the other at once, and would
+  // starve the main thread if it were raised, too.
   static inline std::atomic<bool> restWhenIdle = true;
   static inline std::atomic<bool> raisePriority = true;  // not on machines that others use, too
 };
@@ -37,7 +37,7 @@ struct LMDataOcean {
 class ThreadedLogicCore : public ObjLogicNode {
  public:
   void OnStart();   // on the thread that starts it: from here on its bridge takes posts
-  void OnStop();    // the loop ends after its pass
+  void OnStop();    // the loop ends after its pass, and its rest at once
   void MainLoop();  // the body of its own thread
 
   // For a clock that the caller moves: comes back when all that was posted so far is handled and one whole pass has
@@ -57,7 +57,7 @@ class ThreadedLogicCore : public ObjLogicNode {
   virtual Ref<BridgeNode> InitBridge() = 0;
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;
-  virtual bool RestsWhenIdle() const { return LMDataOcean::restWhenIdle; }
+  virtual std::chrono::milliseconds Rest() const = 0;  // for so long nothing is to be done without a post
   static void RaisePriority();
 
  private:
@@ -90,6 +90,7 @@ class LLogicCore : public ThreadedLogicCore {
   Ref<BridgeNode> InitBridge() override;
   void InitSubNodes() override;
   void ShutdownSubNodes() override;
+  std::chrono::milliseconds Rest() const override;
   void OnLogicNodeUpdate(FP inDeltaTime) override;
   static inline SharedRef<LLogicCore> mInstance;
 };
@@ -105,7 +106,7 @@ class NLogicCore : public ThreadedLogicCore {
   Ref<BridgeNode> InitBridge() override;
   void InitSubNodes() override;
   void ShutdownSubNodes() override;
-  bool RestsWhenIdle() const override { return !pumping; }
+  std::chrono::milliseconds Rest() const override { return std::chrono::milliseconds(pumping ? 0 : 1000); }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
   bool pumping = false;  // the channel runs
   static inline SharedRef<NLogicCore> mInstance;

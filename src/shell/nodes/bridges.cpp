@@ -18,10 +18,10 @@ bool BridgeNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive)
 }
 
 // Posts come in under the same lock: one is either seen here or finds the core resting.
-void BridgeNode::WaitForPost() {
+void BridgeNode::WaitForPost(std::chrono::milliseconds most) {
   std::unique_lock hold = Hold();
   resting = true;
-  if (!awake && !HasEvents()) wake.wait_for(hold, std::chrono::milliseconds(1));
+  if (!awake && !HasEvents()) wake.wait_for(hold, most);
   resting = awake = false;
 }
 

@@ -14,8 +14,8 @@ class BridgeNode : public ObjLogicNode {
   bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false) override;
   bool SendEventSync(Ref<BaseEvent> inEvt) override;  // refused: it would run listeners on the wrong thread
 
-  void WaitForPost();  // 1 ms at most, on the thread of its core
-  void WakeUp();
+  void WaitForPost(std::chrono::milliseconds most);  // on the thread of its core
+  void WakeUp();                                     // for who brings work without a post
 
   // --- nothing here calls these
   bool SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt);
