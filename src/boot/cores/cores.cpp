@@ -127,8 +127,8 @@ std::chrono::milliseconds LLogicCore::Rest() const {
   const auto game = GameMgr::Get();
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
   const int64_t left = frames && !GameMgr::PauseGame() ? frames->UntilNextFrame() : LogicFrameDelta;
-  const bool isLeftOut = left < -1000;
-  return std::chrono::milliseconds(isLeftOut ? LogicFrameDelta : std::clamp<int64_t>(left, 1, LogicFrameDelta));
+  const bool isDrawn = left > -1000;  // else no frame would be so late
+  return std::chrono::milliseconds(isDrawn ? std::clamp<int64_t>(left, 1, LogicFrameDelta) : LogicFrameDelta);
 }
 
 void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
