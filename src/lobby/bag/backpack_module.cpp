@@ -47,6 +47,10 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
+// For an unknown thing that has come to lie there: what lay in its place has gone all the same.
+void Empty(std::vector<PropData>& items, int slot) {
+  std::erase_if(items, [=](const PropData& one) { return one.Locaposint == slot; });
+}
 
 }  // namespace
 
@@ -361,10 +365,7 @@ void BackPack_Module::EndMove(const Ref<Change>& move, bool isAnswered) {
 
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
   auto& items = GetModuleData()._Item;
-  if (!IsSound("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) {  // whatever lay there has gone all the same
-    std::erase_if(items, [&](const PropData& one) { return one.Locaposint == slot.usIndex; });
-    return;
-  }
+  if (!IsSound("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return Empty(items, slot.usIndex);
   const auto item = std::ranges::find(items, slot.usIndex, &PropData::Locaposint);
   if (item != items.end()) {
     *item = ItemOf(slot);
@@ -395,13 +396,13 @@ void BackPack_Module::TellPicked(const PropData& item) const {
 }
 
 void BackPack_Module::Take(const TChangeItem& change) {
-  if (!IsSound("change", change.iID, change.iCurCnt, change.usIndex)) return;
+  auto& items = GetModuleData()._Item;
+  if (!IsSound("change", change.iID, change.iCurCnt, change.usIndex)) return Empty(items, change.usIndex);
   const PropData fresh{.Numebr = change.iCurCnt,
                        .Locaposint = change.usIndex,
                        .IiD = change.iID,
                        .Wear = change.shWear,
                        .UID = change.lUniqID};
-  auto& items = GetModuleData()._Item;
   bool found = false;
   for (PropData& item : items) {
     if (item.Locaposint != change.usIndex) continue;

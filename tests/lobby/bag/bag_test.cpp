@@ -96,7 +96,9 @@ TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
   EXPECT_EQ(BattleRun::Get().bag, now);
   Tell(NotifyType_Item, {Change(0, bread, 0, -3)});
   EXPECT_EQ(items.size(), 2u);
-  EXPECT_EQ(errors.Take().size(), 4u);  // one for each entry that makes no sense
+  Tell(NotifyType_Item, {Change(1, 777, 1, 1)});  // in the place of what lay there
+  EXPECT_EQ(items.size(), 1u);
+  EXPECT_EQ(errors.Take().size(), 5u);  // one for each entry that makes no sense
 
   ModuleBase::ForgetAll();
   EXPECT_THAT(items, IsEmpty());
