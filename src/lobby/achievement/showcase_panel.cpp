@@ -107,7 +107,7 @@ void ShowAchie_Panel::OnFill() {
 }  // namespace
 
 void ListShowcase(Windows& windows) {
-  windows.Add<ShowAchie_Panel>(
-      "ShowAchie_Control", "Achievement/ShowAchie_Panel",
-      {News::Achievement_ShowChange, News::Achievement_ShowItem, News::Achievement_GetHonorAward});
+  windows.Add<ShowAchie_Panel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
+                               {News::Achievement_ActivateAchie, News::Achievement_ShowChange,
+                                News::Achievement_ShowItem, News::Achievement_GetHonorAward});
 }

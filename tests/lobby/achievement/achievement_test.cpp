@@ -94,13 +94,16 @@ TEST_F(AchievementTest, WhatARunHasBroughtAtItsEndIsToldInTheTown) {
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
-TEST_F(AchievementTest, TrophiesAndAwardsHearOfNewHonour) {
+TEST_F(AchievementTest, OpenWindowsHearOfNewHonour) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  for (const auto& [window, news] : {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}}) {
+  Pass(4);  // until that is told
+  for (const auto& [window, news] :
+       {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}, {WindowID_ShowAchie, "初出茅庐"}}) {
     MuseumOf(server.Account(77))->iCurrHonor = 0;
     for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 0;
     museum.AskAnew();
     Open(window);
+    if (window == WindowID_ShowAchie) Press("添加展示");
     EXPECT_THAT(hand.Read(), Not(Contains(news)));
     museum.SendActivateAchiReq(1);
     Frames();
