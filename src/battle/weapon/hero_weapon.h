@@ -19,7 +19,7 @@ class HeroWeapon : public Object {
   void Attack() { OnAttack(); }
   void Dispose() { OnDispose(); }
 
-  // Asked twice for each shot of a gun, so it must not act.
+  // Asked twice for each shot of a gun: there it must not act.
   virtual bool AttackCondition() { return true; }
   virtual void FrameTick() {}       // once a logic frame while the weapon is carried
   virtual void OnActiveCumulate();  // charging begins: its attributes hold until it ends
