@@ -37,6 +37,8 @@ TEST_F(EngineTest, PicturesStandWhereATextNamesThem) {
   EXPECT_NEAR(pictures[0], 2 * sign + 0.3f * edge, 0.01);
   EXPECT_NEAR(pictures[1], 5 * sign + 0.3f * edge, 0.01);
   EXPECT_EQ(mesh.size(), 5);
-  EXPECT_THAT(errors.Take(), ElementsAre(HasSubstr("bad")));
+  static std::vector<std::string> told;  // the pictures are read once a process
+  std::ranges::copy(errors.Take(), std::back_inserter(told));
+  EXPECT_THAT(told, ElementsAre(HasSubstr("bad")));
   Assets::Clear();
 }
