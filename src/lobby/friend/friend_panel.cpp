@@ -79,7 +79,7 @@ class Friend_Panel : public CPanelBase {
   Child<Chat_Panel> ChatPanel{this, "ChatPanel"};
 
   Child<RaycastImage> AffirmPanel{this, "AffirmPanel"};
-  Child<Text> question{this, "AffirmPanel/own:text", "确定删除该好友吗？"};
+  Child<Text> question{this, "AffirmPanel/own:text"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
   bool showsFound = false;       // among the strangers, in place of who has applied
