@@ -4,7 +4,6 @@
 
 #include "battle/world/game_mgr.h"
 #include "lobby/first_steps/battle_guide_module.h"
-#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
@@ -32,7 +31,6 @@ void BattleGuideManager::StartGuide() {
   battleGuides = fresh;
   curGuideIndex = 0;
   isStart = true;
-  WeaponPlatform_Module::GetModule().GetModuleData().areAtHome = true;  // if he has any: the server may lead him again
   Publish();
   CUIFrame::SendNotification(N::BattleUI::BATTLEUI_HIDE_PAUSE);
 }

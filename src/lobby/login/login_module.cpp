@@ -14,6 +14,7 @@
 #include "lobby/services/ads.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
@@ -345,6 +346,7 @@ void Login_Module::EnterFirstScene() {
   const auto step = BattleGuide_Module::GetModule().CheckToStartGuide();
   if (!step) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
   if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
+  WeaponPlatform_Module::GetModule().GetModuleData().areAtHome = true;  // if he has any: he may be led a second time
   BattleGuideManager::Instance().StartGuide();
   CGameBoot::Instance()->EnterToBattle();
 }
