@@ -95,7 +95,7 @@ void Login_Module::Connect() {
 // while it is under way; anything else begins a new connection. Each attempt ends with its own answer, also a damaged
 // one, or with the connection, which a login or registration ends after a minute; an entry is asked for again every
 // 15 s for two minutes, and the first answer counts. On his return the server's own trouble is read once, and asked
-// about every 5 s. A registration fills the fields only if they are as they were when he pressed for it.
+// about again and again. A registration fills the fields only if they are as they were when he pressed for it.
 template <class Request, class Reply>
 void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
                          void (Login_Module::*then)(const Request&, const Ref<Reply>&)) {

@@ -64,8 +64,8 @@ void UpdateController::WaitForAnswer() {
   });
 }
 
-// What was asked before is lost with its connection. Who counts the failures must go on counting, so nothing else is
-// begun anew.
+// What was asked before may be lost with its connection. Who counts the failures must go on counting, so nothing else
+// is begun anew.
 void UpdateController::NotifyConnectSuc() {
   WaitForAnswer();
   step.check();
