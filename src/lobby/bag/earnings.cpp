@@ -21,9 +21,8 @@
 // It speaks of the server, which may count it later.
 bool Earnings_Module::IsServersTrouble(int code) {
   constexpr int codes[] = {E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUSERDATA_FAILED, E_SVR_RET_LOGIN_OVERLOAD,
-                           E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN,
-                           E_SVR_RET_NO_SESSION,       E_SVR_RET_NOT_FOUND_SESSION,  E_SVR_RET_TOKEN_EXPIRE};
-  return std::ranges::find(codes, code) != std::end(codes);
+                           E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN};
+  return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
 // As the server has told it: what he has asked for since waits until it is known what has been counted.

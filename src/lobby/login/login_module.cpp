@@ -287,7 +287,7 @@ static bool IsServersTrouble(int code) {
   return std::ranges::find(codes, code) != std::end(codes);
 }
 
-static bool KnowsNobody(int code) {
+bool Login_Module::KnowsNobody(int code) {
   return code == E_SVR_RET_NO_SESSION || code == E_SVR_RET_NOT_FOUND_SESSION || code == E_SVR_RET_TOKEN_EXPIRE;
 }
 

@@ -56,6 +56,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void LogOut();  // to the login window; nothing of this player stays
   // By a server that has begun anew, in the middle of a run: he ends that one, and nobody would pay the next.
   bool IsForgotten() const { return isForgotten; }
+  static bool KnowsNobody(int code);  // a server that answers so
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
