@@ -149,6 +149,18 @@ TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
   }
 }
 
+// What he had would look like what the run has brought.
+TEST_F(RewardTest, IsNotMistakenWhenTheBagWasNotKnown) {
+  ASSERT_EQ(server.Give(*account, {{bread, 3}}), 0);
+  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
+  StartAndLogIn();
+  Win();
+  server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
+  Press("领取");
+  player->Pass(10);
+  ExpectPaid();
+}
+
 TEST_F(RewardTest, WhatHeDoesWithoutAConnectionCounts) {
   int wins = 0, kills = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {

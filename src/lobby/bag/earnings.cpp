@@ -25,11 +25,17 @@ bool Earnings_Module::IsServersTrouble(int code) {
   return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
+static constexpr int64_t unknown = -1;  // the server has refused the bag's list
+
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
 std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   std::vector<int64_t> owned;
   for (const PropData& item : earning.items) {
     const bool isCoin = Player_Module::IsCoin(item.IiD);
+    if (!isCoin && BackPack_Module::GetModule().GetModuleData().isStale) {
+      owned.push_back(unknown);
+      continue;
+    }
     int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item.IiD)
                                                : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.IiD));
     for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
@@ -44,6 +50,7 @@ std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
 bool Earnings_Module::IsCounted(const Earning& earning) {
   const auto owned = Owned(earning);
   for (std::size_t i = 0; i < earning.had.size(); ++i) {
+    if (owned[i] == unknown || earning.had[i] == unknown) continue;
     const int item = earning.items[i].IiD;
     const auto isNew = [&](const PropData& one) {
       return one.IiD == item && one.UID != 0 && !earning.tools.contains({item, one.UID});
