@@ -154,10 +154,7 @@ void WeaponPlatform_Module::OnRearmed(int change, bool isDone) {
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
   data.areAtHome = false;
-  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list))
-    Report(list);
-  else if (data.told.back() != list)
-    data.told.push_back(list);  // it hears of that one with the next change
+  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list)) Report(list);  // else with the next change
   HeldWeapons_Module::GetModule().GiveGrants();
 }
 

@@ -391,6 +391,16 @@ TEST_F(RackTest, NoneIsLostWhenHeTakesTwoRightAfterTheLogin) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
+TEST_F(RackTest, WhatHeIsGivenRightAfterTheLoginIsToldAgainWhenRefused) {
+  GiveHero(account, 1101);
+  account.Keeps<TownWeapons>() = {};
+  ComeAnew();
+  server.Refuse(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_FAILED);
+  ASSERT_EQ(server.Give(account, {{bow, 1}}), 0);
+  Pass(1);
+  EXPECT_THAT(account.Keeps<TownWeapons>().bar, ElementsAre(bow, blade));
+}
+
 TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
   Forge();
   Use("50031");
