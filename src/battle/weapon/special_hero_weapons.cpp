@@ -113,6 +113,9 @@ class HeroWeapon80013 : public HeroWeaponRemote {
       bullet->IsCached = true;  // else one that has just hit would stick now
       bullet->DisposeAll();
     }
+    OnGotoNextMap();
+  }
+  void OnGotoNextMap() override {  // those that he has shot after the last fight have gone, too
     CreatedBulletNum = 0;
     TimingStarted = false;
   }

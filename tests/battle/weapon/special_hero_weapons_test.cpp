@@ -115,6 +115,16 @@ TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
   run.Step(60);
   EXPECT_TRUE(single->AttachedToTarget);
   EXPECT_FALSE(single->IsDisposed());
+
+  run.Map().GotoNextMap(true);
+  EXPECT_TRUE(single->IsDisposed());
+  Hero().SetPosition(middle);
+  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  Attack();
+  const auto first = Bullets().back();
+  run.Step(60);
+  EXPECT_TRUE(first->AttachedToTarget);
+  EXPECT_FALSE(first->IsDisposed());
 }
 
 TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
