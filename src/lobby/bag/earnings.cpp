@@ -204,7 +204,7 @@ void Earnings_Module::ReadFromLocal() {
       for (const Json& tool : one["tools"].Items()) {
         if (tool.Items().size() == 2) reward->tools.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
       }
-      if (reward->had.size() > reward->items.size())
+      if (reward->items.empty() || reward->had.size() > reward->items.size())
         Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
       else if (reward->asked < most)
         earnings.push_back(reward);
