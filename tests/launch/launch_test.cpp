@@ -302,7 +302,14 @@ TEST_F(Launch, AsksTheLobbyAgainForDataThatWereNotToBeHad) {
     Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {broken}; });
     EXPECT_TRUE(client.ComesToTheLogin());
     client.lobby.Keeps<CurrentFiles>().all = {NewData()};
+    const auto logIn = [](const std::string& password) {
+      Login_Module::GetModule().SendLoginReq("player_1", password, E_LOGIN_TYPE_USERNAME);
+    };
+    logIn("wrong");
+    client.Pass(1);
+    client.lobby.manners.takes = 1;
     client.hand.Press("确定");
+    logIn("password");  // on a connection of its own, before the answer has come
     EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
   });
 }

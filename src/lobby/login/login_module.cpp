@@ -14,6 +14,7 @@
 #include "lobby/services/ads.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
+#include "lobby/update/data_table_update.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
@@ -106,11 +107,14 @@ void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
   if (before && !isSame) {
     const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
+    const bool awaitsData = ProtoController::IsAsked(E_MSG_ID_RES_DOWNLOAD);
     const ModuleData typed = GetModuleData();  // he may press for it again
     Leave();
     GetModuleData() = typed;
+    Connect();  // first: what is asked before would be lost with the old one
     if (awaitsZones) SendZoneListReq();
     if (awaitsNotices) SendSysNoticesReq();
+    if (awaitsData) DataTableUpdateManager::GetModule().AskAgain();
   }
   GetModuleData().pressedFor = request;
   Connect();

@@ -145,7 +145,8 @@ static bool CanTakeNewOnes() {
   return !boot.Launcher() && !boot.IsSwitching();
 }
 
-// The new ones could not be had, and may have been withdrawn since.
+void DataTableUpdateManager::AskAgain() { Ask(&DataTableUpdateManager::OnAskedAgain); }
+
 void DataTableUpdateManager::OnAskedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   if (!rsp || (rsp->iRet != 0 && rsp->iRet != E_SVR_RET_RES_FILE_NOT_FOUND))
     return OnDownloaded(CommonText(eText_updateFailTips));
@@ -161,8 +162,7 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
     if (failure.empty())
       Reload();
     else
-      question =
-          App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { Ask(&DataTableUpdateManager::OnAskedAgain); });
+      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { AskAgain(); });
   }
   CallOnce(OnComplete, failure.empty());
 }

@@ -18,6 +18,7 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   // onGotMsgRsp: whether there is an update.
   void CheckDataTableUpdate(UpdateTold onComplete, UpdateTold onGotMsgRsp, std::function<void()> onStartDownload = {});
   void send_B_FILE_Req();
+  void AskAgain();  // for data that could not be had: they may have been withdrawn since
 
   uint32_t B_FILE_CRC();                                     // of the data on this device
   static uint32_t getResourcesCRC(const std::string& path);  // 0: no such file in the application
