@@ -24,7 +24,7 @@ void ResourceMgr::Later(std::function<void()> load) {
   MarlCoroutine::ProcessNextFrame(root, std::move(load), framesToLoad);
 }
 
-LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std::function<void()> deliver) {
+LoadAssetSync_Control& LoadAssetSync_Control::StartLoad(const std::string& path, std::function<void()> deliver) {
   auto& control = Node::Create("LoadSyncCtrl.Load[" + path + "]").Add<LoadAssetSync_Control>();
   control.Run(control.Deliver(std::move(deliver)));
   return control;
@@ -33,7 +33,7 @@ LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std
 LoadAssetSync_Control* LoadAssetSync_Control::LoadGameObj(const std::string& path,
                                                           std::function<void(Node*)> callback) {
   const Weak<Node> original = ResourceMgr::LoadGameObj(path);
-  return &Start(path, [original, callback = std::move(callback)] { callback(original.Get()); });
+  return &StartLoad(path, [original, callback = std::move(callback)] { callback(original.Get()); });
 }
 
 Routine LoadAssetSync_Control::Deliver(std::function<void()> deliver) {

@@ -45,13 +45,14 @@ class LoadAssetSync_Control : public Component {
   template <class T>
   static LoadAssetSync_Control* Load(const std::string& path, std::function<void(Ref<T>)> callback) {
     if (!callback) return nullptr;
-    return &Start(path, [asset = ResourceMgr::LoadRes<T>(path), callback = std::move(callback)] { callback(asset); });
+    return &StartLoad(path,
+                      [asset = ResourceMgr::LoadRes<T>(path), callback = std::move(callback)] { callback(asset); });
   }
   static LoadAssetSync_Control* LoadGameObj(const std::string& path, std::function<void(Node*)> callback);
   void Dispose() { GetNode().Destroy(); }
   bool bComplete = false;
 
  private:
-  static LoadAssetSync_Control& Start(const std::string& path, std::function<void()> deliver);
+  static LoadAssetSync_Control& StartLoad(const std::string& path, std::function<void()> deliver);
   Routine Deliver(std::function<void()> deliver);
 };

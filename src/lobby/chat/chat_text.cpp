@@ -1,6 +1,7 @@
 #include "lobby/chat/chat_text.h"
 
 #include <algorithm>
+#include <cstdint>
 
 static constexpr std::string_view shown = "<sprite=", sent = "<s";
 

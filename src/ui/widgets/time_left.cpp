@@ -1,5 +1,6 @@
 #include "ui/widgets/time_left.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/engine/engine.h"
