@@ -99,11 +99,12 @@ namespace {
 
 constexpr auto primers = [] {  // all below 10 000
   std::array<int, 1229> primes{};
+  std::array<bool, 10'000> divisible{};  // compilers take only so many steps for a constant
   std::size_t count = 0;
-  for (int number = 2; count < primes.size(); ++number) {
-    bool prime = true;
-    for (std::size_t i = 0; prime && i < count && primes[i] * primes[i] <= number; ++i) prime = number % primes[i] != 0;
-    if (prime) primes[count++] = number;
+  for (std::size_t number = 2; number < divisible.size(); ++number) {
+    if (divisible[number]) continue;
+    primes[count++] = int(number);
+    for (std::size_t i = number * number; i < divisible.size(); i += number) divisible[i] = true;
   }
   return primes;
 }();
