@@ -80,7 +80,7 @@ void CWeaponComp::OnSythesisWeapon() {
       left.erase(found);
     }
   }
-  if (left.front() == ground) return;
+  if (std::ranges::find(used, ground) == used.end()) return;
   for (const auto& weapon : used) {
     player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
     Lose(*weapon);
