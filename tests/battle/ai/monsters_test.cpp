@@ -404,6 +404,22 @@ TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
   tree->Terminate();
 }
 
+TEST_F(MonstersTest, TheLogTellsOfASkillThatABossLacks) {
+  struct Forgetful : AIBehaviorTree_skilledBoss {
+    Skills CreateAIRoot() override {
+      return {{"15000601", Pause(1)}, {"15000602", Pause(1)}, {"15000603", Pause(1)}, {"15000605", Pause(1)}};
+    }
+    using AIBehaviorTree_skilledBoss::GetBossSkill;
+  };
+  const auto boss = Add(150006);
+  const auto tree = Make<Forgetful>();
+  ErrorLog log;
+  tree->Initialize(*boss);
+  EXPECT_FALSE(tree->GetBossSkill("0"));  // the end of a string
+  EXPECT_THAT(log.Take(), ElementsAre("boss 150006 has no skill 15000604"));
+  tree->Terminate();
+}
+
 TEST_F(MonstersTest, ABossesRingWidensSpinsAndDriftsToTheHero) {
   run.Hero().SetPosition({2, 0, -13});
   const auto boss = Add(119999, {5, 0, -16});

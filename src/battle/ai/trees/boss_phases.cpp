@@ -6,6 +6,7 @@
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"
@@ -107,7 +108,9 @@ BehaviorNode AIBehaviorTree_boss::Build() {
 
 BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
   const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
-  return skill == behaviorsDict.end() ? nullptr : skill->second;
+  if (skill != behaviorsDict.end()) return skill->second;
+  if (id != endOfString.first) ReportOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
+  return nullptr;
 }
 
 // --- all phases
