@@ -1,6 +1,7 @@
-// Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those
-// in skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; the drawings
-// in Map/ become map files; every other file is packed as it stands, below the path by which the client asks for it.
+// Packs the sample game: write_content SOURCE LIST TARGET, where LIST names the files to pack, one a line, below
+// SOURCE. The rows of all files in config/ make up the config blob; those in skillCfg/, ColliderCfg/ and AnimCfg/
+// become a file for each id, those in CollisionCfg/ a single one; the drawings in Map/ become map files; every other
+// file is packed as it stands, below the path by which the client asks for it.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -25,12 +26,16 @@
 namespace fs = std::filesystem;
 
 static std::string Read(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) throw Failure("cannot be read");
   std::ostringstream bytes;
-  bytes << std::ifstream(path, std::ios::binary).rdbuf();
+  bytes << file.rdbuf();
   return std::move(bytes).str();
 }
 
 static void Write(const fs::path& path, const std::string& bytes) {
+  static std::set<fs::path> written;
+  if (!written.insert(path).second) throw Failure(path.stem().string() + " is there twice");
   fs::create_directories(path.parent_path());
   if (!(std::ofstream(path, std::ios::binary) << bytes)) throw Failure("cannot write " + path.string());
 }
@@ -125,12 +130,11 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
 }
 
 int main(int count, char** arguments) {
-  if (count != 3) return std::cerr << "write_content SOURCE TARGET\n", 2;
-  const fs::path source = arguments[1], target = arguments[2];
+  if (count != 4) return std::cerr << "write_content SOURCE LIST TARGET\n", 2;
+  const fs::path source = arguments[1], target = arguments[3];
   std::set<fs::path> files;  // by name, so that every build packs the same bytes
-  for (const auto& entry : fs::recursive_directory_iterator(source)) {
-    if (entry.is_regular_file() && entry.path().parent_path() != source) files.insert(entry.path());
-  }
+  std::ifstream list(arguments[2]);
+  for (std::string name; std::getline(list, name);) files.insert(name);
   std::string config;
   ConfigKeys rows;
   EntityClasses things;
@@ -140,32 +144,36 @@ int main(int count, char** arguments) {
     return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.contains({"Character_Char", id});
   };
   bool failed = false;
-  const auto pack = [&](const fs::path& file) {
-    const fs::path name = fs::relative(file, source), folder = *name.begin();
+  const auto report = [&](const fs::path& name, const std::string& what) {
+    std::cerr << (source / name).string() << ": error: " << what << "\n";
+    failed = true;
+  };
+  const auto pack = [&](const fs::path& name) {
+    const fs::path folder = *name.begin();
     try {
+      const std::string bytes = Read(source / name);
+      std::string text = bytes;
+      std::erase(text, '\r');  // of Windows' line ends
       if (folder == "config") {
-        config += WriteConfigBlob(Read(file), &rows, file.filename());
+        config += WriteConfigBlob(text, &rows, name);
       } else if (folder == "skillCfg") {
-        PackSkills(Read(file), target / folder);
+        PackSkills(text, target / folder);
       } else if (folder == "ColliderCfg") {
-        PackColliders(Read(file), target / folder);
+        PackColliders(text, target / folder);
       } else if (folder == "AnimCfg") {
-        PackClips(Read(file), target / folder);
+        PackClips(text, target / folder);
       } else if (folder == "CollisionCfg") {
-        PackCollisions(Read(file), target / folder);
+        PackCollisions(text, target / folder);
       } else if (folder == "Map") {
-        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file), exists));
+        Write((target / name).replace_extension("tmx"), WriteLevelMap(text, exists));
       } else {
-        Write(target / name, Read(file));
+        Write(target / name, bytes);
       }
-    } catch (const std::exception& error) {
-      std::cerr << file.string() << ": error: " << error.what() << "\n";
-      failed = true;
-    }
+    } catch (const std::exception& error) { report(name, error.what()); }
   };
   for (const bool config : {true, false}) {  // first: maps ask who exists
-    for (const fs::path& file : files) {
-      if ((*fs::relative(file, source).begin() == "config") == config) pack(file);
+    for (const fs::path& name : files) {
+      if ((*name.begin() == "config") == config) pack(name);
     }
   }
   if (failed) return 1;
