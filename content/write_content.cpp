@@ -136,12 +136,12 @@ int main(int count, char** arguments) {
   std::ifstream list(arguments[2]);
   for (std::string name; std::getline(list, name);) files.insert(name);
   std::string config;
-  ConfigKeys rows;
+  ConfigRows rows;
   EntityClasses things;
   ListRoomObjects(things);
   const auto exists = [&](int id) {  // on a map
     const bool isFloor = id >= 10100 && id < 10200;
-    return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.contains({"Character_Char", id});
+    return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});
   };
   bool failed = false;
   const auto report = [&](const fs::path& name, const std::string& what) {
@@ -175,6 +175,8 @@ int main(int count, char** arguments) {
     for (const fs::path& name : files) {
       if ((*name.begin() == "config") == config) pack(name);
     }
+    if (!config || failed) continue;  // who names a row of a file that could not be read isn't wrong
+    for (const auto& [name, what] : rows.Missing()) report(name, what);
   }
   if (failed) return 1;
   Write(target / "DataTable/china/data.bytes", config);

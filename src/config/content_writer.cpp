@@ -24,10 +24,53 @@ std::vector<std::string> Cells(std::string_view line) {
   return cells;
 }
 
+int WholeNumber(std::string_view column, std::string_view text) {
+  const auto number = ParseInt(text);
+  if (!number) throw Failure(Format("{0} takes a whole number, not {1}", column, text));
+  return *number;
+}
+
+// Columns whose cells name rows of other sheets: one of any of them. A cell has entries between |, with fields between
+// ; or &.
+struct Reference {
+  std::vector<std::string_view> columns, sheets;
+  int field = 0;                             // of each entry, that names the row
+  int last = 0;                              // numbers up to this one name none
+  std::vector<std::string_view> kinds = {};  // an entry names one if its first field is one of these; none: any
+};
+constexpr int allFields = -1, moneyAndEnergy = 5;
+const Reference references[] = {
+    {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
+    {{"sBreakItem"}, {"Item"}, allFields},
+    {.columns = {"sCondi"}, .sheets = {"Item"}, .field = 1, .kinds = {"1"}},
+    {.columns = {"sAward", "sAwards", "sDropItemMid", "sDropList", "sDropList1", "sFeedCost", "sFeedEffect",
+                 "sMakeFormula", "sNpcReward", "sReward", "sUnlockCost", "sUpClassGold", "sUpgradeCost",
+                 "sWeaponPrices"},
+     .sheets = {"Item", "Character_Char", "Skill_skill", "BoxItem"},
+     .field = 1,
+     .last = moneyAndEnergy},
+    {{"iCharID", "iHeroId", "iNPCID", "iNpcCompleteID", "iNpcID", "iNpcId", "iNpcSubmitID", "sDropMonster",
+      "sMonsterlist"},
+     {"Character_Char"}},
+    {{"sMonsterID"}, {"Character_Char"}, allFields},
+    // Tasks to fell or to free somebody.
+    {.columns = {"sConditions"}, .sheets = {"Character_Char"}, .field = 2, .kinds = {"1002", "1004"}},
+    {{"sDialog", "sDialogID", "sDialogue", "sFinishDialog", "sTaskDialog"}, {"NPCDialog"}},
+    {{"iBuffID", "iCritDebuffID", "iDebuffID", "sBuffs", "sDebuffs"}, {"Buff_alone"}},
+    {{"iBulletID", "iSubBulletID", "sBulletID"}, {"Weapon_weapon"}},
+    {{"iFxID"}, {"Fx_fx"}},
+    {{"sPhaseFxID1", "sPhaseFxID2"}, {"Fx_fx"}, 2},
+    {{"iNextStrengthWeapon", "iStrengthenWeaponID", "iWeaponId"}, {"Weapon_Near", "Weapon_Remote"}},
+    {{"iExtraSkillID"}, {"Skill_skill"}},
+    {{"iTaskId"}, {"TaskInfo"}},
+    {{"iUseItemID"}, {"PastureItem"}},
+};
+
 class Writer {
  public:
-  Writer(ConfigKeys* known, const std::string& name) : known(known), name(name) {}
+  Writer(ConfigRows* known, const std::string& name) : known(known), name(name) {}
   void Line(std::string_view line) {
+    ++number;
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
       const std::size_t end = line.find(']');
@@ -47,9 +90,12 @@ class Writer {
     std::string row;
     for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
     PutSized(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
-    if (known) Remember(cells);
+    if (!known) return;
+    Remember(cells);
+    for (std::size_t i = 0; i < cells.size(); ++i) Refer(columns[i]->name, cells[i]);
   }
   std::string blob;
+  int number = 0;  // of the line
 
  private:
   void Remember(const std::vector<std::string>& cells) {
@@ -57,9 +103,26 @@ class Writer {
     const auto key = std::ranges::find_if(
         columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
     if (key == columns.end()) return;
-    const int number = ParseInt(cells[std::size_t(key - columns.begin())]).value();
-    const auto [row, isNew] = known->try_emplace({sheet->name, number}, name);
-    if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, number, row->second));
+    const int id = ParseInt(cells[std::size_t(key - columns.begin())]).value();
+    const auto [row, isNew] = known->texts.try_emplace({sheet->name, id}, name);
+    if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, id, row->second));
+  }
+  void Refer(std::string_view column, std::string cell) {
+    const auto reference = std::ranges::find_if(
+        references, [&](const Reference& each) { return std::ranges::count(each.columns, column) > 0; });
+    if (reference == std::end(references)) return;
+    std::ranges::replace(cell, '&', ';');
+    for (const std::string_view entry : Split(cell, '|')) {
+      const auto fields = Split(entry, ';');
+      if (entry.empty() || (!reference->kinds.empty() && std::ranges::count(reference->kinds, fields[0]) == 0))
+        continue;
+      for (int i = 0; i < int(fields.size()); ++i) {
+        if (reference->field != allFields && reference->field != i) continue;
+        const int id = WholeNumber(column, fields[std::size_t(i)]);
+        if (id <= reference->last) continue;
+        known->names.push_back({name, Format("line {0}: {1} names {2}", number, column, id), id, reference->sheets});
+      }
+    }
   }
   void Columns(const std::vector<std::string>& names) {
     for (const std::string& name : names) {
@@ -73,28 +136,36 @@ class Writer {
   void Cell(std::string& row, const ConfigField& field, const std::string& cell) {
     const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
     if (field.isText) return PutSized(row, tag, cell);
-    const auto number = ParseInt(cell);
-    if (!number) throw Failure(std::string(field.name) + " takes a whole number, not " + cell);
     PutNumber(row, tag << 3 | varint);
-    PutNumber(row, uint64_t(int64_t(*number)));
+    PutNumber(row, uint64_t(int64_t(WholeNumber(field.name, cell))));
   }
 
   std::span<const ConfigSheet>::iterator sheet = configSheets.end();
   std::vector<const ConfigField*> columns;
-  ConfigKeys* known;
+  ConfigRows* known;
   const std::string& name;
 };
 
 }  // namespace
 
-std::string WriteConfigBlob(std::string_view text, ConfigKeys* known, const std::string& name) {
+std::vector<ConfigRows::Fault> ConfigRows::Missing() const {
+  std::vector<Fault> faults;
+  for (const Name& name : names) {
+    const auto has = [&](std::string_view sheet) { return texts.contains({sheet, name.id}); };
+    if (std::ranges::any_of(name.sheets, has)) continue;
+    std::string all;
+    for (const std::string_view sheet : name.sheets) (all += all.empty() ? "" : " or ") += sheet;
+    faults.push_back({name.text, Format("{0}, which is no row of {1}", name.cell, all)});
+  }
+  return faults;
+}
+
+std::string WriteConfigBlob(std::string_view text, ConfigRows* known, const std::string& name) {
   Writer writer(known, name);
-  int number = 0;
   for (const std::string_view line : Split(text, '\n')) {
-    ++number;
     try {
       writer.Line(line);
-    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", number, failure.what())); }
+    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", writer.number, failure.what())); }
   }
   return writer.blob;
 }

@@ -1,5 +1,6 @@
 #include "config/blob.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -164,7 +165,7 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
       {"1 2\n", "line 1: rows before the first sheet"},
       {"[Global]\niID\n2\n", "line 3: Global has a row 2 already, in earlier.txt"},
   };
-  ConfigKeys known;
+  ConfigRows known;
   WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &known, "earlier.txt");
   for (const auto& [text, error] : cases) {
     try {
@@ -175,6 +176,61 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
   const ConfigBlob blob(WriteConfigBlob("[Global]\n# a remark\nsParam1\tiID\n\"two words\"\t1\n\"\" 2\n"));
   EXPECT_EQ(blob.Find<TGlobal>(1)->sParam1, "two words");
   EXPECT_EQ(blob.Find<TGlobal>(2)->sParam1, "");
+}
+
+TEST(ContentWriter, SaysWhoNamesARowThatIsNowhere) {
+  constexpr std::string_view rows = R"([Item]
+iID   iUseItemID  sWeaponParts         sMakeFormula
+1101  0           1102;5000|1103;5000  2;1101;3
+1102  11          ""                   2;1109;3|1;2;50
+[Character_Char]
+iID     sCondi
+2001    1;1101;50
+2002    1;1109;50
+2003    2;0;1109
+[PastureItem]
+iID  sMonsterID  iFruitID
+12   2001;2009   1109
+[Stage_Monster]
+iID  sMonsterlist
+1    2001;50|2009;50
+[Weapon_Near]
+iWeaponID  iNextStrengthWeapon  iDebuffID  sPhaseFxID1
+90001      80001                5009       0;300;4000009
+90002      80009                0          ""
+[Npc2002Reward]
+iID  iNpcId  iWeaponId  sReward
+1    2001    -1         3;2002;1;10000|4;7;1;10000
+[TaskDesire]
+iID  iTaskId  sConditions
+1    0        1002&2&2001
+2    9        1004&1&2009
+3    0        1003&1&2009
+[FarmItem]
+iID  sConditions
+1    2009
+)";
+  ConfigRows known;
+  WriteConfigBlob(rows, &known, "rows.txt");
+  WriteConfigBlob("[Weapon_Remote]\niWeaponID\n80001\n", &known, "later.txt");
+  std::vector<std::string> faults;
+  for (const auto& [text, what] : known.Missing()) faults.push_back(text + " " + what);
+  const std::string prize = "Item or Character_Char or Skill_skill or BoxItem";
+  EXPECT_THAT(faults, testing::ElementsAre(
+                          "rows.txt line 3: sWeaponParts names 1103, which is no row of Item",
+                          "rows.txt line 4: iUseItemID names 11, which is no row of PastureItem",
+                          "rows.txt line 4: sMakeFormula names 1109, which is no row of " + prize,
+                          "rows.txt line 8: sCondi names 1109, which is no row of Item",
+                          "rows.txt line 12: sMonsterID names 2009, which is no row of Character_Char",
+                          "rows.txt line 12: iFruitID names 1109, which is no row of Item",
+                          "rows.txt line 15: sMonsterlist names 2009, which is no row of Character_Char",
+                          "rows.txt line 18: iDebuffID names 5009, which is no row of Buff_alone",
+                          "rows.txt line 18: sPhaseFxID1 names 4000009, which is no row of Fx_fx",
+                          "rows.txt line 19: iNextStrengthWeapon names 80009, which is no row of Weapon_Near or "
+                          "Weapon_Remote",
+                          "rows.txt line 22: sReward names 7, which is no row of " + prize,
+                          "rows.txt line 26: iTaskId names 9, which is no row of TaskInfo",
+                          "rows.txt line 26: sConditions names 2009, which is no row of Character_Char"));
 }
 
 }  // namespace
