@@ -14,12 +14,14 @@
 #include "lobby/reward/game_over_module.h"
 #include "lobby/services/ads.h"
 #include "platform/services/services.h"
+#include "run/game_pause.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/controls/skill_btns.h"
@@ -42,6 +44,12 @@ struct RunEndTest : LobbyTest {
   }
   int Owns(int item) { return server.Account(77).Owns(item); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  template <class Window>
+  static const Node& Shown() {
+    const auto windows = Node::Find("UIRoot")->Below<Window>();
+    if (windows.empty()) throw Failure("it is closed");
+    return windows[0]->GetNode();
+  }
   ~RunEndTest() override { HeadlessServices::whenShown = {"1", "4", "3"}; }
   static constexpr int beans = 10, ticket = 12, bread = 30101;
 };
@@ -196,6 +204,18 @@ TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
   hand.Press("暂停");
   const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
   EXPECT_THAT(hand.Read(), Contains(std::string(first->sSkillName)));
+}
+
+TEST_F(RunEndTest, EachPauseShowsWhatHeHasLearntPieceByPiece) {
+  for (const int skill : {2002, 2005, 2003}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+  Pass(1);
+  for (int pause = 0; pause < 3; ++pause) {
+    SCOPED_TRACE(pause);
+    hand.Press("暂停");
+    const Node& window = Shown<GamePause_Panel>();
+    ExpectInReach(window, window.Below<GamePauseSkill_Panel>());
+    hand.Press("继续");
+  }
 }
 
 // A mate's press comes to all. By then this player may have chosen, and the logic not yet heard of it.

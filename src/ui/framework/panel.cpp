@@ -36,7 +36,6 @@ std::function<void()> CPanelBase::WhileOpen(std::function<void()> action) {
 
 // One that is hidden meanwhile is filled when it is shown again.
 void CPanelBase::FillLater() {
-  if (!fills) return;
   isFilled = false;
   if (GetNode().ActiveInScene() && !(filling && filling->Running())) filling = Run(Fill());
 }

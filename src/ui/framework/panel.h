@@ -37,8 +37,9 @@ class CPanelBase : public Component {
   virtual void OnSetParams(const EventArg&) {}
   virtual void OnOpen() {}  // each time; its lists are not filled yet
   // Shows what the modules know, once at the end of a frame in which it was opened or asked for again, heard news, or
-  // the language changed. What the player types, chooses or scrolls is left alone.
-  virtual void OnFill() { fills = false; }
+  // the language changed. What the player types, chooses or scrolls is left alone. Then its lists are laid out: who
+  // adds a line later, or shows what was hidden, calls FillLater.
+  virtual void OnFill() {}
   virtual void OnAskedAgain() {}                        // somebody wants to open it while it is open
   virtual void OnClose() {}                             // it is hidden already: no routine can start
   virtual void OnControlNotify(const Notification&) {}  // what a filling does not tell
@@ -55,7 +56,7 @@ class CPanelBase : public Component {
   friend class CControlBase;
   void OnEnable() final;  // OnOpen is for windows
   Routine Fill();
-  bool fills = true, isFilled = true;
+  bool isFilled = true;
   int openings = 0;
   Ref<RunningRoutine> filling;
 };
