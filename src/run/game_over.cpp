@@ -42,6 +42,7 @@ void GameOver_Panel::OnInitialize() {
   btnDraw->onClick = [this] { OnBtnDraw(); };
   btnDoubleDraw->onClick = [this] { OnBtnDoubleDraw(); };
   roleRotation->DragCallback.Add({this, &GameOver_Panel::OnDrag});
+  for (const auto* const gains : {&transWeapons, &transItems}) StandInRows(**gains, 10);
   InitStageGrids();
 }
 
@@ -61,10 +62,11 @@ void GameOver_Panel::OnOpen() {
   UpdateStatusPanel(*run);
   UpdateRoleModel(run->bWin);
   Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
-  std::vector<int> carried{run->curWeapon.ID};
-  for (const WeaponShown& weapon : run->weapons) {
-    if (weapon.ID != run->curWeapon.ID) carried.push_back(weapon.ID);
-  }
+  std::vector<int> carried;
+  for (const WeaponShown& weapon : run->weapons) carried.push_back(weapon.ID);
+  const auto inHand = std::ranges::find(carried, run->curWeapon.ID);  // it comes first; another one of its kind stays
+  if (inHand != carried.end()) carried.erase(inHand);
+  carried.insert(carried.begin(), run->curWeapon.ID);
   Run(UpdateWeaponPanel(std::move(carried)));
   openedAt = Time::Now();
   reached = gameClockState.curMapIndex;
@@ -106,6 +108,7 @@ static constexpr double betweenIcons = 0.15;  // s
 Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
   for (const PropData& item : stacks) {
     items.Add().Show(item.IiD, item.Numebr);
+    FillLater();
     co_await Seconds(betweenIcons);
   }
 }
@@ -113,6 +116,7 @@ Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
 Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
   for (const int id : carried) {
     weapons.Add().Show(id);
+    FillLater();
     co_await Seconds(betweenIcons);
   }
 }

@@ -37,6 +37,7 @@ class GameOver_Panel : public CPanelBase {
       GCoinCountCtrl{this, "GCoinCountCtrl"};
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<RoleRotation> roleRotation{this, "roleRotation"};
+  Child<Node> transWeapons{this, "transWeapons"}, transItems{this, "transItems"};
   Rows<GameOverIcon> weapons{this, "transWeapons/weaponIconPref"}, items{this, "transItems/itemIconPref"};
   Cells<Image> bg{this, "progressPanel/bg/Image", 3}, stageGrids{this, "transProgess/stageGridPref", StageTrack::count};
   Child<Node> circleLightObj{this, "transProgess/circleLightObj"}, flagObj{this, "transProgess/flagObj"};

@@ -14,6 +14,7 @@
 #include "lobby/reward/game_over_module.h"
 #include "lobby/services/ads.h"
 #include "platform/services/services.h"
+#include "run/game_over.h"
 #include "run/game_pause.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
@@ -216,6 +217,21 @@ TEST_F(RunEndTest, EachPauseShowsWhatHeHasLearntPieceByPiece) {
     ExpectInReach(window, window.Below<GamePauseSkill_Panel>());
     hand.Press("继续");
   }
+}
+
+TEST_F(RunEndTest, AllThatItHasBroughtLiesSideBySide) {
+  const WeaponShown pistol{.ID = 80001}, blade{.ID = 90001};
+  LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
+  for (const int item : {30101, 30102, 30103, 30201, 30202}) end.Items.push_back({.Numebr = 250, .IiD = item});
+  X2MBridge::Post(end);
+  Pass(4);
+  const Node& window = Shown<GameOver_Panel>();
+  const auto weapons = window.Child("transWeapons").Below<GameOverIcon>();
+  EXPECT_EQ(weapons.size(), 3);  // also the second one of a kind
+  ExpectInReach(window, weapons);
+  const auto items = window.Child("transItems").Below<GameOverIcon>();
+  EXPECT_EQ(items.size(), 15);
+  ExpectInReach(window, items);
 }
 
 // A mate's press comes to all. By then this player may have chosen, and the logic not yet heard of it.

@@ -14,6 +14,13 @@ void SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
   image.material = gray ? CButtonVok::GrayMaterial() : std::move(otherwise);
 }
 
+void StandInRows(Node& list, int columns) {
+  LayoutGroup& group = list.Require<LayoutGroup>();
+  group.axis = LayoutAxis::Grid;
+  group.columns = columns;
+  list.Add<ContentSizeFitter>();
+}
+
 // --- UISortingOrder
 
 template <class C>

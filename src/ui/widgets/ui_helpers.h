@@ -9,6 +9,7 @@
 #include "shell/app/layers.h"
 
 void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
+void StandInRows(Node& list, int columns);  // its lines side by side, around its middle, however many there are
 
 // Draws an object over or under the widgets around it.
 class UISortingOrder : public Component {
