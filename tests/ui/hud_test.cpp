@@ -131,7 +131,9 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   start->South = south, south->West = corner, corner->North = west;  // as the level is read: along the ring
   west->East = room("start"), west->West = room("far");
   start->West = room("west");  // whose neighbours are known already
-  MiniMapPanel& map = Node::Create("map", &screen).Add<MiniMapPanel>();
+  Node& place = Node::Create("map", &screen);
+  place.Add<Rectangle>();
+  MiniMapPanel& map = place.Add<MiniMapPanel>();
   map.SetRoomRelation({.RoomRelation = start, .startX = 2, .startY = 0, .lengthX = 3, .lengthY = 2});
   const auto uncovered = [&] {
     std::vector<std::string> names;
@@ -145,6 +147,7 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   map.SetRoomShow("west", {"start", "west"});
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").Active());
+  ForceRebuildLayout(screen);  // as its window does
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 

@@ -68,7 +68,7 @@ void MiniMapPanel::SetRoomRelation(const LMEvent_MapRelationData& level) {
 void MiniMapPanel::AddRoom(const CRoomRelation& room, Vector2 place) {
   const std::string& name = room.tmxInfo->RoomName;
   if (roomItems.contains(name)) return;
-  MiniMapRoomItem& item = RoomItem.Add();
+  MiniMapRoomItem& item = RoomItem.Add(*Panel_Base);
   roomItems[name] = &item;
   item.GetNode().name = name;
   item.GetNode().local.position = {place.x, place.y, 0};

@@ -39,7 +39,7 @@ class MiniMapPanel : public Component {
  private:
   void AddRoom(const CRoomRelation& room, Vector2 place);
   Child<Node> Panel_Base{this, "Panel_Base"};
-  Rows<MiniMapRoomItem> RoomItem{this, "Panel_Base/RoomItem"};
+  Rows<MiniMapRoomItem> RoomItem{this, "RoomItem"};  // of Panel_Base, which is no list: each room has its place
   Child<Text> Map_Name{this, "Map_Name"};
   std::map<std::string, Ref<CRoomRelation>> rooms;         // by name
   std::map<std::string, Weak<MiniMapRoomItem>> roomItems;  // by name
