@@ -27,13 +27,17 @@ struct ChatLabelItem : Component {  // a friend
 
 struct ChatContentItem : Component {  // a message
   Child<LayoutGroup> layout{this, ""};
+  Child<ContentSizeFitter> height{this, ""};
   Child<Image> Avatar{this, "Avatar"}, ImgDialog{this, "ImgDialog"};
   Child<Rectangle> RectName{this, "RectName"};
   Child<Text> TxtDialog{this, "ImgDialog/TxtDialog"}, TxtName{this, "RectName/TxtName"};
   void SetPanel(const TMsgCont& message);
 
  private:
-  void Awake() override { avatarPlace = Avatar->GetNode().local.position.x; }
+  void Awake() override {
+    avatarPlace = Avatar->GetNode().local.position.x;
+    height->horizontal = false;
+  }
   float avatarPlace = 0;  // of other people's
 };
 

@@ -5,9 +5,11 @@
 #include "battle/town/town_run.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/chat/chat_module.h"
+#include "lobby/chat/chat_panel.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/friend/friend_module.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -370,6 +372,26 @@ TEST_F(FriendTest, FriendsWriteToEachOther) {
   hand.Type("请输入内容", "再见");
   hand.Press("发送");
   EXPECT_THAT(hand.Read(), Contains("发送消息过于频繁，请稍后再试"));
+}
+
+TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  for (int i = 0; i < 9; ++i) WriteToFriend(server, ming, own, "你好");
+  for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) WriteToFriend(server, hua, own, line);
+  Open();
+  hand.Press("聊天", "小明");
+  for (const auto& [press, last] : {std::pair("小华", "在吗"), {"小明", "你好"}, {"小华", "在吗"}}) {
+    SCOPED_TRACE(press);
+    hand.Press(press);
+    Pass(1);
+    const Node& list = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView");
+    const Node& talk = list.Child("Content");
+    const auto words = talk.Below<Text>();
+    ExpectApart(words);
+    EXPECT_EQ(words.back()->text, press);  // below what he has written
+    EXPECT_NEAR(PlaceOf(words.back()->GetNode()).min.y, PlaceOf(list).min.y, 1);
+  }
 }
 
 TEST_F(FriendTest, TheNewestMessageIsSeenHoweverLongTheyHaveTalked) {
