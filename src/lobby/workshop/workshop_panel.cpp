@@ -49,6 +49,11 @@ void ShowItem(Image& frame, Image& icon, const TItem& item) {
 
 }  // namespace
 
+struct WS_Section : Component {  // what a level brings, below the one before: as high as its formulas
+  Child<LayoutGroup> layout{this, ""};
+  Child<ContentSizeFitter> size{this, ""};
+};
+
 // --- the level
 
 struct WS_FormulaItem_Small : Component {
@@ -60,7 +65,7 @@ struct WS_FormulaItem_Small : Component {
   Child<Image> Img_Bg{this, "Img_Bg"}, Img_Icon{this, "Img_Icon"};
 };
 
-struct WS_LevelSection : Component {  // what a level brings
+struct WS_LevelSection : WS_Section {
   void Show(E_WORKSHOP_TYPE type, int level) {
     const bool isThere = bool(CDTMgr::Instance().DT_Workshop.GetItemByID(type, level));
     const Formulas formulas = isThere ? FormulasOf(type, level) : Formulas();
@@ -69,6 +74,7 @@ struct WS_LevelSection : Component {  // what a level brings
     FormulaItemPrefab.Fill(formulas, &TFormula::iID, &WS_FormulaItem_Small::Show);
   }
   Child<LayoutGroup> Items{this, "Items"};
+  Child<ContentSizeFitter> itemsSize{this, "Items"};
   Rows<WS_FormulaItem_Small> FormulaItemPrefab{this, "Items/FormulaItemPrefab"};
 };
 
@@ -124,9 +130,10 @@ struct WS_FormulaItem_Big : Component {
   Child<Node> Obj_Choosed{this, "Obj_Choosed"};
 };
 
-struct WS_FormulaListItem : Component {  // what a level brings
+struct WS_FormulaListItem : WS_Section {
   Child<Text> Txt_Title{this, "Txt_Title"};
   Child<LayoutGroup> Obj_Items{this, "Obj_Items"};
+  Child<ContentSizeFitter> itemsSize{this, "Obj_Items"};
   Rows<WS_FormulaItem_Big> Prefab_FormulaItem{this, "Obj_Items/Prefab_FormulaItem"};
 };
 

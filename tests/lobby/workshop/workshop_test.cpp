@@ -9,6 +9,7 @@
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/world_mgr.h"
+#include "core/framework/game_common_funs.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -22,8 +23,10 @@
 #include "proto/npc.h"
 #include "proto/weapon.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
+#include "ui/widgets/button_vok.h"
 
 using enum E_MSG_ID;
 using testing::Contains;
@@ -132,6 +135,23 @@ TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
   Pass(1);
   EXPECT_EQ(account.Owns(pickaxe), 2);
   EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+}
+
+TEST_F(WorkshopTest, EachFormulaOfEachLevelCanBePressed) {
+  Own(coins, 50);
+  Raise(kitchen);
+  Use(kitchen);
+  const auto page = [](const char* name) -> const Node& {
+    return *GameUtility::FindDeepChild(*Node::Find("UIRoot"), name);
+  };
+  auto icons = page("Obj_FormulaContent").Below<Image>();  // what this level brings, and the next one
+  std::erase_if(icons, [](const Image* icon) { return icon->GetNode().name != "Img_Bg"; });
+  ExpectApart(icons);
+  hand.Press("配方");
+  Pass(0.1);
+  const Node& list = page("Obj_FormulaParent");
+  EXPECT_GT(list.Children().size(), 1u);
+  ExpectInReach(list, list.Below<CButtonVok>());
 }
 
 // He takes nothing out of the warehouse himself.
