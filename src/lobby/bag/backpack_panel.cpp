@@ -6,6 +6,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
 static constexpr int slotsOfAPage = 24;  // by which pages count, however many boxes they show
@@ -16,6 +17,7 @@ static int BoxesOfAPage() {
 }
 
 void BackPack_Panel::OnInitialize() {
+  StandInRows(*BackPack_Box, BackPack_Module::shortcuts);  // what is at hand is the first one
   shubtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); };
   discardbutton->onClick = [this] { Ondiscard(); };
   clearupbtn->onClick = [] { BackPack_Module::GetModule().SendPropTidyReq(); };

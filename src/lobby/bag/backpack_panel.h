@@ -22,6 +22,7 @@ class BackPack_Panel : public CPanelBase {
   void OnPropDes(const PropData* item);  // null: nothing is chosen
   void Ondiscard();
 
+  Child<Node> BackPack_Box{this, "BackPack_Box"};
   Rows<BackPack_Item> BoxItem{this, "BackPack_Box/BoxItem"};
   Rows<BackPackPage> PaginatItem{this, "PaginatNumber/PaginationItem"};
   Child<Text> NameText{this, "NameText"}, SourceText{this, "SourceText"}, DesText{this, "DesText"};

@@ -12,9 +12,11 @@
 #include "lobby/warehouse/use_item_panel.h"
 #include "platform/engine/engine.h"
 #include "ui/framework/app_panel.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
 static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};  // by iWarehouseSort
+static constexpr std::size_t inARow = 6;                                     // cells
 
 // --- an item's details
 
@@ -63,6 +65,7 @@ void WareHouse_Panel::OnInitialize() {
   Expansion->Btn_Expansion->onClick = [this] {
     if (Time::Real() >= priceIsRead) WareHouse_Module::GetModule().SendStoreUpReq();
   };
+  StandInRows(*Grid, int(inARow));
   int sort = 0;
   for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
     category->label->text = categories[++sort];
@@ -97,8 +100,7 @@ void WareHouse_Panel::ResetItems() {
     const int sort = stored.item->iWarehouseSort;
     if (sort >= 1 && sort < int(std::size(wanted)) && wanted[sort]->toggle->isOn) entries.push_back(stored);
   }
-  constexpr std::size_t inARow = 6;  // empty cells fill the last one
-  entries.resize((entries.size() + inARow - 1) / inARow * inARow);
+  entries.resize((entries.size() + inARow - 1) / inARow * inARow);  // empty cells fill the last row
   const auto id = [](const auto& entry) { return entry.item ? entry.item->iID : -1; };
   BoxItem.Fill(entries, id, [this](WareHouse_Item& cell, const auto& entry) {
     cell.Btn->GetNode().SetActive(bool(entry.item));

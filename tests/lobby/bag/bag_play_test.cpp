@@ -6,6 +6,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/backpack_panel.h"
 #include "lobby/bag/shortcut_bar.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
@@ -14,6 +15,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
@@ -116,6 +118,18 @@ TEST_F(BagPlay, WhoTidiesAnEmptyBagCanStillFillIt) {
   bag.PickUp({.Numebr = 1, .IiD = barrel});
   Frames(10);
   EXPECT_EQ(account.Owns(barrel), 1);
+}
+
+TEST_F(BagPlay, AllBoxesAreOnTheScreenWithThoseAtHandInTheFirstRow) {
+  Open();
+  const Node& window = Node::Find("UIRoot")->Below<BackPack_Panel>().at(0)->GetNode();
+  const auto boxes = window.Below<BackPack_Item>();
+  EXPECT_EQ(boxes.size(), 24);
+  ExpectInReach(window, boxes);
+  const float row = PlaceOf(Box(0).GetNode()).min.y;
+  for (int slot = 1; slot <= BackPack_Module::shortcuts; ++slot) {
+    EXPECT_EQ(PlaceOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcuts) << slot;
+  }
 }
 
 TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {

@@ -2,14 +2,17 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/mail.h"
+#include "config/tables/items.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "lobby/warehouse/ware_house_panel.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -55,6 +58,19 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
+}
+
+TEST_F(WareHouseTest, AllThatLiesThereIsOnTheScreen) {
+  for (const TItem& item : DataTableMgr::Instance().GetAllItem()) {
+    if (item.iWarehouseSort > 0) account.store[item.iID] = 1;
+  }
+  Open(PanelType::WindowID_WareHouse);
+  for (const char* const category : {"材料", "工具"}) hand.Press(category);
+  Frames();
+  const Node& window = Node::Find("UIRoot")->Below<WareHouse_Panel>().at(0)->GetNode();
+  const auto boxes = window.Below<WareHouse_Item>();
+  EXPECT_GE(boxes.size(), account.store.size());
+  ExpectInReach(window, boxes);
 }
 
 // He loses neither a crop nor a bean. Only what he has watched an ad for can't wait.
