@@ -10,6 +10,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
+#include "support/places.h"
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
 #include "view/animator_view.h"
@@ -62,6 +63,12 @@ TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
   EXPECT_FLOAT_EQ(shield.Size().x, width / 4);
   EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 3 / 8);
   EXPECT_EQ(On<Text>(bar, "TxtHpShieldNum").text, "150+100");
+  view.SetHpValue(300, 300);
+  view.SetSheildValue(600, 600);
+  const Place whole = PlaceOf(On<Rectangle>(bar, "HPandShield").GetNode());
+  EXPECT_TRUE(PlaceOf(hp.GetNode()).LiesWithin(whole));
+  EXPECT_TRUE(PlaceOf(shield.GetNode()).LiesWithin(whole));
+  EXPECT_FLOAT_EQ(PlaceOf(hp.GetNode()).min.x, whole.min.x);
 }
 
 TEST_F(HeroTest, CountsDownWhatHeHasEaten) {

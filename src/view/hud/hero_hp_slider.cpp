@@ -28,6 +28,7 @@ void HeroHpSlider::UpdateHPandShieldUI() {
   if (all <= 0) return;
   const float unit = HPandShield->Size().x / float(all);
   Rectangle &hp = ImgHP->GetNode().Require<Rectangle>(), &shield = ImgSheildSlider->GetNode().Require<Rectangle>();
+  for (Rectangle* const part : {&hp, &shield}) part->anchorMin = part->anchorMax = part->pivot = {0, 0.5f};
   hp.SetSize({unit * float(MaxHPValue), hp.Size().y});
   ImgHP->SetFill(MaxHPValue > 0 ? double(CurHPValue) / MaxHPValue : 0);
   shield.SetSize({unit * float(CurShieldValue), hp.Size().y});
