@@ -2,6 +2,7 @@
 
 #include "battle/town/town_run.h"
 #include "core/framework/game_common_funs.h"
+#include "lobby/ad_shop/ad_shop_panel.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -9,7 +10,9 @@
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -381,6 +384,17 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   hand.Press("看广告刷新");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
+}
+
+TEST_F(ShopTest, WhatAnAdPaysForLiesSideBySide) {
+  Open(PanelType::WindowID_AdShop);
+  for (const int sale : {502, 504}) shop.Find(sale)->iGroupID = int(AdShopGroupType::Free);
+  CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);  // the other list is on the screen
+  Pass(0.1);
+  hand.Press("免费");
+  const auto goods = Node::Find("UIRoot")->Below<AdShopFreeItem>();
+  EXPECT_EQ(goods.size(), 3);
+  ExpectApart(goods);
 }
 
 TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
