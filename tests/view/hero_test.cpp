@@ -94,6 +94,12 @@ TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   const Node& buffs = bar.GetNode().Child("BuffListParent/icons");
   Frame(1);
   EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
+  bar.Buffs->OnAddBuff(5001, 1);
+  bar.Buffs->OnAddBuff(5003, 1);
+  ExpectApart(buffs.Below<BuffIconItem>());
+  bar.Buffs->OnRemoveBuff(5002);
+  bar.Buffs->OnAddBuff(5002, 1);
+  ExpectApart(buffs.Below<BuffIconItem>());
 }
 
 TEST_F(HeroTest, SeesHisWeaponCharge) {
@@ -110,6 +116,7 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
   Play(1.2);
   Frame(60);                   // the battle stands still
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
+  ExpectApart(bar.GetNode().Child("RootCumulate").Below<CumulateIconItem>());
   Play(0.9);
   EXPECT_EQ(cells(), "3333");
   bar.Charge->OnExitCumulate(0.5f, 4, true, true);

@@ -53,13 +53,24 @@ BuffIconItem* BuffIcons::Find(int buffID) const {
   return nullptr;
 }
 
+// No window does it here.
+void BuffIcons::LayOut() {
+  icons->axis = LayoutAxis::Horizontal;
+  ForceRebuildLayout(icons->GetNode());
+}
+
+void BuffIcons::OnAddBuff(int buffID, int level) {
+  IconItem.Add().Init(buffID, level);
+  LayOut();
+}
+
 void BuffIcons::OnAddFoodBuff(int buffID, int countdown) {
   if (BuffIconItem* const known = Find(buffID)) return known->Reset(countdown);
-  BuffIconItem& icon = IconItem.Add();
-  icon.Init(buffID, 0);
-  icon.StartCountdown(countdown);
+  OnAddBuff(buffID, 0);
+  Find(buffID)->StartCountdown(countdown);
 }
 
 void BuffIcons::OnRemoveBuff(int buffID) {
   while (const BuffIconItem* const icon = Find(buffID)) IconItem.Remove(*icon);
+  LayOut();
 }
