@@ -142,6 +142,35 @@ bool WeaponServes(int weapon) {
   return !life.Hero().IsDead();
 }
 
+// He has all the energy that he needs, and no luck. Whom he fights stands still.
+struct Duel : Life {
+  explicit Duel(TSVector from) : place(middle + from), victim(Add(119999, place)) {
+    victim->DataEntity->ExcuteAttributes("HPMax%", 10000000);
+    Hero().DataEntity->ExcuteAttributes("CritRate%", -1000000);
+  }
+  // What it costs the other. The trigger is let go for a frame after so many.
+  int64_t Fight(int frames, int held) {
+    int64_t lost = 0;
+    for (int frame = 0; frame < frames; ++frame) {
+      const int beat = frame % (held + 1);
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = beat == 0, .isLongPress = beat < held, .touchState = beat < held ? 3 : 0});
+      Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
+      victim->SetHPValue(victim->HPMaxValue());
+      victim->SetPosition(place);
+      Pass(frame);
+      lost += victim->HPMaxValue() - victim->HPValue();
+      hits += std::ssize(run.Take<LMEvent_EnityBeHit>());
+      for (const auto& bullet : run.World().BulletList) bullets.insert(bullet->ID);
+    }
+    return lost;
+  }
+  int64_t hits = 0;
+  Ids bullets;  // that have flown
+  const TSVector place;
+  const Ref<MonsterEntity> victim;
+};
+
 // A part stays as long as its weapon, and does not lie in the bag, too.
 bool PartLasts(int part) {
   const auto fits = [part](const TItem& weapon) { return NamedIn(weapon.sWeaponParts, 0).contains(part); };
@@ -309,4 +338,63 @@ TEST(Promises, WhoShootsOnStunsAgainAndAgain) {
     stuns += !was && victim->IsDizzy();
   }
   EXPECT_GT(stuns, 2);
+}
+
+// "攻击速度+30%", whatever he holds, and also if he holds it already.
+TEST(Promises, AFasterHeroHurtsMoreWithEachWeapon) {
+  constexpr int faster = 2007, pistol = 80001, rifle = 80002, bow = 80004, laser = 80005, blade = 90001, ember = 90012;
+  enum { Never, Before, InHand };
+  const struct {
+    int weapon;
+    std::vector<int> held;  // frames: the best counts
+  } weapons[] = {{pistol, {400}}, {rifle, {400}}, {bow, {4, 6}}, {laser, {400}}, {blade, {1}}, {ember, {1}}};
+  for (const auto& one : weapons) {
+    const int weapon = one.weapon;
+    const auto harm = [&](int learns) {
+      int64_t most = 0;
+      for (const int held : one.held) {
+        Duel duel({0, 0, weapon < blade ? 3 : 1});
+        if (learns == Before) duel.Hero().AddPassiveSkill(faster);
+        duel.Arm(weapon);
+        if (learns == InHand) duel.Hero().AddPassiveSkill(faster);
+        most = std::max(most, duel.Fight(300, held));
+      }
+      return double(most);
+    };
+    const double usual = harm(Never);
+    for (const int learns : {Before, InHand}) {
+      const double more = harm(learns) / usual;
+      EXPECT_TRUE(more > 1.15 && more < 1.45) << weapon << " " << learns << ": " << more;
+    }
+  }
+}
+
+TEST(Promises, OfTalentsAreFelt) {
+  constexpr int steadfast = 2110, converting = 2113, excited = 2016, gunner = 102101;
+  const auto differs = [](int talent, int64_t (*see)(Life&)) {
+    const auto live = [=](bool has) {
+      Life life;
+      if (has) life.Hero().AddPassiveSkill(talent);
+      return see(life);
+    };
+    return live(true) - live(false);
+  };
+  const auto blow = [](Life& life) {
+    const CEntityData& own = *life.Hero().DataEntity;
+    const int64_t before = own.CurrentHP + own.CurrentShield;
+    life.run.World().TrigBulletHurt(*life.Add(gunner, life.middle + TSVector{0, 0, 3}), life.Hero(), {});
+    return own.CurrentHP + own.CurrentShield - before;
+  };
+  EXPECT_GT(differs(steadfast, blow), 3);
+  const auto cast = [](Life& life) {
+    life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
+    for (int frame = 0; frame < 60; ++frame) life.Pass(frame, frame == 0 ? 2 : 0);
+    return life.Hero().HPValue();
+  };
+  EXPECT_GE(differs(converting, cast), 10);
+  const auto strengthInTheNextRoom = [](Life& life) {
+    life.run.Step(450);
+    return life.Hero().DataEntity->GetAttack(0);
+  };
+  EXPECT_GE(differs(excited, strengthInTheNextRoom), 10);
 }

@@ -110,8 +110,13 @@ void CEntityData::InitAttribute() {
 
 bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
   const bool known = attribute->Excute(name, value);
-  if (name == "AttackSpeed%" && EntSelf->AnimComp->AniFSMMachine)
-    EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
+  if (name == "AttackSpeed%") {
+    if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
+    if (EntSelf->WeaponComp && EntSelf->WeaponComp->CurData()) {  // others learn it when he takes them up
+      WeaponNormal& inHand = *EntSelf->WeaponComp->CurData();
+      inHand.FinalSpeed = attribute->AttackSpeedPercent.Value() + inHand.GetAttackSpeed();
+    }
+  }
   return known || ModifyAttrByStr(name, value, isUseMedicine);
 }
 bool CEntityData::ExcuteAttributes(const GoodData& good) { return ExcuteAttributes(good.goodType, good.value); }

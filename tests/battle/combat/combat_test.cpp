@@ -390,7 +390,7 @@ TEST_F(CombatTest, ScriptsReachOthersAndSkills) {
   Give(*enemy, 9015, {2});
   EXPECT_EQ(Lost(*enemy), 3 + 8);
 
-  constexpr int steadfast = 2110;  // blows of more than 30 % of his hit points hurt half as much
+  constexpr int steadfast = 2110;  // all but the lightest blows hurt less
   hero.AddPassiveSkill(steadfast);
   const auto blow = [&] {
     Heal(hero);

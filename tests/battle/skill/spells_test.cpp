@@ -17,8 +17,8 @@ using testing::SizeIs;
 namespace {
 
 constexpr int first = 2101, last = 2123, bomber = 2106, trailing = 2107, thunderous = 2108, bursting = 2109,
-              steadfast = 2110, overflowing = 2111, shocking = 2112, converting = 2113, desperate = 2115, warded = 2116,
-              feasting = 2117, eager = 2118, fading = 2120;
+              overflowing = 2111, shocking = 2112, desperate = 2115, warded = 2116, feasting = 2117, eager = 2118,
+              fading = 2120;
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
@@ -139,22 +139,6 @@ TEST_F(SpellsTest, ATrailLastsUntilTheRoomIsCleared) {
   run.stick = {-1, 0};
   run.Step(20);
   EXPECT_THAT(Trail(), IsEmpty());
-}
-
-TEST_F(SpellsTest, SharesMeetWholeNumbers) {
-  CEntityData& own = *Hero().DataEntity;
-  Set(Hero(), "HPMax", 100 - own.MaxHP);
-  ASSERT_EQ(own.MaxHP, 100);
-  Learn(steadfast);  // from 30 % on, half of it
-  const std::pair<int, int> blows[] = {{29, 29}, {30, 15}, {31, 16}};
-  for (const auto& [blow, hurts] : blows) EXPECT_EQ(own.ChangeDecreaseHurt(blow), hurts);
-
-  Learn(converting);  // 20 %
-  Set(Hero(), "HPAdd", -Of(Hero()).HPAdd.Value());
-  own.CurrentHP = 50;
-  own.CurrentShield = 5;
-  Hero().DispatchEvent(EntityEvent::SkillOver, 0);
-  EXPECT_EQ(own.CurrentHP, 51);
 }
 
 TEST_F(SpellsTest, ABrokenShieldSlowsThoseAround) {
@@ -330,6 +314,8 @@ iSkillID  sEffects
 2907      2907
 2908      2908
 2909      2909
+2910      2910
+2911      2911
 
 [Skill_alone]
 iSkillID  sScriptID         sArgs
@@ -342,6 +328,8 @@ iSkillID  sScriptID         sArgs
 2907      ElemBomb          0.1|1|12|2|2|12|1010801|0.05
 2908      ElemBomb          0.1|1|12|2|2|0|1010801|0.05
 2909      ThunderSeparate   2|2|4000|2
+2910      DecreaseHurt      30|50
+2911      ShieldToHP        20
 
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum  iSecondaryWeaponID
@@ -361,6 +349,22 @@ TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
   EXPECT_EQ(seen, ".#.#.#.#.#");
   Hero().RemovePassiveSkill(2901);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
+}
+
+TEST_F(SpellCycles, SharesMeetWholeNumbers) {
+  CEntityData& own = *Hero().DataEntity;
+  Set(Hero(), "HPMax", 100 - own.MaxHP);
+  ASSERT_EQ(own.MaxHP, 100);
+  Learn(2910);  // from 30 % on, half of it
+  const std::pair<int, int> blows[] = {{29, 29}, {30, 15}, {31, 16}};
+  for (const auto& [blow, hurts] : blows) EXPECT_EQ(own.ChangeDecreaseHurt(blow), hurts);
+
+  Learn(2911);  // 20 %
+  Set(Hero(), "HPAdd", -Of(Hero()).HPAdd.Value());
+  own.CurrentHP = 50;
+  own.CurrentShield = 5;
+  Hero().DispatchEvent(EntityEvent::SkillOver, 0);
+  EXPECT_EQ(own.CurrentHP, 51);
 }
 
 TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
