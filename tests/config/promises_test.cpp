@@ -398,3 +398,48 @@ TEST(Promises, OfTalentsAreFelt) {
   };
   EXPECT_GE(differs(excited, strengthInTheNextRoom), 10);
 }
+
+TEST(Promises, ARareWeaponIsWorthMoreThanSomeShots) {
+  constexpr int pistol = 80001, lastShot = 80056, signalGun = 80062, banner = 90015, once = 1000;
+  const auto harm = [](int weapon, int frames) {
+    Duel duel({0, 0, 0});
+    duel.Hero().SetPosition(duel.middle + TSVector{3, 0, 0});
+    duel.Arm(weapon);
+    const int64_t lost = duel.Fight(frames, once);
+    return weapon == pistol ? lost / duel.hits : lost;
+  };
+  const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames that one takes
+  const int64_t shot = harm(pistol, 60);
+  for (const auto& [weapon, frames] : uses) EXPECT_GT(harm(weapon, frames), shot * 5) << weapon;
+}
+
+// What it gathers circles behind the walls of most rooms.
+TEST(Promises, WhatAnAstrolabeSendsArrives) {
+  constexpr int astrolabe = 80028;
+  for (const TSVector place : {TSVector{0, 0, 3}, {3, 0, 3}, {-3, 0, -2}}) {
+    Duel duel({0, 0, 0});
+    duel.Hero().SetPosition(duel.middle + place);
+    duel.Arm(astrolabe);
+    duel.Fight(300, 6);
+    EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);
+  }
+}
+
+// Who shoots slowly, too, and they are gone if there is nobody to hit.
+TEST(Promises, WhatAnAstrolabeGathersWaitsForTheLastShot) {
+  constexpr int astrolabe = 80028, star = 1010028;
+  Life life;
+  for (MonsterEntity* const monster : life.run.World().GetMonsters()) monster->DisposeAll();
+  life.Arm(astrolabe);
+  const auto left = [&](int frames) {
+    for (int frame = 0; frame < frames; ++frame) {
+      const bool fires = frame == 0;
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? 3 : 0});
+      life.Pass(frame);
+    }
+    return std::ranges::count_if(life.run.World().BulletList, [](const auto& one) { return one->IDType == star; });
+  };
+  EXPECT_EQ(left(80), 2);
+  EXPECT_EQ(left(80), 4);
+  EXPECT_EQ(left(80), 0);
+}

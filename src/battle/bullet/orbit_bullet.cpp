@@ -116,12 +116,16 @@ void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngl
   CurAngle = followEntity->transform->GetAngle();
   IsInProtecting = true;
   enableProtectTime = false;  // it is protected until its launch, whatever its row says
+  IgnoreDistanceDestroy = true;
   TraceTargetList.clear();
 }
 
 void BulletAroundCumulate::StartTrace(Entity* target) {
   IsInProtecting = false;
   CustomMove = false;
+  IgnoreDistanceDestroy = DistanceRange < 0;  // its way begins here
+  MoveMgr().CurDis = 0;
+  posBorn = Position();
   if (target) {
     TraceTarget = target;
     TraceTargetList.push_back(target);

@@ -198,7 +198,14 @@ TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
 }
 
 // They come back to their hero when there is nobody to fight, and hurt whoever is near.
-struct HelpersTest : SplittersTest {};
+struct HelpersTest : SplittersTest {
+  Ref<MonsterEntity> Victim(TSVector place) {  // whom they don't fell
+    const auto victim = Add(119999, place);
+    victim->DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    victim->SetHPValue(victim->HPMaxValue());
+    return victim;
+  }
+};
 TEST_F(HelpersTest, FollowTheirHeroAndFight) {
   for (const int id : {160001, 160002}) {
     SCOPED_TRACE(id);
@@ -207,7 +214,7 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
     const auto helper = run.Map().AddRoleToPos(id, middle - TSVector{5, 0, 5}, &run.Hero());
     Step(150);
     EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
-    const auto dummy = Add(119999, helper->Position() + TSVector{-3, 0, 0});
+    const auto dummy = Victim(helper->Position() + TSVector{-3, 0, 0});
     const int64_t healthy = dummy->HPValue();
     Step(120);
     EXPECT_LT(dummy->HPValue(), healthy);
@@ -218,7 +225,7 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
 TEST_F(HelpersTest, ShootAtWhoWalksAsWellAsAtWhoStands) {
   for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
   const auto helper = run.Map().AddRoleToPos(160001, middle - TSVector{0, 0, 3}, &run.Hero());
-  const auto dummy = Add(119999, middle + TSVector{5, 0, 0});
+  const auto dummy = Victim(middle + TSVector{5, 0, 0});
   std::vector<std::size_t> counts;
   for (const FP speed : {0_fp, 0.3_fp}) {
     std::set<int> shots;
