@@ -164,9 +164,6 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
     for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) weapons.push_back(blade.iWeaponID);
     for (const int weapon : weapons) EXPECT_TRUE(tables.DT_Npc2002Reward.GetItemByID(event.iNpcLev, weapon)) << weapon;
   }
-  for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
-    EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
-  }
   for (const int sound : {10001, 10002, 10003, 20021, 20023, 20026, 20027, 20028, 20030, 20031, 20033, 20034, 20035,
                           20045, 20046, 20049, 20050})
     EXPECT_TRUE(tables.DT_Sound_Sound.GetItemByID(sound)) << sound;
@@ -236,6 +233,18 @@ TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
     EXPECT_FALSE(item.sIcon.empty()) << item.sName;
     EXPECT_TRUE(item.iItemType == weapon || item.iUseType != 0 || !item.sValues.empty() || wanted.contains(item.iID))
         << item.sName << " is good for nothing";
+  }
+}
+
+// What he can make stands on the list of the workshop whose level brings it, and nowhere else.
+TEST_F(SampleGame, ShowsEachFormulaWhereItIsMade) {
+  for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
+    EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
+    const auto shop = CDTMgr::SpliteStrToInt(CDTMgr::SpliteStrToString(formula.sMakeCondition, '|').at(0), ';');
+    const auto* const listed = CDT_Formula::Instance().GetFormulas(FormulaFactoryType(shop.at(0)), shop.at(1));
+    const bool isThere =
+        listed && std::ranges::any_of(*listed, [&](const auto& row) { return row->iID == formula.iID; });
+    EXPECT_TRUE(isThere) << formula.iID;
   }
 }
 
