@@ -248,6 +248,38 @@ TEST_F(SampleGame, ShowsEachFormulaWhereItIsMade) {
   }
 }
 
+// He gives something as often as he is asked: with money among it, nobody would do anything else.
+TEST_F(SampleGame, HasATraderWhoGivesNoMoney) {
+  constexpr int money = 1;
+  for (const auto& row : DataTableMgr::Instance().GetAllNpc2002Reward()) {
+    for (const std::string& entry : CDTMgr::SpliteStrToString(row.sReward, '|')) {
+      EXPECT_NE(CDTMgr::SpliteStrToInt(entry, ';').at(0), money) << row.iID;
+    }
+  }
+}
+
+// Whoever gives his scarves away for a level of favour meets somebody who does more for him in his runs.
+TEST_F(SampleGame, RewardsEachLevelOfFavour) {
+  const auto offers = DataTableMgr::Instance().GetAllEvent_Custom();
+  for (const auto& row : DataTableMgr::Instance().GetAllNPCLevel()) {
+    const auto isHis = [&](const auto& offer) { return offer.iNpcId == row.iNPCID && offer.iNpcLev == row.iLvl; };
+    EXPECT_TRUE(row.iLvl == 1 || std::ranges::any_of(offers, isHis)) << row.iNPCID << " at " << row.iLvl;
+  }
+}
+
+// A star costs wheat and beans. One that only changes a number changes what he has of it by a fiftieth at least.
+TEST_F(SampleGame, HasStarsThatAreFelt) {
+  for (const TCharacter_Char& hero : tables.DT_Character_Char.GetAllItems()) {
+    if (hero.iTypeID != 1) continue;
+    for (const auto& [star, step] : tables.DT_Character_Char.GetAllStrengthen(hero.iID)) {
+      const auto change =
+          CDT_Goods_Goods::GetGoodData(tables.DT_Character_Strength.GetItemByID(step)->sStrengthenAttribute);
+      const int has = change.goodType == "Attack" ? hero.iAttack : hero.iHP + hero.iShield;
+      EXPECT_GE(change.value * 50, has) << hero.iID << " " << star;
+    }
+  }
+}
+
 // The names and numbers in a source, without its remarks.
 std::vector<std::string> WordsOf(const std::filesystem::path& file) {
   std::vector<std::string> words;
