@@ -44,6 +44,22 @@ TEST_F(MonstersTest, AFreshOneWaitsASecond) {
   EXPECT_NE(chaser->Position(), born);
 }
 
+TEST_F(MonstersTest, ABlowMeetsWhoStandsBeforeIt) {
+  for (const auto& [id, blow] : {std::pair(120002, 12000201), {140010, 14001001}}) {
+    const auto monster = Add(id);
+    bool hits = false;
+    for (int frame = 0, flown = 99; frame < 1200 && !hits; ++frame, ++flown) {
+      Step();
+      hits = flown < 2 && run.Hero().HPValue() < run.Hero().HPMaxValue();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->IDType == blow) flown = 0;
+      }
+    }
+    EXPECT_TRUE(hits) << id;
+    Clear();
+  }
+}
+
 TEST_F(MonstersTest, EachFightsInItsOwnWay) {
   const auto chaser = Add(101106);
   ASSERT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
