@@ -54,11 +54,10 @@ void BattleGuide_Module::Tell(int step, NewbieType type, bool isAgain) {
                            Refusals::HandedOver);
 }
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
-  if (!rsp) return;
-  if (rsp->iRet == 0) {
+  if (rsp && rsp->iRet == 0) {
     GetModuleData().finishSteps = rsp->vCurrFinishedStep;
-  } else if (!isAgain) {
-    ProtoErrorTip::ShowTips(rsp->iRet);
+  } else if (!isAgain) {  // refused, or never answered
+    if (rsp) ProtoErrorTip::ShowTips(rsp->iRet);
     TellAgain();
   }
 }

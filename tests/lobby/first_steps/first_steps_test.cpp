@@ -98,6 +98,17 @@ TEST_F(FirstStepsTest, AStepThatTheServerDoesNotCountIsToldOnce) {
   EXPECT_EQ(heard, 1);
 }
 
+// He may end the game where he is.
+TEST_F(FirstStepsTest, AStepThatTheServerNeverAnswersIsToldAgainOnce) {
+  LogIn();
+  std::vector<int> heard;
+  server.On(E_MSG_ID_SET_NEWBIE_STEP,
+            [&](LobbyClient&, const TSetNewbieStepReq& request) { heard.push_back(request.iNewBieType); });
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  Pass(200);
+  EXPECT_EQ(std::ranges::count(heard, int(NewbieType::TutorialBattle)), 2) << testing::PrintToString(heard);
+}
+
 TEST_F(FirstStepsTest, WhoIsLedAgainKeepsHisWeapons) {
   constexpr int blade = 90001;
   LogIn();
