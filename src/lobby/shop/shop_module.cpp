@@ -225,7 +225,8 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
 }
 
 // The answer may be about what he had bought before, here or in the shop: then this one's is still to come.
-void CommonShop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
+void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
+  if (!answer || answer->iSaleId != request.iSaleId) GetModuleData().unheard[request.iSaleId] = request.bAdFree;
   if (!answer) return;
   const int kind = answer->iSaleType;
   if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // some servers name none

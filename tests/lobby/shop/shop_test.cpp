@@ -242,6 +242,26 @@ TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
 }
 
+// Each answer takes the question of the next one.
+TEST_F(ShopTest, WhatTheMerchantHasSoldTwiceIsShownTwiceThoughHeAnswersLate) {
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
+  for (const auto& [sale, seconds] : {std::pair(101, 1), {102, 16}, {101, 1}}) {
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+    Pass(seconds);
+  }
+  for (const int sale : {101, 102, 101}) {
+    TMsgResBuySaleItem sold;
+    sold.iSaleType = EN_SALE_TYPE_HHZ;
+    sold.iSaleId = sale;
+    sold.vecItemInfo.push_back(Make<TItemInfo>());
+    sold.vecItemInfo[0]->iItemId = 30201;
+    server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, sold));
+    Pass(0.5);
+    EXPECT_THAT(hand.Read(), Contains("小麦"));
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
+  }
+}
+
 // Each takes the question of the other one. He has both once, whether the answers say whose they are or not.
 TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
   constexpr int linglings = 503, lingling = 1004, wheat = 30201;
