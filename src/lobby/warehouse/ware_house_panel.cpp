@@ -63,7 +63,9 @@ void WareHouse_Panel::OnInitialize() {
   Btn_Close->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse); };
   OpateItem->Btn_OK->onClick = [this] { ShowDetails(nullptr); };
   Expansion->Btn_Expansion->onClick = [this] {
-    if (Time::Real() >= priceIsRead) WareHouse_Module::GetModule().SendStoreUpReq();
+    auto& warehouse = WareHouse_Module::GetModule();
+    const bool isSeen = level == warehouse.GetModuleData().StoreLevel;  // or the next one has just come
+    if (isSeen && Time::Real() >= priceIsRead) warehouse.SendStoreUpReq();
   };
   StandInRows(*Grid, int(inARow));
   int sort = 0;

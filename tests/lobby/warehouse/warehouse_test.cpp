@@ -159,6 +159,26 @@ TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeCanHaveReadItsPrice) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
+// It may find his press and the answer in one picture.
+TEST_F(WareHouseTest, NoLevelIsBoughtInTheMomentInWhichTheLastOneComes) {
+  account.store = {{timber, 1000}};
+  server.Change(account, {{coins, 100'000}});
+  Open(PanelType::WindowID_WareHouse);
+  for (int pictures = 0; pictures < 12; ++pictures) {
+    SCOPED_TRACE(pictures);
+    account.storeLevel = 1;
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    Pass(2);
+    server.manners.takes = 0.15;
+    hand.Press("扩建");
+    Frames(pictures);
+    hand.Press("扩建");
+    server.manners.takes = 0;
+    Pass(1);
+    EXPECT_EQ(account.storeLevel, 2);
+  }
+}
+
 TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
   account.store[wheat] = 3;
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
