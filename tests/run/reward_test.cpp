@@ -7,6 +7,7 @@
 #include "app/lobby/login.h"
 #include "core/config/save_local_data.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/mail/mail_module.h"
 #include "proto/account.h"
 #include "proto/museum.h"
 #include "proto/single_play.h"
@@ -43,8 +44,9 @@ class RewardTest : public testing::Test {
   void Win() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
-    had = account->Owns(beans), hadBreads = account->Owns(bread);
-    X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+    had = account->Owns(beans), hadBreads = account->Owns(bread), hadTimber = account->store[timber];
+    X2MBridge::Post(LMEvent_OnGameOver{
+        .bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}}});
     player->Pass(1);
   }
   void Press(const char* text) {
@@ -54,15 +56,16 @@ class RewardTest : public testing::Test {
   void ExpectPaid(int times = 1) {
     EXPECT_EQ(account->Owns(beans) - had, times * (30 + 400 / 4));
     EXPECT_EQ(account->Owns(bread) - hadBreads, 2);
+    EXPECT_EQ(account->store[timber] - hadTimber, 3);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
-  static constexpr int beans = 10, bread = 30101;
+  static constexpr int beans = 10, bread = 30101, timber = 30202;
   LobbyServer server;
   std::optional<LobbyPlayer> player;
   Hand hand{[this] { player->Frame(); }};
   LobbyAccount* account = nullptr;
-  int had = 0, hadBreads = 0;
+  int had = 0, hadBreads = 0, hadTimber = 0;
 };
 
 }  // namespace
@@ -150,15 +153,30 @@ TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
 }
 
 // What he had would look like what the run has brought.
-TEST_F(RewardTest, IsNotMistakenWhenTheBagWasNotKnown) {
-  ASSERT_EQ(server.Give(*account, {{bread, 3}}), 0);
-  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
-  StartAndLogIn();
-  Win();
-  server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
-  Press("领取");
-  player->Pass(10);
-  ExpectPaid();
+TEST_F(RewardTest, IsNotMistakenWhenBagOrWarehouseWasNotKnown) {
+  ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
+  for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
+    for (const bool looks : {false, true}) {
+      SCOPED_TRACE(testing::Message() << NameOf(list) << (looks ? ", and he looks into it" : ""));
+      server.Refuse(list, E_SVR_RET_GETUSERDATA_FAILED);
+      StartAndLogIn();
+      Win();
+      server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
+      if (looks) {  // while his reward waits for its turn
+        server.manners.takes = 2;
+        Mail_Module::GetModule().AskAnew();
+        hand.Press("领取");
+        App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
+                                                                      : PanelType::WindowID_BackPack);
+        player->Pass(5);
+        server.manners.takes = 0;
+      } else {
+        Press("领取");
+      }
+      player->Pass(10);
+      ExpectPaid();
+    }
+  }
 }
 
 TEST_F(RewardTest, WhatHeDoesWithoutAConnectionCounts) {

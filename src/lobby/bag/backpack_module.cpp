@@ -121,7 +121,7 @@ void BackPack_Module::SendPropAllDataReq() {
 }
 
 void BackPack_Module::LookAgain() {
-  if (std::exchange(GetModuleData().isStale, false)) SendPropAllDataReq();
+  if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
 }
 
 void BackPack_Module::ThrowDown(const PropData& item) {
@@ -202,13 +202,17 @@ bool BackPack_Module::IsTool(int id) {
   return row && (row->iUseType == 1 || row->iUseType == 2);
 }
 
-// Money and wares go elsewhere. A tool wears by itself, so it is no ware.
+bool BackPack_Module::IsWare(int id) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  return row && row->iWarehouseSort != 0 && !IsTool(id);
+}
+
+// Money and wares go elsewhere.
 BackPack_Module::Changes BackPack_Module::Expect(const std::vector<PropData>& items) {
   Changes changes;
   for (const PropData& item : items) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    const bool isWare = row && row->iWarehouseSort != 0 && !IsTool(item.IiD);
-    if (row && !isWare && !Player_Module::IsCoin(item.IiD))
+    if (row && !IsWare(item.IiD) && !Player_Module::IsCoin(item.IiD))
       changes.push_back(GetModuleData().ledger.Begin(Change::Earns, item));
   }
   return changes;

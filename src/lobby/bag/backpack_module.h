@@ -43,6 +43,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
   void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   static bool IsTool(int id);
+  static bool IsWare(int id);  // it comes into the warehouse. A tool wears by itself, so it is none
   // What another feature asks for may come into the bag, too, and is not to be taken for something that he picks up.
   using Changes = std::vector<Ref<Change>>;
   Changes Expect(const std::vector<PropData>& items);

@@ -25,17 +25,23 @@ bool Earnings_Module::IsServersTrouble(int code) {
   return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-static constexpr int64_t unknown = -1;  // the server has refused the bag's list
+static constexpr int64_t unknown = -1;  // the server has refused the list that tells
+
+static bool IsRefused(int item) {
+  if (Player_Module::IsCoin(item)) return false;
+  return BackPack_Module::GetModule().GetModuleData().isStale ||
+         (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWare(item));
+}
 
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
 std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   std::vector<int64_t> owned;
   for (const PropData& item : earning.items) {
-    const bool isCoin = Player_Module::IsCoin(item.IiD);
-    if (!isCoin && BackPack_Module::GetModule().GetModuleData().isStale) {
+    if (IsRefused(item.IiD)) {
       owned.push_back(unknown);
       continue;
     }
+    const bool isCoin = Player_Module::IsCoin(item.IiD);
     int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item.IiD)
                                                : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.IiD));
     for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
@@ -83,13 +89,19 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
 }
 
 // Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
-void Earnings_Module::AskNext() {
+void Earnings_Module::AskNext(bool hasLooked) {
   if (!Next()) return;  // or all others would wait for nothing
-  ProtoController::Alone([this] {
+  ProtoController::Alone([=, this] {
     const Ref earning = Next();
     if (!earning || answered) return;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
-    earning->had = Owned(*earning);
+    const auto had = Owned(*earning);
+    if (!hasLooked && std::ranges::find(had, unknown) != had.end()) {  // the list may come now
+      BackPack_Module::GetModule().LookAgain();
+      WareHouse_Module::GetModule().LookAgain();
+      return AskNext(true);
+    }
+    earning->had = had;
     earning->tools = BackPack_Module::GetModule().GetModuleData().ledger.Tools();
     earning->expected = BackPack_Module::GetModule().Expect(earning->items);
     ++earning->asked;

@@ -79,7 +79,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   Ref<Earning> Next() const;  // to be asked for. Null: none
   void Add(const Ref<Earning>& earning);
   void WriteToLocal();
-  void AskNext();
+  void AskNext(bool hasLooked = false);  // for the lists that were refused
   void OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused);
   void LookAt(Earning& earning);
   void AwaitNews(float seconds);

@@ -18,6 +18,7 @@ void UseItem_Panel::OnInitialize() {
 void UseItem_Panel::OnOpen() {
   CurUseItem = 0;
   Parent->Set({0, 1});
+  WareHouse_Module::GetModule().LookAgain();
   const auto* const use = Choice().Current();
   if (!use) return;
   Text_Title->text = use->title;

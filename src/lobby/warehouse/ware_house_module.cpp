@@ -45,7 +45,10 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
 // --- what he asks for
 
 void M::SendStoreQueryReq() {
-  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried);
+  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried, Refusals::HandedOver);
+}
+void M::LookAgain() {
+  if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
 void M::SendStoreUpReq() {
   if (GetModuleData().mayHaveGrown) return;  // he would buy the level after the one that he sees
@@ -72,8 +75,10 @@ void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, th
 
 void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer) {
   if (!answer) return;
-  if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
   ModuleData& data = GetModuleData();
+  data.isStale = answer->iRet != 0;
+  if (data.isStale) return ProtoErrorTip::ShowTips(answer->iRet);
+  if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
   data.msgRspStoreQuery = answer;
   data.mayHaveGrown = false;
   data.StoreLevel = answer->usStoreLv;

@@ -14,6 +14,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
     Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // none until the server has answered; its list is kept up to date
     int StoreLevel = 1;
     bool mayHaveGrown = true;  // no list has come yet, or an answer was lost: the next one tells
+    bool isStale = false;      // the server has refused its last list
     int UsedCapacity = 0;      // all counts together
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
@@ -27,6 +28,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void AskAnew() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
+  void LookAgain();       // for whoever looks into it: asks for what was refused
   void SendStoreUpReq();  // the next level, for its price
 
   // --- nothing here calls these

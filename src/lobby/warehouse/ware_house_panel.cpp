@@ -82,7 +82,10 @@ void WareHouse_Panel::OnInitialize() {
   Toggle_Crop->toggle->Set(true);
 }
 
-void WareHouse_Panel::OnOpen() { ShowDetails(nullptr); }
+void WareHouse_Panel::OnOpen() {
+  ShowDetails(nullptr);
+  WareHouse_Module::GetModule().LookAgain();
+}
 
 void WareHouse_Panel::OnFill() {
   ResetItems();

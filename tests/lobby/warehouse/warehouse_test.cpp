@@ -1,6 +1,8 @@
 // The warehouse in a player's hands, against the lobby server.
 #include <gmock/gmock.h>
 
+#include "app/into_town.h"
+#include "app/lobby/login.h"
 #include "app/lobby/mail.h"
 #include "config/tables/items.h"
 #include "lobby/bag/coins_module.h"
@@ -33,6 +35,14 @@ struct WareHouseTest : LobbyTest {
   }
   void Store(int item, int count) { server.Change(account, {{item, count}}, NotifyType_Store); }
   LobbyAccount& account = server.Account(77);
+};
+
+struct WareHouseAfterLogin : LobbyTest {
+  WareHouseAfterLogin() : LobbyTest(0) {
+    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    AccountOf(server, "player_1").store = {{wheat, 3}, {seed, 3}};
+  }
 };
 
 }  // namespace
@@ -179,14 +189,32 @@ TEST_F(WareHouseTest, NoLevelIsBoughtInTheMomentInWhichTheLastOneComes) {
   }
 }
 
-TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
-  account.store[wheat] = 3;
+TEST_F(WareHouseAfterLogin, AListThatWasRefusedIsAskedForWhenHeLooks) {
+  const std::pair<const char*, std::function<void()>> looks[] = {
+      {"小麦", [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
+      {"小麦种子", [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
+  };
+  for (const auto& [thing, look] : looks) {
+    WareHouse_Module::GetModule().GetModuleData() = {};
+    server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
+    server.Drop();  // he logs in again
+    Pass(3);
+    EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
+    look();
+    Frames();
+    EXPECT_THAT(hand.Read(), Contains(thing));
+  }
+}
+
+// Nobody could tell whether it was counted.
+TEST_F(WareHouseAfterLogin, AnAdsGiftComesOnceThoughTheListWasRefused) {
+  WareHouse_Module::GetModule().GetModuleData() = {};
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-  WareHouse_Module::GetModule().SendStoreQueryReq();
-  Frames();
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
-  Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小麦", "3/20"}));
+  server.Drop();
+  Pass(3);
+  LoseAnswerTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, true); });
+  Pass(10);
+  EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
 }
 
 TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
