@@ -62,7 +62,7 @@ void Player::DeadToSendGameOver() {
 LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
-  const CBattleData& run = host.BattleData();
+  const CBattleData run = host.BattleData().Settled();
   const CWeaponComp& carried = *host.WeaponComp;
   std::vector<WeaponShown> weapons;
   for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));

@@ -192,6 +192,7 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;
   if (!item || item->nItemID == 0) return;
   CBattleData& run = BattleData();
+  run.OnBroughtBack(*item);
   if (!item->bAdd) return run.RemoveItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
   switch (item->nItemID) {
     case NoItem::Gold: return run.PickGold(item->nItemCount, true);

@@ -111,7 +111,7 @@ void CMapMgr::OnRunWon() {
   LMEvent_OnGameOver event;
   if (Player* const host = WorldMgr::Get()->EntHost()) {
     event = host->BuildGameOverEvent(true);
-    event.Items = host->BattleData().GainedItems(true);
+    event.Items = host->BattleData().Settled().GainedItems(true);
   }
   event.bWin = true;
   X2MBridge::Post(std::move(event));

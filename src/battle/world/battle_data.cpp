@@ -70,14 +70,18 @@ void CBattleData::AddGold(FP value) {
 void CBattleData::AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
   if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, true, wear, uid);
   CSoundMgr::LPlaySound(20031);
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  Keep({.Numebr = num, .Locaposint = pos, .IiD = id, .Wear = wear, .UID = uid});
+}
+
+void CBattleData::Keep(const PropData& item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!row) return;
-  auto& list = IsLoot(*row, uid) ? _ItemOutBPList : _ItemInBPList;
-  const auto same = FindItem(list, id, uid);
+  auto& list = IsLoot(*row, item.UID) ? _ItemOutBPList : _ItemInBPList;
+  const auto same = FindItem(list, item.IiD, item.UID);
   if (same != list.end()) {
-    same->Numebr += num;
+    same->Numebr += item.Numebr;
   } else {
-    list.push_back({.Numebr = num, .Locaposint = pos, .IiD = id, .Wear = wear, .UID = uid});
+    list.push_back(item);
   }
 }
 
@@ -153,6 +157,27 @@ void CBattleData::AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t w
   operation->nWear = wear;
   operation->lUid = uid;
   FrameOprateItem.push_back(operation);
+  onTheirWay.push_back(operation);
+}
+
+// What a window gave him is noted on his own device alone.
+void CBattleData::OnBroughtBack(const TOprateItem& item) {
+  const auto known = std::ranges::find(onTheirWay, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
+  if (known != onTheirWay.end()) onTheirWay.erase(known);
+}
+
+CBattleData CBattleData::Settled() const {
+  CBattleData settled = *this;
+  for (const auto& item : onTheirWay) {
+    const int id = item->nItemID, count = item->nItemCount;
+    if (!item->bAdd)
+      settled.RemoveItemInternal(id, count, item->lUid);
+    else if (id == NoItem::Gold)
+      settled._nGetGold += count;
+    else if (id != NoItem::Mana && id != NoItem::Experience)
+      settled.Keep({.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
+  }
+  return settled;
 }
 
 void CBattleData::AddSKillFrame(int nID, bool bAdd) {
@@ -211,6 +236,7 @@ void CBattleData::QueueAgain(const TPlayerInputData& lost) {
 
 void CBattleData::ResetFrameData() {
   FrameOprateItem.clear();
+  onTheirWay.clear();
   FrameOprateSkill.clear();
   FrameOprateBuff.clear();
   FrameOprateAttr.clear();

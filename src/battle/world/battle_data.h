@@ -46,6 +46,7 @@ class CBattleData {
 
   void AddGold(FP value);
   FP GetGold() const { return _nGetGold; }
+  CBattleData Settled() const;  // and what no frame has brought back yet: a friend may end the run before
   void UpdateItemWear(const PropData& data);
   void InitItemFromBackpack(const std::vector<PropData>& items);
   void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
@@ -66,6 +67,7 @@ class CBattleData {
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
   void QueueAgain(const TPlayerInputData& lost);  // before all others
+  void OnBroughtBack(const TOprateItem& item);
 
   // --- nothing here calls these
   const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
@@ -81,8 +83,11 @@ class CBattleData {
     return oldest;
   }
 
+  void Keep(const PropData& item);
+
   Player& player;  // owns this
   FP _nGetGold;
+  std::vector<Ref<TOprateItem>> onTheirWay;  // queued or sent, and in no frame yet
   std::deque<Ref<TOprateItem>> FrameOprateItem;
   std::deque<Ref<TOprateSkill>> FrameOprateSkill;
   std::deque<Ref<TOprateBuff>> FrameOprateBuff;

@@ -280,6 +280,29 @@ TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
   EXPECT_EQ(hero.BattleData().GetGold(), 50);
 }
 
+TEST_F(HeroTest, IsPaidForWhatIsOnItsWayWhenAFriendEndsTheRun) {
+  constexpr int timber = 30202, pieces = 40;
+  const auto mate = Mate({8, 0, -5});
+  CBattleData& data = run.Hero().BattleData();
+  for (int piece = 0; piece < pieces; ++piece) data.PickGold(5, false);  // one travels with each input
+  data.AddItem(timber, 3, 0, false, 100, 0);
+  CMapMgr::onlyMap = "Ruins";  // and no other
+  run.Map().GotoNextMap(false);
+  std::vector<LMEvent_OnGameOver> ends;
+  for (int frame = 0; frame < 30 && ends.empty(); ++frame) TeamStep(), ends = run.Take<LMEvent_OnGameOver>();
+  CMapMgr::onlyMap.reset();
+  ASSERT_THAT(ends, SizeIs(1));
+  EXPECT_LT(data.GetGold(), 5 * pieces);
+  EXPECT_EQ(ends[0].Golds, 5 * pieces);
+  ASSERT_THAT(ends[0].Items, SizeIs(1));
+  EXPECT_EQ(ends[0].Items[0].Numebr, 3);
+
+  TeamStep(pieces);
+  const auto settled = run.Hero().BuildGameOverEvent(true);  // nothing counts twice
+  EXPECT_EQ(settled.Golds, 5 * pieces);
+  EXPECT_EQ(settled.Items[0].Numebr, 3);
+}
+
 TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
   const auto mate = Mate({8, 0, -5});
   run.Kill(run.Hero());
