@@ -336,6 +336,7 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
 // They meet at a lobby, which sends them into a battle.
 struct Lobby : LobbyServer {
   Lobby() {
+    LoadSampleGame();  // it tells them whom they know
     ListBattles(*this);
     FastTime::Begin();
   }
@@ -393,7 +394,6 @@ TEST(TeamRun, HeroesObeyThoughOneLoadsLaterAndOneLosesHisLinkForASecond) {
 }
 
 TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
-  LoadSampleGame();
   Lobby lobby;
   ListAnswers(lobby);
   lobby.sendsThem = false;

@@ -1,9 +1,11 @@
 #include "app/lobby/battles.h"
 
+#include <algorithm>
 #include <memory>
 
+#include "app/lobby/achievement.h"
 #include "app/lobby/heroes.h"
-#include "app/lobby/lobby_server.h"
+#include "app/lobby/npc_task.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "proto/battle_items.h"
@@ -36,6 +38,8 @@ Ref<TMsgResGetMemberInfoBatch> BagsOf(LobbyServer& server, const TMsgReqGetMembe
   for (const int64_t uin : request.vecUinList) {
     const auto member = Make<TMemberInfo>();
     member->uUin = uin;
+    member->vecTaskData = PeopleOf(server.Account(uin)).tasks;
+    member->vNPCInfo = PeopleOf(server.Account(uin)).known;
     member->stBagInfo = Make<TPlayerBagInfo>();
     member->stBagInfo->uUin = uin;
     for (const auto& [place, slot] : server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);
@@ -57,6 +61,8 @@ void Arm(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
     member.stPlayingInfo->iPlayerID = hero;
     member.stPlayingInfo->nLvl = GiveHero(account, hero)->nLvl;
   }
+  for (const auto& cup : MuseumOf(account)->vCupList)
+    member.stPlayingInfo->nMaxCupID = std::max(member.stPlayingInfo->nMaxCupID, int16_t(cup->iCupID));
   const auto& weapons = account.Keeps<Arms>().weapons;
   if (!weapons.empty()) member.weapon = weapons;
 }

@@ -1,41 +1,37 @@
-// Who lives in the town, how well they like the player, and their tasks for him.
+#include "app/lobby/npc_task.h"
+
 #include <algorithm>
 
 #include "app/lobby/bounty.h"
-#include "app/lobby/lobby_server.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/enums.h"
-#include "proto/npc.h"
 #include "proto/single_play.h"
-#include "proto/task.h"
 #include "proto/zone.h"
 
 using enum E_MSG_ID;
 
-namespace {
-
-struct People {  // of one account
-  Records<TBaseNpcInfo> known;
-  Records<TUserTaskInfo> tasks;
-};
-
-// --- tasks
-
 // Everybody but the gardener knows a new player a little.
-People& PeopleOf(LobbyClient& client) {
+People& PeopleOf(LobbyAccount& account) {
   constexpr int gardener = 2004;
-  People& people = client.Account().Keeps<People>();
-  if (!people.known.empty()) return people;
-  for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {
-    const auto person = Make<TBaseNpcInfo>();
-    person->iNpcID = id;
-    person->iLvl = id == gardener ? 0 : 1;
-    people.known.push_back(person);
+  People& people = account.Keeps<People>();
+  if (people.known.empty()) {
+    for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {
+      const auto person = Make<TBaseNpcInfo>();
+      person->iNpcID = id;
+      person->iLvl = id == gardener ? 0 : 1;
+      people.known.push_back(person);
+    }
+    for (const int task : {3, 4, 5, 6}) people.tasks.push_back(TaskOf(task));
   }
-  for (const int task : {3, 4, 5, 6}) people.tasks.push_back(TaskOf(task));
   return people;
 }
+
+namespace {
+
+People& PeopleOf(LobbyClient& client) { return PeopleOf(client.Account()); }
+
+// --- tasks
 
 void OnPeople(LobbyClient& client, const TMsgReqQueryAllNpcBaseInfo&) {
   const auto reply = Make<TMsgResQueryAllNpcBaseInfo>();

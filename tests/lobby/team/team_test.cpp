@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "app/lobby/achievement.h"
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
 #include "app/lobby/weapon_rack.h"
 #include "battle/entity/player.h"
+#include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -17,6 +19,8 @@
 #include "platform/failure.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -167,6 +171,30 @@ TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
   EXPECT_FALSE(Rooms().IsInTeam());
   Pass(5);
   EXPECT_THAT(hand.Read(), Not(Contains("好友")));
+}
+
+// As when he plays alone.
+TEST_F(TeamTest, ABattleKnowsWhatItsCaptainHasPromisedAndWhoLikesHim) {
+  constexpr int wanderer = 2003, cage = 10900, cup = 1;
+  GiveHero(server.Account(own), 1001);
+  MuseumOf(server.Account(own))->vCupList = {::Make<TCupInfo>()};
+  MuseumOf(server.Account(own))->vCupList[0]->iCupID = cup;
+  player.EnterTown();
+  Pass(5);
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  for (const int task : {5, 6}) {
+    NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(task));
+    people.FinishTalk(0);
+    Pass(0.5);
+  }
+  Make();
+  Rooms().SendPvpMatchStartReq();
+  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
+  Pass(8);
+  for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(id)) << id;
+  Player& hero = *WorldMgr::Get()->EntHost();
+  EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(2001), 1);
+  EXPECT_EQ(hero.nMaxCupID, cup);
 }
 
 TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
