@@ -132,6 +132,7 @@ void TeamUp_Module::OnBattleEntered() {
 void TeamUp_Module::OnTown() {
   ShowDifference(nullptr, myRoomInfo.Get());
   SendQueryCurrentRoomReq();
+  ShowInvitations();
 }
 
 void TeamUp_Module::OpenMyRoom() {
@@ -348,14 +349,29 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
 }
 
+// By the clock that its bar shows: a run slows other timers down.
+Routine TeamUp_Module::DropLater(Invitation invitation) {
+  const auto isOver = [end = invitation.end] { return Time::Real() >= end; };
+  co_await Until(isOver);
+  GetModule().Drop(invitation.push);
+}
+
+// Outside the town it waits for him. Until he has seen one, the last one of each friend counts.
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
-  if (!push || !push->stSimpleProfile || !IsInTown()) return;
+  if (!push || !push->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  if (std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From) != pending.end()) return;
+  const auto known = std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From);
+  if (known != pending.end() && IsInTown()) return;
+  if (known != pending.end()) pending.erase(known);
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
   pending.push_back({push, Time::Real() + invitationLasts});
-  CGameBoot::Instance()->Run(After(invitationLasts, [push] { GetModule().Drop(push); }));
+  CGameBoot::Instance()->Run(DropLater(pending.back()));
+  if (IsInTown()) ShowInvitations();
+}
+
+void TeamUp_Module::ShowInvitations() {
+  if (GetModuleData().InviteFriendPVPNotifyList.empty()) return;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp_NotifyInvite);
   CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
 }

@@ -64,6 +64,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
   void Drop(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
+  static Routine DropLater(Invitation invitation);
+  void ShowInvitations();
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);
   void OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer);

@@ -346,6 +346,35 @@ TEST_F(TeamTest, AnInvitationStaysInFrontOfWhatOpensByItself) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
+TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
+  const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite); };
+  const auto play = [&] {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+  };
+  player.EnterTown();
+  Pass(5);
+  play();
+  GetInvited();
+  EXPECT_FALSE(isAsked());
+  Pass(21);
+  player.EnterTown();
+  Pass(4);
+  EXPECT_FALSE(isAsked());
+
+  play();
+  GetInvited();
+  Pass(15);
+  const auto room = GetInvited();  // by the same friend, into another room
+  Pass(10);
+  player.EnterTown();
+  Pass(4);
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_EQ(room->vecMemInfo.size(), 2u);
+}
+
 TEST_F(TeamTest, ARewardThatWaitsWhenHeAcceptsIsSeenAtOnce) {
   player.EnterTown();
   Pass(5);
