@@ -139,6 +139,7 @@ void TeamUp_Module::OpenMyRoom() {
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
   App_Panel::Instance().ShowFriendInvite();
+  Friend_Module::GetModule().SendGetFriendListReq();  // who is there by now
 }
 
 // --- who is in it

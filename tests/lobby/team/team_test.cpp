@@ -375,6 +375,16 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   EXPECT_EQ(room->vecMemInfo.size(), 2u);
 }
 
+TEST_F(TeamTest, WhoHasComeOnLineSinceTheLoginCanBeInvited) {
+  MakeFriends(server, own, ming);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  Pass(0.5);
+  server.Account(ming).client = server.Account(own).client;  // he is there
+  Make();
+  hand.Press("好友");
+  EXPECT_THAT(hand.Read(), Contains("邀请"));
+}
+
 TEST_F(TeamTest, ARewardThatWaitsWhenHeAcceptsIsSeenAtOnce) {
   player.EnterTown();
   Pass(5);
