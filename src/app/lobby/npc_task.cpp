@@ -24,6 +24,7 @@ People& PeopleOf(LobbyAccount& account) {
     }
     for (const int task : {3, 4, 5, 6}) people.tasks.push_back(TaskOf(task));
   }
+  for (const auto& task : people.tasks) CountGoods(account, *task);
   return people;
 }
 

@@ -61,6 +61,7 @@ void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
 }
 
 void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
+  if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // he has handed them in
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
     const int owned = account.Owns(one->iItemId) + account.Owns(one->iItemId, NotifyType_Store);

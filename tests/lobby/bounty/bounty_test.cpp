@@ -91,7 +91,9 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
   EXPECT_EQ(Own().Owns(timber), 1);
-  EXPECT_THAT(hand.Read(), Contains("已领取"));
+  board.ReqGetDayTaskInfo(0);  // as after each login
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"已领取", "(3/3)"}));  // what he has handed in
 }
 
 TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
@@ -253,6 +255,9 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
   };
   server.Change(Own(), {{timber, 3}});
   EXPECT_EQ(state(), 1);
+  NPCTask_Module::SendReqQueryTaskInfo();
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("木材(3/5)"));
   server.Change(Own(), {{timber, 2}}, NotifyType_Store);
   EXPECT_EQ(state(), 2);
   server.Change(Own(), {{timber, -1}});
