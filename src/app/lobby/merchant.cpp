@@ -29,13 +29,13 @@ void Restock(Shelves& shelves) {
 }
 
 Shelves& Of(LobbyClient& client) {
-  constexpr int beans = 10;
+  constexpr int coins = 2;
   Shelves& shelves = client.Account().Keeps<Shelves>();
   if (shelves.store) return shelves;
   shelves.store = Make<TMsgResHHZStore>();
   shelves.store->shFreeCnt = 1;
   shelves.store->iNextRefreshCost = 20;
-  shelves.store->iCoinID = beans;
+  shelves.store->iCoinID = coins;
   Restock(shelves);
   return shelves;
 }
@@ -48,7 +48,7 @@ void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
   if (!request.bAdFree && store.shFreeCnt > 0) {
     --store.shFreeCnt;
   } else if (!request.bAdFree && !client.server.Change(client.Account(), {{store.iCoinID, -store.iNextRefreshCost}})) {
-    return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_LUMO_BEAN_NOT_ENOUGH);
+    return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   }
   Restock(shelves);
   const auto reply = Make<TMsgResHHZStoreRefresh>();

@@ -518,8 +518,8 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
 }
 
 TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
-  constexpr int merchant = 2005, beans = 10;
-  server.Change(server.Account(77), {{beans, 1000}});
+  constexpr int merchant = 2005, coins = 2;
+  server.Change(server.Account(77), {{coins, 1000}});
   OpenWindow();
   UseUpAdsForGoods();
   Use(merchant);
@@ -536,8 +536,8 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
 }
 
 TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
-  constexpr int merchant = 2005, beans = 10;
-  server.Change(server.Account(77), {{beans, 1000}});
+  constexpr int merchant = 2005, coins = 2;
+  server.Change(server.Account(77), {{coins, 1000}});
   OpenWindow();
   UseUpAdsForGoods();
   Use(merchant);
@@ -547,11 +547,11 @@ TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
   EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("免费1")));
   hand.PressButton();
   Pass(0.5);
-  EXPECT_EQ(Owns(beans), 1000);
+  EXPECT_EQ(Owns(coins), 1000);
   EXPECT_THAT(hand.Read(), testing::Contains("20"));
   hand.PressButton();
   Pass(0.5);
-  EXPECT_EQ(Owns(beans), 980);
+  EXPECT_EQ(Owns(coins), 980);
 }
 
 // Whoever sees nothing walks up to it again.
