@@ -145,8 +145,9 @@ void OnUnlock(LobbyClient& client, const TMsgReqFarmUnlock&) {
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(farm.unlocked + 1);
   if (!row || farm.unlocked == int(farm.soils.size()))
     return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUnlockCost), NotifyType_Store))
-    return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto price = LobbyServer::PriceOf(row->sUnlockCost);
+  if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_FARM_UNLOCK, refusal);
   Answer<TMsgRspFarmUnlock>(client, E_MSG_ID_FARM_UNLOCK, ++farm.unlocked);
 }
 

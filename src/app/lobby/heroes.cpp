@@ -71,9 +71,8 @@ static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   if (Of(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
   constexpr int forAnItem = 1;
   const auto condition = CellNumbers(row->sCondi, ';');
-  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
-  if (!client.server.Change(client.Account(), {{condition[1], -condition[2]}}))
-    return refuse(E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_ERR_INVALIDPARAM);
+  if (const int refusal = client.server.Pay(client.Account(), {{condition[1], -condition[2]}})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
   Of(client).current = hero->iRoleID;
   Answer<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
@@ -95,7 +94,7 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
     if (!row) return refuse(E_SVR_RET_STRENGTHEN_CFG_ERR);
     std::ranges::copy(LobbyServer::PriceOf(row->sUpClassGold), std::back_inserter(costs));
   }
-  if (!client.server.Change(client.Account(), costs, NotifyType_Store)) return refuse(E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  if (const int refusal = client.server.Pay(client.Account(), costs, NotifyType_Store)) return refuse(refusal);
   hero->nLvl = int16_t(level);
   Answer<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
 }

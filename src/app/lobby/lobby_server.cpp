@@ -127,13 +127,25 @@ class Changes {
 
 }  // namespace
 
+static int RefusalWithout(const LobbyAccount& account, int item) {
+  constexpr int coins = 2, beans = 10;
+  if (item == coins) return E_SVR_RET_DIAMOND_NOT_ENOUGH;
+  if (item == beans) return E_SVR_RET_LUMO_BEAN_NOT_ENOUGH;
+  return account.balances.contains(item) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
+}
+
 bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place) {
+  return Pay(account, items, place) == 0;
+}
+
+int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_NotifyType place) {
   std::map<int, int> wanted;
-  for (const Item& item : items) wanted[item.id] -= item.count;
-  if (std::ranges::any_of(wanted, [&](const auto& one) { return account.Owns(one.first, place) < one.second; }))
-    return false;
+  for (const Item& item : price) wanted[item.id] -= item.count;
+  for (const auto& [id, count] : wanted) {
+    if (account.Owns(id, place) < count) return RefusalWithout(account, id);
+  }
   Changes changes(account);
-  for (const auto& [id, count] : items) {
+  for (const auto& [id, count] : price) {
     if (account.balances.contains(id))
       changes.Balance(id, count);
     else if (place == NotifyType_Store)
@@ -142,7 +154,7 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
       changes.Bag(id, count);
   }
   changes.Push(*this);
-  return true;
+  return 0;
 }
 
 // So many more boxes than it fills now.
@@ -163,7 +175,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   int wares = 0, boxes = 0;
   for (const auto& [id, count] : sums) {
     if (account.Owns(id, IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
-      return account.balances.contains(id) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
+      return RefusalWithout(account, id);
     if (IsWare(id))
       wares += count;
     else if (!account.balances.contains(id) && !isWeapon(id))
@@ -260,7 +272,6 @@ static bool IsClientsFault(int code) {
                            E_SVR_RET_MAIL_DUPLICATE_ACCESSORY,
                            E_SVR_RET_MAIL_NOT_EXIST,
                            E_SVR_RET_MAX_ROLE_LVL_LIMIT,
-                           E_SVR_RET_NOT_REACH_CONDITION,
                            E_SVR_RET_ROLE_CONF_NOT_FOUND,
                            E_SVR_RET_ROLE_EXIST,
                            E_SVR_RET_ROLE_NOT_FOUND,

@@ -134,6 +134,8 @@ class LobbyServer : public Notes {
   // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
   // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
+  // The same for a price: 0, or the code of the refusal, which names what is missing.
+  [[nodiscard]] int Pay(LobbyAccount& account, const std::vector<Item>& price, EN_NotifyType place = NotifyType_Item);
   // What he has bought, made or claimed comes to where he can use it, and its price is taken from there: all of it and
   // 0, or nothing and the code of the refusal. What finds no room in his bag or warehouse stays where it is until there
   // is some. Only what can't be had a second time lies there beyond: what an ad has paid for or a run has brought.

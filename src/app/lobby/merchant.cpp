@@ -47,8 +47,9 @@ void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
   TMsgResHHZStore& store = *shelves.store;
   if (!request.bAdFree && store.shFreeCnt > 0) {
     --store.shFreeCnt;
-  } else if (!request.bAdFree && !client.server.Change(client.Account(), {{store.iCoinID, -store.iNextRefreshCost}})) {
-    return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
+  } else if (!request.bAdFree) {
+    if (const int refusal = client.server.Pay(client.Account(), {{store.iCoinID, -store.iNextRefreshCost}}))
+      return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, refusal);
   }
   Restock(shelves);
   const auto reply = Make<TMsgResHHZStoreRefresh>();

@@ -92,8 +92,9 @@ void OnRaise(LobbyClient& client, const TMsgReqPastureUp& request) {
   Ranch& ranch = Own(client);
   const auto row = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level + 1);
   if (!row || request.usLevel != ranch.level + 1) return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
-    return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto price = LobbyServer::PriceOf(row->sUpgradeCost);
+  if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_PASTURE_UP, refusal);
   const auto reply = Make<TMsgResPastureUp>();
   reply->usLevel = ++ranch.level;
   client.Answer(E_MSG_ID_PASTURE_UP, reply);

@@ -27,8 +27,8 @@ void OnRaise(LobbyClient& client, const TMsgReqStoreUp&) {
   LobbyAccount& account = client.Account();
   const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(account.storeLevel + 1);
   if (!row) return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(account, LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
-    return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  if (const int refusal = client.server.Pay(account, LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
+    return client.Refuse(E_MSG_ID_STORE_UP, refusal);
   const auto reply = Make<TMsgRspStoreUp>();
   reply->iStoreLv = ++account.storeLevel;
   client.Answer(E_MSG_ID_STORE_UP, reply);

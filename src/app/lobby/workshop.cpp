@@ -42,8 +42,9 @@ void OnRaise(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
   const auto row = CDTMgr::Instance().DT_Workshop.GetItemByID(request.shType, request.shLevel);
   if (!shop || !row || request.shLevel != shop->level + 1)
     return client.Refuse(E_MSG_ID_WORKSHOP_UP_LEVEL, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
-    return client.Refuse(E_MSG_ID_WORKSHOP_UP_LEVEL, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto price = LobbyServer::PriceOf(row->sUpgradeCost);
+  if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_WORKSHOP_UP_LEVEL, refusal);
   const auto reply = Make<TMsgResWorkshopUpLevel>();
   reply->shType = request.shType;
   reply->shLevel = int16_t(++shop->level);

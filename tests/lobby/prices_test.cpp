@@ -1,0 +1,62 @@
+// What he reads when the server does not take his price.
+#include <gmock/gmock.h>
+
+#include "app/lobby/heroes.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "support/lobby_test.h"
+
+using testing::Contains;
+
+struct PriceTest : LobbyTest {};
+
+TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
+  constexpr int coins = 2, wheat = 30201, hero = 1001;
+  LobbyAccount& account = server.Account(77);
+  GiveHero(account, hero);
+  Rangeland_Module::GetModule().GetModuleData().usLevel = 1;
+  const auto raise = [] {
+    RoleEditing_Module::GetModule().GetModuleData().mayHaveRisen = false;  // he sees what he has
+    RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1);
+  };
+  const auto enlarge = [] {
+    WareHouse_Module::GetModule().GetModuleData().mayHaveGrown = false;
+    WareHouse_Module::GetModule().SendStoreUpReq();
+  };
+  const struct {
+    const char *what, *reads;
+    std::function<void()> asks;
+  } cases[] = {
+      {"warehouse", "卢莫币不足", enlarge},
+      {"plot", "卢莫币不足", Farm_Module::SendReqFarmUnlock},
+      {"ranch", "卢莫币不足", [] { Rangeland_Module::GetModule().SendPastureUpReq(); }},
+      {"workshop", "卢莫币不足",
+       [] { WorkShop_Module::GetModule().SendWorkshopUpLevelReq(E_ITEM_USE_TYPE_SMITHY, 1); }},
+      {"the merchant's next goods", "卢莫币不足", [] { NPCTask_Module::SendReqHHZStoreRefresh(false); }},
+      {"a star for wheat", "道具不足", raise},
+      {"a star for wheat and beans", "卢莫豆不足",
+       [&] {
+         account.store[wheat] = 99;
+         GiveHero(account, hero)->nLvl = 5;
+         raise();
+       }},
+      {"warehouse, without timber", "道具不足",
+       [&] {
+         account.storeLevel = 2;
+         account.balances[coins] = 1000;
+         enlarge();
+       }},
+  };
+  NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free ones
+  Pass(1);
+  for (const auto& [what, reads, asks] : cases) {
+    asks();
+    Pass(0.5);
+    EXPECT_THAT(hand.Read(), Contains(reads)) << what;
+    Pass(5);
+  }
+}
