@@ -4,8 +4,8 @@
 
 #include "config/tables.h"
 #include "config/tables/town.h"
-#include "core/time/time_util.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/global_timer.h"
 #include "lobby/reward/common_reward_module.h"
 
 using enum E_MSG_ID;
@@ -79,7 +79,7 @@ void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
   const auto reply = Make<TMsgRspActivateAchi>();
   if (const int refusal = Give(client, row->sReward, reply->stItemList))
     return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, refusal);
-  (*found)->iGetTime = int(TimeUtil::GetLocationTimeStamp());
+  (*found)->iGetTime = int(GlobalTimer::GetGlobalTimeStamp());
   museum->iCurrHonor += row->iHonorValue;
   reply->stAchiInfo = *found;
   reply->iCurrHonor = museum->iCurrHonor;
@@ -94,7 +94,7 @@ void OnCup(LobbyClient& client, const TMsgReqActivateCup& request) {
     return client.Refuse(E_MSG_ID_ACTIVATE_CUP, E_SVR_RET_FAILED);
   const auto cup = Make<TCupInfo>();
   cup->iCupID = request.iCupID;
-  cup->iGetTime = int(TimeUtil::GetLocationTimeStamp());
+  cup->iGetTime = int(GlobalTimer::GetGlobalTimeStamp());
   museum->vCupList.push_back(cup);
   const auto reply = Make<TMsgRspActivateCup>();
   reply->stCupInfo = cup;
@@ -105,8 +105,10 @@ void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   const auto museum = MuseumOf(client.Account());
   auto& claimed = museum->vHonorGetList;
   const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(request.iID);
-  if (!row || museum->iCurrHonor < row->iHonorValue || std::ranges::count(claimed, request.iID) > 0)
+  if (!row || std::ranges::count(claimed, request.iID) > 0)
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
+  if (museum->iCurrHonor < row->iHonorValue)
+    return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_NOT_REACH_CONDITION);
   const auto reply = Make<TMsgRspGetHonorAward>();
   if (const int refusal = Give(client, row->sReward, reply->stItemList, request.bAdDouble))
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, refusal);

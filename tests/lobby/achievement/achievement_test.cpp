@@ -220,6 +220,27 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
 }
 
+TEST_F(AchievementTest, AnAwardThatIsPressedTooEarlySaysSo) {
+  Open(WindowID_AwardAchie);
+  Press("未达成", "荣耀值达成10点");
+  EXPECT_THAT(hand.Read(), Contains("条件未达成"));
+}
+
+// West of China the next day has begun there by then.
+TEST_F(AchievementTest, WhatHeClaimsInTheEveningBearsThatDate) {
+  player.clock.SetWallClock(DateTime::Of(2026, 5, 1, 20).ticks);
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  museum.SendActivateAchiReq(1);
+  Frames();
+  museum.SendActivateCupReq(1);
+  Frames();
+  for (const auto& [window, date] :
+       {std::pair(WindowID_AchievementPanel, "2026.05.01获取"), {WindowID_TrophyPanel, "2026.05.01获得"}}) {
+    Open(window);
+    EXPECT_THAT(hand.Read(), Contains(date));
+  }
+}
+
 TEST_F(AchievementTest, ALateAnswerLeavesTheNextChoiceOpen) {
   for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 1;
   museum.SendQueryMuseumReq();
