@@ -75,7 +75,7 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
     weapons.push_back(record);
   };
   for (const auto& weapon : OwnWeapons()) {
-    if (!main || weapon->ID != main->ID) add(*weapon);
+    if (weapon != main) add(*weapon);  // he may have two of a kind
   }
   if (main) add(*main);
   return weapons;

@@ -344,6 +344,15 @@ TEST_F(RackTest, HeTakesItIntoARun) {
   EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
 }
 
+TEST_F(RackTest, HeTakesBothOfAKindIntoARun) {
+  account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, blade}};
+  Come();
+  Use("50031");
+  ASSERT_THAT(Bar(), ElementsAre(blade, blade));
+  SetOut();
+  EXPECT_THAT(Bar(), ElementsAre(blade, blade));
+}
+
 TEST_F(RackTest, WhoSetsOutRightAfterTakingItHasIt) {
   Forge();
   server.manners.takes = 6;
