@@ -68,15 +68,15 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   if (weapons.empty()) return;
   const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
   if (oldInit == -1) return;
-  const auto isOwn = [&](const Ref<WeaponNormal>& weapon) { return weapon && weapon->ComparisonId() == oldInit; };
-  const bool found = std::ranges::any_of(weapons, isOwn);
+  const auto given = std::ranges::find_if(
+      weapons, [&](const auto& weapon) { return weapon && weapon->ComparisonId() == oldInit && !weapon->IsTakenOver; });
   struct Wanted {
     int id, part;
-    bool isMain;
+    bool isOwn, isMain;
   };
   std::vector<Wanted> wanted;
   Ref<WeaponNormal> own;
-  if (found || SlotCount() >= int(weapons.size()) + 1) {
+  if (given != weapons.end() || SlotCount() >= int(weapons.size()) + 1) {
     const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
     const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
@@ -84,17 +84,19 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
     });
     if (match != WeaponList().end()) own = *match;
   }
-  for (const auto& weapon : weapons) {
-    if (!weapon) continue;
-    const bool replaced = own && isOwn(weapon);
-    const WeaponNormal& taken = replaced ? *own : *weapon;
-    wanted.push_back({taken.ID, taken.Part->PartId, own ? replaced : weapon->IsMainWeapon});
+  for (auto weapon = weapons.begin(); weapon != weapons.end(); ++weapon) {
+    if (!*weapon) continue;
+    const bool replaced = own && weapon == given;  // one alone: he may have bought others of its kind
+    const WeaponNormal& taken = replaced ? *own : **weapon;
+    wanted.push_back({taken.ID, taken.Part->PartId, replaced, own ? replaced : taken.IsMainWeapon});
   }
   DestroyAllWeapon();
   const Wanted* main = nullptr;
   const auto pick = [this](const Wanted& weapon) {
     WeaponNormal* const fresh = OnPickWeapon(weapon.id, 1, EntSelf->Position(), false, false, true);
-    if (fresh && weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
+    if (!fresh) return;
+    fresh->IsTakenOver = !weapon.isOwn;
+    if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
   };
   for (const Wanted& weapon : wanted) {
     if (weapon.isMain) {

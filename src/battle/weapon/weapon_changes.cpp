@@ -103,6 +103,7 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList().end()) return false;
   const auto old = *slot, fresh = Make<WeaponNormal>(wpId, *GetPlayer());
+  fresh->IsTakenOver = old->IsTakenOver;
   Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
   if (part != 0) old->InstallWeaponPart(0, false);

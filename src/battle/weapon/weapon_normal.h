@@ -14,6 +14,7 @@ class WeaponNormal : public WeaponData {
   ~WeaponNormal() override;
 
   bool IsMainWeapon = false;
+  bool IsTakenOver = false;  // from the hero before, and so not its hero's own, though it may be of that kind
   const Ref<WeaponParts> Part;
   const bool IsTransforWeapon;  // one form of a chain
 

@@ -396,6 +396,31 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
   EXPECT_THAT(weapons, testing::UnorderedElementsAre(80002, 80003));  // the fifth star brings the first
 }
 
+// Each begins with a pistol or a blade of his own, which the next one exchanges for his. What was bought stays.
+TEST_F(HeroTest, LeavesToTheNextOneWhatIsNotHisOwn) {
+  constexpr int pistol = 80001, shotgun = 80003, blade = 90001, archer = 1001, monk = 1005, guard = 1101;
+  const struct {
+    std::vector<int> heroes, carried, left;
+  } cases[] = {{{guard, archer, guard}, {blade, pistol}, {blade, pistol}},
+               {{guard, monk, archer}, {blade, blade}, {pistol, blade}},
+               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // his pistol lies on the rack
+               {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
+  for (const auto& [heroes, carried, left] : cases) {
+    for (std::size_t i = 0; i < heroes.size(); ++i) {
+      BattleRun::Publish([hero = heroes[i]](BattleRun& told) { told.iRoleID = hero, told.nLvl = 0; });
+      BattleRun::Renew();
+      run.World().OnChangeHero();
+      CWeaponComp& arms = *run.Hero().WeaponComp;
+      if (i == 0) arms.DestroyAllWeapon();
+      for (const int weapon : i == 0 ? carried : std::vector<int>())
+        arms.OnPickWeapon(weapon, 1, {}, false, false, false);
+    }
+    std::vector<int> weapons;
+    for (const auto& weapon : run.Hero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
+    EXPECT_THAT(weapons, testing::UnorderedElementsAreArray(left)) << testing::PrintToString(heroes);
+  }
+}
+
 TEST_F(HeroTest, GainsWithAStarOnlyWhatThatAdds) {
   run.Hero().SetStrengthenLevel(2);
   const int64_t before = run.Hero().HPMaxValue();
