@@ -262,7 +262,9 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   if (!Item_Data) return;
   if (Item_Data->iItemSortType == potion) {
     const auto change = Split(Item_Data->sValues, '+');
-    if (change.size() >= 2) player.BattleData().PickAttribute(Trim(change[0]), ParseLong(change[1]).value_or(0), true);
+    if (change.size() < 2) return;
+    const int64_t each = ParseLong(change[1]).value_or(0);
+    player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, true);
     return;
   }
   if (WeaponData::IsWeaponPart(drop.ItemId)) {

@@ -186,6 +186,15 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   EXPECT_EQ(Gold(), 5);
 }
 
+TEST_F(Pickups, HealForEachThatTheyCount) {
+  Player& hero = run.Hero();
+  hero.SetHPValue(100);
+  const auto apples = Bread(0);
+  apples->ItemId = 30102, apples->ItemCout = 3;
+  Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
+  EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
+}
+
 // A heart as the next hand would write it.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
