@@ -242,8 +242,10 @@ bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
   const auto& arms = player.WeaponComp;
   if (!OfferedPickup::CanHave(player) || !arms) return false;
   const int id = dropData->ItemId;
-  if (WeaponData::IsWeaponPart(id)) return arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
-  return WeaponData::GetTypeByID(id) == WeaponType::None || !arms->IsWeasponReplacing();
+  const bool isPart = WeaponData::IsWeaponPart(id);
+  if (!isPart && WeaponData::GetTypeByID(id) == WeaponType::None) return true;
+  if (arms->IsWeasponReplacing()) return false;  // what a skill has lent him goes again, and its part with it
+  return !isPart || arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
 }
 
 bool CGameObjFoodEntity4001::FitsFor(Player& player) {

@@ -177,6 +177,16 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   run.Step(30);
   EXPECT_EQ(arms.GetMainWeaponID(), 80002);
 
+  constexpr int part = 70001;  // for both
+  const auto barrel = Bread(0);
+  barrel->ItemId = part, barrel->DropFrom = EDropItemFrom::eMonsterDead;
+  Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), barrel);
+  arms.TmpReplaceWeapon(80003);
+  run.Step(60);
+  arms.TmpResumeWeapon();
+  run.Step(30);
+  EXPECT_EQ(arms.CurData()->Part->PartId, part);
+
   hero.SetInvisible();
   Lay<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
   run.Step(60);
