@@ -225,17 +225,34 @@ bool CGameObjFoodEntity4001::ActsAtOnce() const {
 
 // In a team everybody finds one of his own: on each device it flies to the hero who plays there, and the others hear of
 // it with his next input. What acts at once cannot wait for that. It is left to who presses the button, on all devices.
-bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
-  if (playerObj || !Item_Data) return false;
+bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
   const EDropItemFrom from = dropData->DropFrom;
   const bool isFound =
       (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) && !(BattleRun::Get().team && ActsAtOnce());
   const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
-  if ((isFound && player.IsSelf) || isOwned) {
+  return (isFound && player.IsSelf) || isOwned;
+}
+
+bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
+  if (playerObj || !Item_Data) return false;
+  if (FliesTo(player)) {
     Withdraw();
     playerObj = Ref<Player>(&player);
   }
   return true;
+}
+
+bool CGameObjFoodEntity4001::IsOnItsWayTo(const Player& player) const {
+  return playerObj ? playerObj.Get() == &player : stage == Stage::Glides && Item_Data && FliesTo(player);
+}
+
+// In a team nobody takes what his friend has felled, won or paid for before it flies to him.
+bool CGameObjFoodEntity4001::IsOffered() const {
+  if (!CanOperate || playerObj || !Item_Data) return false;
+  if (!BattleRun::Get().team) return true;
+  const auto players = WorldMgr::Get()->GetPlayers();
+  return std::ranges::none_of(players.begin(), players.end(),
+                              [&](const Player* player) { return IsOnItsWayTo(*player); });
 }
 
 bool CGameObjFoodEntity4001::CanHave(const Player& player) const {

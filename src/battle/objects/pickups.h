@@ -130,12 +130,13 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   void GiveTo(Player& player) override;
   bool CheckAutoAbsorb(Player& player, bool onlyDistance) override;
   void FrameTick() override;
+  bool IsOnItsWayTo(const Player& player) const;  // also while it still glides
 
  protected:
   bool FitsFor(Player& player) override;
   bool CanHave(const Player& player) const override;
   void ApplyData() override;
-  bool IsOffered() const override { return CanOperate && !playerObj && Item_Data; }
+  bool IsOffered() const override;
   int ContentID() const override { return dropData->ItemId; }
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
@@ -147,7 +148,8 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
 
  private:
   bool ActsAtOnce() const;
-  bool IsGuided() const;  // the tutorial waits for it
+  bool FliesTo(const Player& player) const;  // once it has landed
+  bool IsGuided() const;                     // the tutorial waits for it
   int sendGuideEvtCount = 0;
 };
 

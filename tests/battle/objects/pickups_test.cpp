@@ -205,6 +205,30 @@ TEST_F(Pickups, HealForEachThatTheyCount) {
   EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
 }
 
+// Nor who presses at what everybody finds: each would miss his own.
+TEST_F(Pickups, AreOfferedToNoFriendOnTheirWayToWhomTheyBelong) {
+  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
+  run.Step(2);
+  const struct {
+    EDropItemFrom from;
+    int64_t owner;
+    bool isOffered;
+  } cases[] = {{EDropItemFrom::eDefault, run.Hero().PlayerUinID, false},
+               {EDropItemFrom::eBox, 0, false},
+               {EDropItemFrom::eDefault, 99, true}};  // who has left
+  for (const auto& [from, owner, isOffered] : cases) {
+    const auto bread = Bread(0);
+    bread->DropFrom = from, bread->Uin = owner;
+    const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), bread);
+    run.Step(2);
+    run.InTeam();
+    mate->MoveComp->InvokePlayerMove();
+    EXPECT_EQ(mate->OptTarget.Get() == item.Get(), isOffered) << int(from) << ' ' << owner;
+    run.InTeam(false);
+    item->DisposeAll();
+  }
+}
+
 // A heart as the next hand would write it.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
