@@ -139,6 +139,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
     return Press::Again;
   };
   const CWeaponComp& arms = *hero.WeaponComp;
+  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill wants it back
   const int part = hero.WeaponComp->GetRandomWeaponPart();
   if (part == 0) return refuse(NoPart);
   if (part == -1 || !arms.CurData()) return refuse(NoWeapon);
@@ -148,6 +149,10 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
     case WeaponPartErr::PartNoMatching: return refuse(PartDoesNotFit);
     case WeaponPartErr::PartIsExist: return refuse(PartIsTaken);
     default: return Press::Again;
+  }
+  for (const auto* const item : WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>()) {
+    const bool fits = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
+    if (fits && item->IsOnItsWayTo(hero)) return refuse(PartIsTaken);
   }
   if (!CanPay(hero)) return Press::Withdrawn;
   Pay(hero);

@@ -318,6 +318,22 @@ TEST_F(Guests, TakeAWeaponForAnother) {
   EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
 }
 
+TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
+  Knows(2006);
+  Put(10726);
+  CWeaponComp& arms = *Hero().WeaponComp;
+  arms.OnPickWeapon(80001, 1, middle, false, false, false);
+  Hero().BattleData().AddGold(100);
+  arms.TmpReplaceWeapon(80003);  // which he can't keep
+  Press(2);
+  arms.TmpResumeWeapon();
+  Press(4);
+  EXPECT_THAT(Answers(), ElementsAre(5, 7, 3));
+  EXPECT_EQ(Gold(), 80);
+  run.Step(60);
+  EXPECT_TRUE(arms.CurData()->Part->IsInstall);
+}
+
 struct Cages : RoomEvents {
   static constexpr int prisoner = 2001;
   Ref<CRoomObjGoodEntity10900> PutCage() {
