@@ -180,6 +180,11 @@ static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayer
   if (from->touchState == pressedDown) to->touchState = pressedDown;
 }
 
+void BattleRoom::DropOldest(Member& member) {
+  KeepPress(*member.inputs[0], *member.inputs[1]);
+  member.inputs.pop_front();
+}
+
 // It counts when it comes: its number says how long his own battle has been standing, and nothing about the others'.
 void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message) {
   constexpr std::size_t most = 3;  // that wait. Each makes his hero obey a frame later
@@ -187,9 +192,7 @@ void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message)
   if (!started || !input) return;
   input->PlayerId = member.uin;  // for nobody else
   member.inputs.push_back(input);
-  if (member.inputs.size() <= most) return;
-  KeepPress(*member.inputs[0], *member.inputs[1]);
-  member.inputs.pop_front();
+  if (member.inputs.size() > most) DropOldest(member);
 }
 
 void BattleRoom::SendFrames() {
@@ -199,10 +202,15 @@ void BattleRoom::SendFrames() {
 }
 
 void BattleRoom::SendFrame() {
+  constexpr int longest = 60;  // frames. What is left over in each of them was late once, and delays all that follows
   const auto group = Make<TOneGroupFrameData>();
   group->FrameID = int(frames.size());
   for (Member& member : members) {
     if (member.out) continue;
+    if (member.waiting >= longest && member.inputs.size() > 1) {
+      DropOldest(member);
+      member.waiting = 0;
+    }
     if (member.inputs.empty()) {
       const auto missing = Make<TFrameOnePlayerInput>();  // which is what it says, too
       missing->PlayerId = member.uin;
@@ -212,6 +220,7 @@ void BattleRoom::SendFrame() {
       group->FrameData.push_back(member.inputs.front());
       member.inputs.pop_front();
     }
+    member.waiting = member.inputs.empty() ? 0 : member.waiting + 1;
   }
   frames.push_back(group);
   const auto push = Make<TNotifySync>();

@@ -31,12 +31,14 @@ class BattleRoom {
     int port = 0;  // of his client, once he has come in
     bool loaded = false, ready = false, out = false;
     std::deque<Ref<TFrameOnePlayerInput>> inputs;  // that no frame has taken yet
+    int waiting = 0;                               // frames, since the last one that took all of them
   };
   void Serve(BattleServer::Peer& peer, const BattleServer::Message& message);
   void EnterRoom(BattleServer::Peer& peer);
   void Load(Member& member, const BattleServer::Message& message);
   void GetReady(Member& member, BattleServer::Peer& peer);
   void TakeInput(Member& member, const BattleServer::Message& message);
+  static void DropOldest(Member& member);
   void Repair(BattleServer::Peer& peer, const BattleServer::Message& message);
   void PutOut(Member& member);
   void StartWhenReady();

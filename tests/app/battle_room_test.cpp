@@ -5,10 +5,12 @@
 
 #include "app/relay.h"
 #include "app/test_room.h"
+#include "battle/world/frame_time.h"
 #include "net/game_udp_client.h"
 #include "net/session.h"
 #include "platform/clock.h"
 #include "proto/battle_items.h"
+#include "proto/frame_sync.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
 
@@ -22,10 +24,15 @@ constexpr int64_t own = 500, other = 501;
 struct BattleRoomTest : testing::Test {
   struct Main : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      heard.push_back(E_MSG_ID(event.As<NMEvent_UDPPacket>().msgID));
+      const auto& packet = event.As<NMEvent_UDPPacket>();
+      heard.push_back(E_MSG_ID(packet.msgID));
+      if (const auto* const push = dynamic_cast<const TNotifySync*>(packet.msgBody.Get())) {
+        for (const auto& input : push->OneGroupFrameData[0]->FrameData) inputs.push_back(input);
+      }
       return true;
     }
     std::vector<E_MSG_ID> heard;
+    Records<TFrameOnePlayerInput> inputs;  // as the frames have them
   };
 
   BattleRoomTest() {
@@ -121,6 +128,46 @@ TEST_F(BattleRoomTest, MakesUpForNoNightThatItHasSlept) {
   clock.Advance(9 * 3600'000'000'000);
   Pass(1);
   EXPECT_LT(room->Frames(), 400);
+}
+
+// What has piled up while his link was silent goes by and by, and no press with it.
+TEST_F(BattleRoomTest, AHeroObeysAsBeforeSomeTimeAfterASilence) {
+  Open({own});
+  Knock(own);
+  Pass(1);
+  EXPECT_TRUE(Enters());
+  Load();
+  Pass(1);
+  RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
+  Pass(1);
+  int sent = 0, back = 0, presses = 0;
+  int64_t next = clock.Monotonic();
+  const auto plays = [&](int frames) {  // how many frames later the last one came back
+    for (const int end = sent + frames; sent < end; Pass(0.02)) {
+      for (; clock.Monotonic() >= next; next += LogicFrameDelta * int64_t(1'000'000)) {
+        const auto request = Make<TMsgReqSync>();
+        const auto& input = request->FrameData = Make<TFrameOnePlayerInput>();
+        input->FrameID = ++sent;
+        input->IsMiss = false;
+        input->PlayerInput = Make<TPlayerInputData>();
+        input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
+        input->PlayerInput->playerInputAction->isInputFire = sent % 10 == 0;
+        RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_REQ_SYNC, request);
+      }
+    }
+    for (const auto& input : std::exchange(main->inputs, {})) {
+      if (input->IsMiss) continue;
+      presses += input->PlayerInput->playerInputAction->isInputFire;
+      back = input->FrameID;
+    }
+    return sent - back;
+  };
+  const int usual = plays(100);
+  next -= 330'000'000;  // five come at once
+  EXPECT_GT(plays(30), usual);
+  plays(300);
+  EXPECT_LE(plays(10), usual);
+  EXPECT_EQ(presses, back / 10);
 }
 
 }  // namespace
