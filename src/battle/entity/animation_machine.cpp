@@ -8,6 +8,7 @@
 #include "battle/entity/entity.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 
 namespace {
@@ -210,7 +211,9 @@ bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
 }
 
 void AniFSMMachine_entity::ResumeHistory() {
-  if (CurStateName() != "Dead") Enter(_historyState.Get());
+  if (CurStateName() == "Dead") return;
+  const bool stands = hero && WorldMgr::Get()->PauseAction();  // as all do while a boss is shown
+  Enter(stands ? _initState.Get() : _historyState.Get());
 }
 
 void AniFSMMachine_entity::EndSkill() {

@@ -89,6 +89,7 @@ void MoveComp::FrameTick() {
     transform->SetRotation(Rotation::Facing(direction, transform->GetRotation()));
   }
   InvokePlayerMove();
+  if (world.PauseAction()) return;  // the step has led him to a boss, and all stand still
   UpdateAnimOnRun(moved != TSVector::zero);
 }
 

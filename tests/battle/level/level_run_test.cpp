@@ -143,6 +143,32 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
 }
 
+// Whatever he did when it began: at the entrance of a boss he takes a step, at his end a skill runs.
+TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
+  LevelRun run;
+  run.EnterHall();
+  const auto hall = run.Map().GetRoomInsts()[1], lair = run.Map().GetRoomInsts()[2];
+  run.StepUntil([&] {
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    return hall->RoomState() == ERoomState::ePassed;
+  });
+  const auto runs = [&] {
+    int frames = 0;
+    for (; run.World().PauseAction(); run.Step()) frames += run.Hero().AnimComp->AniFSMMachine->CurStateName() == "Run";
+    return frames;
+  };
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
+  EXPECT_EQ(runs(), 0);
+  run.Step(5);
+  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Run");
+  run.Step(1, 2);
+  run.Step(3);
+  run.Kill(*lair->GetBossEntity());
+  ASSERT_TRUE(run.World().PauseAction());
+  EXPECT_EQ(runs(), 0);
+}
+
 TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
