@@ -102,6 +102,23 @@ TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   ExpectApart(buffs.Below<BuffIconItem>());
 }
 
+// As in a portal. The battle goes on meanwhile, and so does what he has eaten.
+TEST_F(HeroTest, CountsDownWhatHeHasEatenAlsoWhileHeIsHidden) {
+  const auto hero = Come();
+  PlayerView& view = *ViewOf<PlayerView>(*hero);
+  view.Bar()->FoodBuffs->OnAddFoodBuff(5002, 20);
+  Play(0.01);
+  const Text& number =
+      view.Bar()->GetNode().Child("FoodBuffListParent/icons").Children()[0]->Child("TxtCountdown").Require<Text>();
+  Play(2);
+  view.SetActive(false);
+  for (int i = 0; i < 4; ++i) Play(1);
+  view.SetActive(true);
+  EXPECT_TRUE(number.GetNode().Active());
+  Play(0.1);
+  EXPECT_EQ(number.text, "14");
+}
+
 TEST_F(HeroTest, SeesHisWeaponCharge) {
   const auto hero = Come();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();

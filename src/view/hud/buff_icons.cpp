@@ -25,23 +25,18 @@ void BuffIconItem::StartCountdown(int seconds) {
   watch.Lap();
 }
 
+void BuffIconItem::Reset(int seconds) {
+  Update();  // what has passed so far counts no more
+  Countdown = seconds;
+}
+
+// Who was hidden for a while makes up for it.
 void BuffIconItem::Update() {
   if (!bShowCountdown) return;
-  untilNext -= watch.Lap();
-  if (untilNext > 0) return;
-  untilNext += 1;
-  TxtCountdown->GetNode().SetActive(true);
-  TxtCountdown->text = std::to_string(Countdown);
-  if (Countdown > 0) --Countdown;
-}
-
-void BuffIconItem::OnDisable() {
-  TxtCountdown->text.clear();
-  TxtCountdown->GetNode().SetActive(false);
-}
-
-void BuffIconItem::OnEnable() {
-  if (bShowCountdown) StartCountdown(Countdown);  // where it stood
+  for (untilNext -= watch.Lap(); untilNext <= 0; untilNext += 1) {
+    TxtCountdown->text = std::to_string(Countdown);
+    if (Countdown > 0) --Countdown;
+  }
 }
 
 // --- the row

@@ -9,12 +9,10 @@ class BuffIconItem : public Component {
  public:
   void Init(int buffId, int level);
   void StartCountdown(int seconds);
-  void Reset(int seconds) { Countdown = seconds; }
+  void Reset(int seconds);
   int BuffId = 0;
 
  private:
-  void OnEnable() override;
-  void OnDisable() override;
   void Update() override;
   Child<Image> bg{this, "bg"}, buffIconItem{this, "buffIconItem"};
   Child<Text> TxtCountdown{this, "TxtCountdown"};
