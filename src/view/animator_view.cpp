@@ -21,6 +21,7 @@ void MarlAnimatorView::Reset() {
 
 void MarlAnimatorView::Play(const std::string& clip, float fadeLength) {
   WhenReady([=, this] {
+    lastClip = clip;
     if (Anim) fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
   });
 }

@@ -28,10 +28,13 @@ class MarlAnimatorView : public IAnimatorView {
   void SetClipTime(const std::string& clip, float time) override;
   void Stop(const std::string&, float) override {}  // the next clip takes its place
   void Reset();                                     // for another figure: waits for its body again
+  bool IsPlaying(const std::string& clip) const { return Anim && Anim->IsPlaying(clip); }
+  const std::string& LastClip() const { return lastClip; }  // that was asked for
 
   Weak<ClipPlayer> Anim;
 
  private:
+  std::string lastClip;
   void WhenReady(std::function<void()> call);
   bool ready = false;
   std::vector<std::function<void()>> mCacheFuncList;

@@ -89,8 +89,12 @@ void EntityView::InitSlider() {
   UpdateSlider();
 }
 
+// What becomes active stands in its default clip, but he goes on with what he did.
 void EntityView::SetActive(bool active) {
+  auto* const animator = GetNode().Get<MarlAnimatorView>();
+  const bool goesOn = active && !GetNode().Active() && animator && animator->IsPlaying(animator->LastClip());
   BaseEntityView::SetActive(active);
+  if (goesOn) animator->Play(std::string(animator->LastClip()), 0);
   UpdateSlider();
 }
 

@@ -278,6 +278,23 @@ TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
   EXPECT_EQ(body.sharedMaterial, look);
 }
 
+// He runs into the next map.
+TEST_F(HeroTest, GoesOnWithWhatHeDidWhenHeIsSeenAgain) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  auto& animator = view.GetNode().Require<MarlAnimatorView>();
+  animator.ManualSetAniObj(&body);
+  animator.Play("Run", 0);
+  view.SetActive(false);
+  view.SetActive(true);
+  EXPECT_TRUE(body.IsPlaying("Run"));
+  view.SetActive(false);
+  animator.Play("Dizzy", 0);  // what he does unseen counts, too
+  view.SetActive(true);
+  EXPECT_TRUE(body.IsPlaying("Dizzy"));
+}
+
 // --- weapons
 
 TEST_F(HeroTest, HoldsOneWeaponAtATime) {
