@@ -140,8 +140,9 @@ void Player::FrameTick() {
 }
 
 void Player::SetSelfViewFollowEnt(bool follow, bool longTime) {
-  isSelfViewCanFollowEnt = follow;
   if (longTime) timeMustFollow = 3000;
+  isSelfViewCanFollowEnt = follow || IsViewMustFollowEnt();
+  mWorldMgr->Shown.SetChanged();  // a step is sent also while no frame comes
 }
 
 void Player::ExcludeSkillInRandList(int skillid) { CHeroSkillRandom::Instance().ExcludeSkillInRandList(skillid); }

@@ -33,6 +33,13 @@ void FrameDataMgr::SendInput(int tick) {
   }
   if (!GameMgr::ClientMode()) {
     const TPlayerInputData& sent = *input->PlayerInput;
+    constexpr int longest = 45;  // frames, 3 s: then it is lost
+    if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
+      lastStep = tick;
+      host->SetSelfViewFollowEnt(false, false);
+    } else if (tick - lastStep > longest) {
+      lastStep = none;
+    }
     if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
       unconfirmed.push_back(input);
     }
@@ -44,6 +51,11 @@ void FrameDataMgr::SendInput(int tick) {
   group->FrameData = {input};
   MaxServerTick = std::max(MaxServerTick, tick);
   Store(group);
+}
+
+bool FrameDataMgr::AwaitsStep(const TFrameOnePlayerInput& played) {
+  if (!played.IsMiss && played.FrameID >= lastStep) lastStep = none;
+  return lastStep != none;
 }
 
 void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {

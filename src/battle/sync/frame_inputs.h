@@ -20,6 +20,8 @@ class FrameDataMgr {
   // Who leaves takes part in all frames that came before the notice, on every device.
   void PushLeaving(Ref<TNotifyPVPKickOff> notice) { leaving.emplace_back(MaxServerTick + 1, std::move(notice)); }
   std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);
+  // The own hero plays this input. True while a step of his that was sent is still on its way: he is drawn ahead of it.
+  bool AwaitsStep(const TFrameOnePlayerInput& played);
   Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;
   bool IsLost(int tick) const;  // it was there, and newer ones took its place
 
@@ -34,6 +36,8 @@ class FrameDataMgr {
   void SendLostAgain(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
+  static constexpr int none = -1;
+  int lastStep = none;  // the frame of the newest input that moves the own hero, until one not older has come back
   std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;  // what the own hero has done that no frame has brought back yet
   std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // and the first frame without him
 };

@@ -163,9 +163,8 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
     const TPlayerInputData* const input = record->PlayerInput.Get();
     InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
     if (player.IsSelf && !GameMgr::ClientMode()) {
-      const bool follows = player.IsSelfViewFollowEnt(), moves = player.Input.IsMove();
-      if (follows && moves && !player.IsViewMustFollowEnt()) player.SetSelfViewFollowEnt(false, false);
-      if (!follows && !moves) player.SetSelfViewFollowEnt(true, false);
+      const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().AwaitsStep(*record);
+      player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove(), false);
     }
     player.SyncFrameDataItem(input);
     player.SyncFrameDataSkill(input);

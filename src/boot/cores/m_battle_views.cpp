@@ -249,13 +249,6 @@ static void OnDrawLine(const LMEvent_DrawLine& evt) {
 
 // --- clips
 
-// The own hero's view runs ahead of a team's battle, and starts to run by itself.
-static bool IsCanPlayRun(const std::string& clip, const BaseEntityView* view) {
-  const auto* const hero = dynamic_cast<const PlayerView*>(view);
-  const ShownEntity* const shown = hero && hero->IsSelf && Battle_Module::IsTeamMode() ? hero->Shown() : nullptr;
-  return !shown || !shown->viewMayFollow || clip != "Run";
-}
-
 static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show) {
   auto* const feller = clip == "Fell" ? dynamic_cast<EntityView*>(view) : nullptr;
   if (feller) feller->ShowWeaponObj(show);
@@ -263,7 +256,8 @@ static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show
 
 static void OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOne(evt.View);
-  if (view && IsCanPlayRun(evt.AniName, AliveOne(evt.EntView))) view->Play(evt.AniName, evt.FadeLen);
+  const auto* const hero = dynamic_cast<const PlayerView*>(AliveOne(evt.EntView));
+  if (view && !(hero && hero->HasOwnLegs(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
 }
 

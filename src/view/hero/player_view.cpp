@@ -2,6 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/world/event_mgr.h"
+#include "battle/world/game_mgr.h"
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/engine.h"
 #include "shell/app/scene_state.h"
@@ -166,15 +167,21 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 void PlayerView::Update() {
   const ShownEntity* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
+  const Vector3 before = GetNode().World().position;
+  Go(*shown);
+  if (IsSelf && MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().World().position - before).Length());
+}
+
+void PlayerView::Go(const ShownEntity& shown) {
   // Who has been put elsewhere is there at once, whatever his stick does.
-  if (shown->viewMustFollow || PreviewPos.DistanceTo(shown->position) > 5) {
-    PreviewPos = shown->position;
-    Follow(*shown, PreviewPos);
+  if (shown.viewMustFollow || PreviewPos.DistanceTo(shown.position) > 5) {
+    PreviewPos = shown.position;
+    Follow(shown, PreviewPos);
     return SetPlace(ToScene(PreviewPos));
   }
-  UpdatePreDisplay(*shown);
+  UpdatePreDisplay(shown);
   const Vector3 before = GetNode().World().position;
-  Follow(*shown, PreviewPos);
+  Follow(shown, PreviewPos);
   SetPlace(before.Lerp(GetNode().World().position, 0.99f));
 }
 
@@ -184,16 +191,20 @@ void PlayerView::SetPlace(Vector3 position) {
   GetNode().SetWorld(world);
 }
 
+// Whatever his stick does: he is stunned, or everybody looks at a boss.
+static bool Stands(const ShownEntity& shown) { return shown.isDizzy || gameClockState.pauseAction; }
+
 // A step ahead by the stick, which counts when the logic has answered; else towards where he is.
 void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
   const TSVector direction = std::exchange(inputDir, {});
-  if (direction.Length() > 0 && !shown.isDizzy && !shown.isDead) {
+  const bool obeys = !shown.isDead && !Stands(shown);
+  if (direction.Length() > 0 && obeys) {
     const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
     X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, !std::exchange(bLastInput, true));
     return;
   }
   bLastInput = false;
-  if (shown.viewMayFollow)
+  if (shown.viewMayFollow || !obeys)
     PreviewPos = PreviewPos.Lerp(shown.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
 }
 
@@ -203,6 +214,33 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   const ShownEntity* const shown = Shown();
   if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0) animator->Play("Run", 0);
+  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0) {
+    animator->Play("Run", 0);
+    ranLast = Time::Now();
+  }
   return true;
+}
+
+// --- his legs
+
+bool PlayerView::HasOwnLegs(const std::string& clip) const {
+  const auto* const animator = GetNode().Get<MarlAnimatorView>();
+  return IsSelf && MarlGameViewMgr::Get().IsTeam && (clip == "Run" || clip == "Idle") && animator &&
+         (animator->IsPlaying("Run") || animator->IsPlaying("Idle"));
+}
+
+// A picture or two say nothing: who must follow the battle goes by its frames, and who has stopped is put right.
+void PlayerView::MoveLegs(const ShownEntity& shown, float way) {
+  constexpr double longest = 0.1;  // s, that they are wrong
+  constexpr double slowest = 1;    // units a second, at which he runs
+  const double now = Time::Now();
+  if (!Stands(shown) && way >= slowest * Time::Delta()) {
+    if (now - ranLast > longest) ranSince = now;
+    ranLast = now;
+  }
+  auto* const animator = GetNode().Get<MarlAnimatorView>();
+  if (!animator) return;
+  const bool hasStopped = now - ranLast > longest, runs = !hasStopped && now - ranSince > longest;
+  if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
+  if (runs && animator->IsPlaying("Idle")) animator->Play("Run", 0);
 }

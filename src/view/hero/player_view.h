@@ -32,6 +32,9 @@ class PlayerView : public EntityView, public IGEventListener {
   void ShowGoldFloatText(int change);
   void OnShowBuffTip(const std::string& tip);
 
+  // In a team the own hero's legs go with what is drawn, and not with the battle's "Run" and "Idle", which come later.
+  bool HasOwnLegs(const std::string& clip) const;
+
  private:
   void Update() override;
   void OnDestroy() override;
@@ -49,6 +52,8 @@ class PlayerView : public EntityView, public IGEventListener {
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
   void UpdatePreDisplay(const ShownEntity& shown);
   void SetPlace(Vector3 position);
+  void Go(const ShownEntity& shown);
+  void MoveLegs(const ShownEntity& shown, float way);
 
   Weak<HeroReviveSlider> mHeroReviveSld;
   Weak<CRoomObjEventName> mNameCtrl;  // a team mate can help him up
@@ -57,4 +62,5 @@ class PlayerView : public EntityView, public IGEventListener {
   TSVector PreviewPos;
   TSVector inputDir;  // of the stick, since the last frame
   bool bLastInput = false;
+  double ranSince = 0, ranLast = 0;  // pictures in which he was drawn elsewhere
 };

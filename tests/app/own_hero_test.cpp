@@ -1,0 +1,232 @@
+// What a player sees of his own hero with friends: the battle answers his thumb later than the picture does.
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "app/lobby/battles.h"
+#include "app/lobby/lobby_server.h"
+#include "app/test_room.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/map_writer.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "boot/cores/m_logic_core.h"
+#include "boot/launchers.h"
+#include "boot/scenes.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/login/login_module.h"
+#include "lobby/services/requests.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "platform/clock.h"
+#include "platform/engine/assets.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "shell/app/game_boot.h"
+#include "support/boot.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "support/wait_for.h"
+#include "view/animator_view.h"
+#include "view/controls/input_mono.h"
+#include "view/hero/player_view.h"
+#include "view/marl_game_view_mgr.h"
+
+namespace {
+
+constexpr int64_t uin = 500;
+constexpr const char* hall = R"(
+# 10000
+= 10502
+d 119999
+grid 0 0 1 2
+room start 0 1 1  25 21
+room hall  1 1 24 9 9
+map
+
+ #########################
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ #.......................#
+ ##=....##################
+  #.....#
+  #.....#
+ ##=....##
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #......d#
+ #.......#
+ #########
+)";
+
+// Plays a team's battle in a hall without anybody, over a link of his own.
+struct OwnHero : testing::Test {
+  ManualClock clock{0};
+  LobbyServer lobby;
+
+  void Begin(int oneWay) {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    CMapMgr::onlyMap = "Ruins";
+    FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
+    ListBattles(lobby);
+    SetLinks(lobby, {.shortest = oneWay, .longest = oneWay});
+    LoadSampleGame();
+    Assets::Provide("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
+    ListScenes();
+    BootWithoutLogin([this] { Picture(); });
+    RecordFailures();
+    Login_Module::Uin = uin;
+    CGameBoot::Instance()->EnterToLobby();
+    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) Picture();
+    const auto weapons = Make<TMsgReqSetWeapon>();
+    weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
+    ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_SET_WEAPON, weapons);
+    for (int i = 0; i < 2000 && !lobby.Account(uin).client; ++i) Picture();
+    ASSERT_TRUE(lobby.Account(uin).client);
+    Fight();
+  }
+  void Fight() {
+    StartBattle(lobby, *RoomOf({uin}));
+    const auto isThere = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
+    for (int i = 0; i < 5000 && !isThere(); ++i) Picture();
+    ASSERT_TRUE(isThere());
+    for (int i = 0; i < 300; ++i) Picture();
+  }
+  ~OwnHero() override {
+    Engine::Quit();
+    Requests::Take();
+    CMapMgr::onlyMap = {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+
+  void Picture() {
+    clock.Advance(16'000'000);
+    Engine::Frame();
+    MLogicCore::Settle();
+    lobby.Settle();
+  }
+  Player& Hero() { return *WorldMgr::Get()->EntHost(); }
+  PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().ViewOf(Hero().ID)); }
+  std::string Clip() {
+    const auto player = View().GetNode().Require<MarlAnimatorView>().Anim;
+    for (const auto& name : player->Names())
+      if (player->IsPlaying(name)) return name;
+    return "";
+  }
+  Vector3 Drawn() { return View().GetNode().World().position; }
+  Vector3 Real() {
+    const TSVector p = Hero().Position();
+    return {p.x.ToFloat(), p.y.ToFloat(), p.z.ToFloat()};
+  }
+
+  // --- what he sees
+  double slid = 0, went = 0, onTheSpot = 0, glides = 0, off = 0;
+  void Hold(Vector2 thumb, double seconds) {
+    InputMono& controls = Node::Find("GameManager")->Require<InputMono>();
+    controls.Enable = false;
+    controls.SetJoyDir({FP::FromFloat(thumb.x), FP::FromFloat(thumb.y)});
+    if (thumb.x != 0 || thumb.y != 0) last = thumb;
+    for (double t = 0; t < seconds; t += 0.016) {
+      const Vector3 before = Drawn();
+      Picture();
+      const Vector3 way = Drawn() - before;
+      const double along = (way.x * last.x + way.z * last.y) / std::hypot(last.x, last.y);
+      went += way.Length();
+      slid += std::max(-along, 0.0);
+      const double speed = way.Length() / 0.016;
+      const std::string clip = Clip();
+      if (clip.find("Run") != clip.npos && speed < 1) onTheSpot += 0.016;
+      if (clip.find("Idle") != clip.npos && speed > 1) glides += 0.016;
+      off = std::max<double>(off, (Drawn() - Real()).Length());
+    }
+  }
+  Vector2 last{1, 0};
+};
+
+// Short steps, as one dodges, and each answer of the battle comes when the step is long over.
+TEST_F(OwnHero, GoesWhereHisThumbSendsHimAndNowhereElse) {
+  Begin(100);
+  for (int step = 0; step < 20; ++step) {
+    Hold({step % 2 ? -1.f : 1.f, 0}, 0.2);
+    Hold({0, 0}, 0.5);
+  }
+  EXPECT_GT(went, 15);
+  EXPECT_LT(slid, went / 15);
+  EXPECT_LT(onTheSpot, 20 * 0.16);
+  EXPECT_LT(glides, 20 * 0.05);
+  Hold({0, 0}, 1);
+  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  EXPECT_EQ(Clip(), "Idle");
+
+  slid = 0;  // nothing comes back for a second
+  LinkOf(lobby, uin).silentUntil = clock.Monotonic() + 1'000'000'000;
+  Hold({1, 0}, 0.3);
+  Hold({0, 0}, 4);
+  EXPECT_LT(slid, 0.2);
+  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+}
+
+TEST_F(OwnHero, StandsWhereHeIsWhateverHisThumbDoes) {
+  Begin(50);
+  Hold({1, 0}, 0.5);
+  Hero().DataEntity->UpdateDizzy(1);
+  Hold({1, 0}, 1);
+  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  Hero().DataEntity->UpdateDizzy(-1);
+  Hold({0, 0}, 1);
+  WorldMgr::Get()->Pause(Pauses::Zoom, nullptr);  // everybody looks at a boss
+  Hold({1, 0}, 1);
+  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  EXPECT_EQ(Clip(), "Idle");
+  WorldMgr::Get()->Pause(Pauses::Zoom, nullptr, false);
+
+  Hold({-1, 0}, 5);  // to the wall, and against it
+  Hold({0, 0}, 1);
+  onTheSpot = 0;
+  Hold({-1, 0}, 0.3);
+  Hold({0, 0}, 1);
+  EXPECT_LT(onTheSpot, 0.25);
+}
+
+// Its frames begin at 0 again.
+TEST_F(OwnHero, IsDrawnWhereHeIsInTheNextBattle) {
+  Begin(50);
+  Hold({1, 0}, 0.3);
+  CGameBoot::Instance()->EnterToLobby();
+  while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) Picture();
+  for (int i = 0; i < 100; ++i) Picture();
+  Fight();
+  Hold({1, 0}, 0.3);
+  Hold({0, 0}, 1);
+  EXPECT_GT(went, 1);
+  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+}
+
+}  // namespace
