@@ -109,5 +109,5 @@ void CRoomInstance::OnMonsterDead() {
   CMapMgr& map = *CMapMgr::Get();
   map.Fight().End();
   map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
-  if (IsBossRoom()) OpenPortal(*this);
+  if (LeadsOn()) OpenPortal(*this);
 }

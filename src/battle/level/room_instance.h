@@ -31,6 +31,8 @@ class CRoomInstance : public Object {
   int IndexEndY() const { return StartY() + RoomHeight(); }
   bool IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
   bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
+  // By a portal, once nobody fights here. A map may be newer than the tables that say who waits in its lair.
+  bool LeadsOn() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 

@@ -8,6 +8,7 @@
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
+#include "battle/objects/portal.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/math_utils.h"
@@ -43,6 +44,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
     fight->Begin(*room, player.Position());
   } else {
     wayFinding->Init(Ref(room));
+    if (room->LeadsOn()) OpenPortal(*room);
   }
   // A box that was broken after his end may have made it a fight again.
   const MonsterEntity* const boss = room->GetBossEntity();

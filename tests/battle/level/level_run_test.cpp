@@ -277,6 +277,26 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
 }
 
+// The server may still name tables without the one who should wait there, or with a common monster in his place.
+TEST(LevelRun, LeadsOnFromALairWithoutItsBoss) {
+  for (const char* const waits : {"0", "219999"}) {
+    SCOPED_TRACE(waits);
+    LevelRun run([&] {
+      std::string text = *Assets::Bytes(LevelRun::mapA);
+      text.replace(text.find("250999"), 6, waits);
+      Assets::Provide(LevelRun::mapA, text);
+    });
+    run.Step(60);
+    run.Hero().SetPosition({5, 0, -25});
+    run.stick = {0, -1};
+    ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 2; }));
+    for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
+    run.Step(60);
+    run.stick = {};
+    EXPECT_THAT(run.World().GetEntities<CRoomObjGoodEntity10501>(10501), SizeIs(1));
+  }
+}
+
 TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
   LevelRun run;
   run.Step(60);
