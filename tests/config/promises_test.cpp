@@ -18,6 +18,7 @@
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "config/tables/events.h"
+#include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "config/tables/town.h"
@@ -216,6 +217,14 @@ bool PersonHelps(int personAndLevel) {
   return gives && !answers.contains(stranger);
 }
 
+// A fight that he is offered can be lost.
+bool FightsBack(int monster) {
+  Life life;
+  life.Add(monster, life.middle + TSVector{0, 0, 3});
+  life.run.Step(600);
+  return life.Hero().HPValue() < life.Hero().HPMaxValue();
+}
+
 struct Client : LobbyTest {
   void TestBody() override {}
   using LobbyTest::Pass;
@@ -294,7 +303,7 @@ Ids FoodsOfTheTown() {
 
 TEST(Promises, ComeTrue) {
   LoadSampleGame();
-  Ids skills, weapons, parts, favours, achievements;
+  Ids skills, weapons, parts, favours, achievements, challengers;
   for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
   for (const TItem& item : Data().GetAllItem()) {
     parts.merge(NamedIn(item.sWeaponParts, 0));
@@ -308,6 +317,11 @@ TEST(Promises, ComeTrue) {
     }
   }
   for (const auto& row : Data().GetAllMuseum()) achievements.insert(row.iID);
+  for (const auto& challenge : Data().GetAllEvent_Custom_Task()) {
+    challengers.insert(challenge.iMonsterID);
+    challengers.merge(NamedIn(challenge.SSoldoerID, 0));
+  }
+  for (const auto& box : Data().GetAllGoods_Goods()) challengers.merge(NamedIn(box.sDropMonster, 0));
   const struct {
     const char* what;
     Ids offered;
@@ -317,6 +331,7 @@ TEST(Promises, ComeTrue) {
                   {"part of a weapon", parts, PartLasts},
                   {"food", FoodsOfTheTown(), FoodDoesGood},
                   {"level of favour", favours, PersonHelps},
+                  {"challenge by", challengers, FightsBack},
                   {"achievement", achievements, AchievementIsHis}};
   for (const auto& [what, offered, comesTrue] : promises) {
     EXPECT_FALSE(offered.empty()) << what;

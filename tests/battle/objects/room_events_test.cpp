@@ -164,6 +164,16 @@ TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
   }
 }
 
+TEST_F(RoomEvents, SellAsMuchToAPartyOfAnySize) {
+  for (int64_t players = 1; players <= 4; ++players) {
+    SCOPED_TRACE(players);
+    const auto booths = Put(10701);
+    EXPECT_THAT(Dropped(), SizeIs(3));
+    booths->DisposeAll();
+    run.World().CreateEntity<Player>(1001, middle, Rotation::identity)->PlayerUinID = 7 + players;
+  }
+}
+
 TEST_F(RoomEvents, TellNobodyWhoHasLeft) {
   const auto booths = Put(10701);
   bool tells = false;
