@@ -140,6 +140,7 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   std::vector<std::string> entered;
   bool late = false;
   std::vector<std::size_t> inUse;
+  FrameSyncMgr::battleSeed = 17;  // the same monsters each time, and so the same need
   for (int round = 0; round < 10; ++round) {
     X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // to the scene that ends now
     boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
@@ -152,6 +153,7 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
     Recorder::Take();
     inUse.push_back(mallinfo2().uordblks);
   }
+  FrameSyncMgr::battleSeed = {};
   EXPECT_EQ(entered.size(), 20u);
   EXPECT_FALSE(late);
   const auto music = [&] {  // the only one: no two play at a time

@@ -11,7 +11,9 @@
 #include <set>
 #include <sstream>
 
+#include "battle/level/map_mgr.h"
 #include "battle/world/config_mgr.h"
+#include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "config/tables/bullets.h"
@@ -168,6 +170,30 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
                           20045, 20046, 20049, 20050})
     EXPECT_TRUE(tables.DT_Sound_Sound.GetItemByID(sound)) << sound;
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
+}
+
+// Who plays often would soon have seen all of it.
+TEST_F(SampleGame, HasRunsThatDiffer) {
+  RandomMgr random;
+  std::set<int> monsters, bosses;
+  for (uint64_t seed = 1; seed <= 5; ++seed) {
+    random.SetSeed(seed);
+    for (int level = 1; level <= tables.DT_Stage_Level_Chapter1.Max_Level; ++level) {
+      for (const std::string& name : MapNames(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs)) {
+        const auto map = ReadLevelMap(Assets::Bytes(CMapMgr::FileOf(name)).value(), 1, name);
+        ASSERT_TRUE(map);
+        for (const auto& room : map->RoomTmxInfos) {
+          EXPECT_EQ(room->IsBossRoom(), room->RoomType == ERoomType::eBoss) << name << " " << room->RoomName;
+          for (const auto& layer : room->roomLayerInfos) {
+            std::ranges::copy_if(layer.RoomLayerMap, std::inserter(monsters, monsters.end()), CMapMgr::IsMonster);
+            std::ranges::copy_if(layer.RoomLayerMap, std::inserter(bosses, bosses.end()), CMapMgr::IsBoss);
+          }
+        }
+      }
+    }
+  }
+  EXPECT_GT(monsters.size(), 30);
+  EXPECT_GT(bosses.size(), 3);
 }
 
 // Music in the place of a sound plays on, and the music of the fight is gone.

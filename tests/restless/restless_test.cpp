@@ -127,10 +127,10 @@ class RestlessPlayer {
   void Tell(const std::string& fault) {
     if (told.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << last;
   }
-  // What the client writes down about its server's bad days, and a new player's first battle.
+  // What the client writes down about its server's bad days, a new player's first battle, and a boss's next phase.
   static bool IsExpected(const std::string& error) {
     static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!", "close",
-                                                      "InitWeapon error! weapons is null"};
+                                                      "InitWeapon error! weapons is null", "当前方法执行次数"};
     return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
   }
 

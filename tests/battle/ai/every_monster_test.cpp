@@ -265,7 +265,8 @@ TEST_P(EveryBoss, HurtsNobodyOnceHeIsDead) {
   for (const auto& [id, skill] : Shown()) {
     if (skill.empty()) continue;
     std::vector<int> faults;
-    for (int death = first; death < 160; death += 10) {
+    // Some hit who stands still by chance alone.
+    for (int death = first; death < 160 || (hurts == 0 && death < 600); death += 10) {
       const auto boss = Add(id, 5, skill);
       const auto hurt = [&](int frames) {
         int count = 0;
