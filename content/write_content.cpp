@@ -133,7 +133,7 @@ int main(int count, char** arguments) {
   if (count != 4) return std::cerr << "write_content SOURCE LIST TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[3];
   std::set<fs::path> files;  // by name, so that every build packs the same bytes
-  std::ifstream list(arguments[2]);
+  std::istringstream list(Read(arguments[2]));
   for (std::string name; std::getline(list, name);) files.insert(name);
   std::string config;
   ConfigRows rows;

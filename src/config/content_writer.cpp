@@ -41,7 +41,7 @@ struct Reference {
 constexpr int allFields = -1, moneyAndEnergy = 5;
 const Reference references[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
-    {{"sBreakItem"}, {"Item"}, allFields},
+    {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},
     {.columns = {"sCondi"}, .sheets = {"Item"}, .field = 1, .kinds = {"1"}},
     {.columns = {"sAward", "sAwards", "sDropItemMid", "sDropList", "sDropList1", "sFeedCost", "sFeedEffect",
                  "sMakeFormula", "sNpcReward", "sReward", "sUnlockCost", "sUpClassGold", "sUpgradeCost",
@@ -52,14 +52,14 @@ const Reference references[] = {
     {{"iCharID", "iHeroId", "iNPCID", "iNpcCompleteID", "iNpcID", "iNpcId", "iNpcSubmitID", "sDropMonster",
       "sMonsterlist"},
      {"Character_Char"}},
-    {{"sMonsterID"}, {"Character_Char"}, allFields},
+    {.columns = {"sMonsterID"}, .sheets = {"Character_Char"}, .field = allFields},
     // Tasks to fell or to free somebody.
     {.columns = {"sConditions"}, .sheets = {"Character_Char"}, .field = 2, .kinds = {"1002", "1004"}},
     {{"sDialog", "sDialogID", "sDialogue", "sFinishDialog", "sTaskDialog"}, {"NPCDialog"}},
     {{"iBuffID", "iCritDebuffID", "iDebuffID", "sBuffs", "sDebuffs"}, {"Buff_alone"}},
     {{"iBulletID", "iSubBulletID", "sBulletID"}, {"Weapon_weapon"}},
     {{"iFxID"}, {"Fx_fx"}},
-    {{"sPhaseFxID1", "sPhaseFxID2"}, {"Fx_fx"}, 2},
+    {.columns = {"sPhaseFxID1", "sPhaseFxID2"}, .sheets = {"Fx_fx"}, .field = 2},
     {{"iNextStrengthWeapon", "iStrengthenWeaponID", "iWeaponId"}, {"Weapon_Near", "Weapon_Remote"}},
     {{"iExtraSkillID"}, {"Skill_skill"}},
     {{"iTaskId"}, {"TaskInfo"}},
