@@ -112,10 +112,8 @@ bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool is
   const bool known = attribute->Excute(name, value);
   if (name == "AttackSpeed%") {
     if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
-    if (EntSelf->WeaponComp && EntSelf->WeaponComp->CurData()) {  // others learn it when he takes them up
-      WeaponNormal& inHand = *EntSelf->WeaponComp->CurData();
-      inHand.FinalSpeed = attribute->AttackSpeedPercent.Value() + inHand.GetAttackSpeed();
-    }
+    const auto& arms = EntSelf->WeaponComp;
+    if (arms && arms->CurData()) arms->UpdateFinalSpeed(*arms->CurData());  // others learn it when he takes them up
   }
   return known || ModifyAttrByStr(name, value, isUseMedicine);
 }

@@ -51,6 +51,10 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
   return IsInHandMode() || !weapon ? FP(0) : weapon->GetAttackSpeed();
 }
 
+void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
+  weapon.FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon.GetAttackSpeed();
+}
+
 FP CWeaponComp::GetCD(const WeaponData* weapon) const {
   const FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
   return WeaponData::CDTime / (speed != 0 ? speed : FP(1));

@@ -199,7 +199,7 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);
   SwitchSpeed(weapon);
   if (weapon) {
-    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon->GetAttackSpeed();
+    UpdateFinalSpeed(*weapon);
     EntSelf->OffsetBullet = weapon->GetOffsetPos();
   }
   NearData.clear();

@@ -83,6 +83,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
   FP GetCD(const WeaponData* weaponData) const;
   FP GetAttackSpeed(const WeaponData* weaponData) const;
+  void UpdateFinalSpeed(WeaponData& weaponData) const;  // in his hand
   FP GetAttackRange(const WeaponData* weaponData) const;
   FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }
   bool CheckMP(const WeaponData* weaponData) const;
