@@ -33,11 +33,10 @@ void FrameDataMgr::SendInput(int tick) {
   }
   if (!GameMgr::ClientMode()) {
     const TPlayerInputData& sent = *input->PlayerInput;
-    constexpr int longest = 45;  // frames, 3 s: then it is lost
     if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
       lastStep = tick;
       host->SetSelfViewFollowEnt(false, false);
-    } else if (tick - lastStep > longest) {
+    } else if (tick - lastStep > longestWay) {
       lastStep = none;
     }
     if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
@@ -54,8 +53,9 @@ void FrameDataMgr::SendInput(int tick) {
 }
 
 bool FrameDataMgr::AwaitsStep(const TFrameOnePlayerInput& played) {
-  if (!played.IsMiss && played.FrameID >= lastStep) lastStep = none;
-  return lastStep != none;
+  if (played.IsMiss) return lastStep != none;
+  if (played.FrameID >= lastStep) lastStep = none;
+  return lastStep != none && lastStep - played.FrameID <= longestWay;  // else he would be drawn elsewhere for good
 }
 
 void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {

@@ -36,7 +36,7 @@ class FrameDataMgr {
   void SendLostAgain(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
-  static constexpr int none = -1;
+  static constexpr int none = -1, longestWay = 45;  // frames, 3 s: then a step is lost
   int lastStep = none;  // the frame of the newest input that moves the own hero, until one not older has come back
   std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;  // what the own hero has done that no frame has brought back yet
   std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // and the first frame without him
