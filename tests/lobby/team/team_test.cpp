@@ -364,9 +364,13 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
 
   play();
   GetInvited();
-  Pass(15);
-  const auto room = GetInvited();  // by the same friend, into another room
   Pass(10);
+  GetInvited();  // by the same friend, into another room
+  Pass(5);
+  CGameBoot::Instance()->EnterToLobby();
+  while (CGameBoot::SceneState != ESceneState::Lobby) Frame();
+  ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());
+  const auto room = GetInvited();  // and once more, while the town loads
   player.EnterTown();
   Pass(4);
   hand.Press("同意");
