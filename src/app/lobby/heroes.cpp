@@ -71,7 +71,7 @@ static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   if (Of(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
   constexpr int forAnItem = 1;
   const auto condition = CellNumbers(row->sCondi, ';');
-  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_ERR_INVALIDPARAM);
+  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
   if (const int refusal = client.server.Pay(client.Account(), {{condition[1], -condition[2]}})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
   Of(client).current = hero->iRoleID;
