@@ -38,8 +38,9 @@ Ref<TMsgResGetMemberInfoBatch> BagsOf(LobbyServer& server, const TMsgReqGetMembe
   for (const int64_t uin : request.vecUinList) {
     const auto member = Make<TMemberInfo>();
     member->uUin = uin;
-    member->vecTaskData = PeopleOf(server.Account(uin)).tasks;
-    member->vNPCInfo = PeopleOf(server.Account(uin)).known;
+    const People& people = PeopleOf(server.Account(uin));
+    member->vecTaskData = people.tasks;
+    member->vNPCInfo = people.known;
     member->stBagInfo = Make<TPlayerBagInfo>();
     member->stBagInfo->uUin = uin;
     for (const auto& [place, slot] : server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);

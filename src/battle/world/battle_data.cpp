@@ -160,7 +160,7 @@ void CBattleData::AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t w
   onTheirWay.push_back(operation);
 }
 
-// What a window gave him is noted on his own device alone.
+// Only his own device has noted it.
 void CBattleData::OnBroughtBack(const TOprateItem& item) {
   const auto known = std::ranges::find(onTheirWay, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
   if (known != onTheirWay.end()) onTheirWay.erase(known);
