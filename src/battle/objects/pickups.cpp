@@ -69,6 +69,7 @@ void CGameObjFoodBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (stage == Stage::Glides) Glide();
+  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left: whoever comes may have it
   const Ref<Player> player = playerObj;
   if (!player || !CanHave(*player)) return;  // a hero who died finds it where it was
   if (BTween) return Absorbing(*player);

@@ -229,6 +229,22 @@ TEST_F(Pickups, AreOfferedToNoFriendOnTheirWayToWhomTheyBelong) {
   }
 }
 
+TEST_F(Pickups, StayForOthersWhenHeLeavesToWhomTheyFly) {
+  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
+  mate->PlayerUinID = 99;
+  mate->SetInvisible();  // so it waits for him
+  const auto bread = Bread(0);
+  bread->DropFrom = EDropItemFrom::eDefault, bread->Uin = mate->PlayerUinID;
+  const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
+  item->SetEndPosition(run.Hero().Position(), run.Hero().Position());
+  run.Step(40);
+  ASSERT_TRUE(item->IsOnItsWayTo(*mate));
+  mate->SetIsDeleate(true);
+  run.Step(2);
+  Nudge();
+  EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
+}
+
 // A heart as the next hand would write it.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
