@@ -51,7 +51,7 @@ void M::LookAgain() {
   if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
 void M::SendStoreUpReq() {
-  if (GetModuleData().mayHaveGrown) return;  // he would buy the level after the one that he sees
+  if (GetModuleData().mayHaveGrown) return LookAgain();  // he would buy the level after the one that he sees
   ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised);
 }
 

@@ -154,6 +154,20 @@ TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeHasSeenHis) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
+TEST_F(WareHouseTest, APressAsksForTheListThatWasRefusedMeanwhile) {
+  account.store = {{timber, 1000}};
+  server.Change(account, {{coins, 100'000}});
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
+  server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  Pass(2);
+  for (const int level : {1, 2}) {  // the first press shows him the price
+    hand.Press("扩建");
+    Pass(2);
+    EXPECT_EQ(account.storeLevel, level);
+  }
+}
+
 TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeCanHaveReadItsPrice) {
   account.store = {{timber, 20}};
   server.Change(account, {{coins, 10'000}});
