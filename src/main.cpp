@@ -27,7 +27,7 @@ static const char* const usage =
     "  --team     2 to 4 friends, each with a client of his own, find each other in the town and play a run together\n"
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
-    "  --seed     of the battle's chance (18)\n"
+    "  --seed     of the battle's chance (7)\n"
     "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2; with --fast 0)\n"
     "  --frames   stops after so many logic frames\n";
 

@@ -25,7 +25,7 @@ struct RunOptions {
   std::string content;              // the folder of the packed game
   std::optional<std::string> map;   // played alone, in place of the run's levels
   bool fromTheFirstScreen = false;  // else in the middle of the battle, without a server
-  uint64_t seed = 18;
+  uint64_t seed = 7;
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;                     // at most; 0: no limit
   bool fast = false;                  // as fast as the machine can, else as a player sees it

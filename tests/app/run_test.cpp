@@ -75,15 +75,15 @@ TEST(Run, EndsWhateverHappensInIt) {
 
 // What a player did is all that a battle takes in, beside its seed.
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
-  const RunResult first = Play(18);
+  const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6615 kills=63 gold=750 hash=4f7dcacc8f8ebf15");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5825 kills=61 gold=819 hash=0ed7a94cdffc01a9");
   ASSERT_FALSE(first.record.answers.empty());
-  EXPECT_EQ(Play(18, &first.record).ToString(), first.ToString());
+  EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
   // To the end: at a given moment he may have to stand still.
   for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
-  EXPECT_NE(Play(18, &other, first.frames).hash, first.hash);
+  EXPECT_NE(Play(7, &other, first.frames).hash, first.hash);
 }
 
 TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
@@ -139,9 +139,9 @@ TEST(Run, GoesOnWhenAFriendHasLeftItFromAnEarlierRoom) {
 
 // Who stands still in his first fight, also when he has been given another life.
 TEST(Run, IsLostByWhoDoesNothing) {
-  RunRecord idle = Play(18, nullptr, 160).record;
+  RunRecord idle = Play(7, nullptr, 160).record;
   idle.answers = {{.frame = 3000}};
-  const RunResult run = Play(18, &idle, 10'000);
+  const RunResult run = Play(7, &idle, 10'000);
   EXPECT_EQ(run.result, "lost");
   EXPECT_EQ(run.maps, 1);
 }
@@ -334,7 +334,7 @@ TEST(Run, ShowsOnTheScreenWhatTheHeroHas) {
 TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
   std::vector<std::size_t> used;
   for (int i = 0; i < 5; ++i) {
-    Play(18);
+    Play(7);
     used.push_back(mallinfo2().uordblks);
   }
   EXPECT_LT(used.back(), used[1] + 8'000);  // two of them warm it up
@@ -388,7 +388,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=90 gold=885 hash=4f6382d63ef5c5a3")
+              "result=stopped maps=14 frames=10000 kills=104 gold=1034 hash=32df1f5f936e1f9b")
         << int(threads);
   }
 }
