@@ -7,8 +7,10 @@
 #include <fstream>
 #include <iostream>
 #include <map>
+#include <nlohmann/json.hpp>
 #include <set>
 #include <sstream>
+#include <tuple>
 
 #include "battle/level/map_writer.h"
 #include "battle/skilldata/record_text.h"
@@ -40,8 +42,23 @@ static void Write(const fs::path& path, const std::string& bytes) {
   if (!(std::ofstream(path, std::ios::binary) << bytes)) throw Failure("cannot write " + path.string());
 }
 
+// Of two members with one name only the last one would be read.
+static void RefuseTwins(const std::string& text) {
+  std::vector<std::set<std::string>> names;  // of each object around
+  using Event = nlohmann::json::parse_event_t;
+  std::ignore = nlohmann::json::parse(text, [&](int, Event event, const nlohmann::json& name) {
+    if (event == Event::object_start) names.emplace_back();
+    if (event == Event::object_end) names.pop_back();
+    if (event == Event::key && name != "//" && !names.back().insert(name).second) {
+      throw Failure(name.get<std::string>() + " is there twice");
+    }
+    return true;
+  });
+}
+
 static void PackSkills(const std::string& text, const fs::path& target) {
   const Json skills = Json::Parse(text);
+  RefuseTwins(text);
   for (const auto& [id, fields] : skills.Fields()) {
     if (id == "//") continue;
     QVSkillEditor::Skill skill;
