@@ -31,7 +31,7 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
 // A stack that has room for all of it, or a free place: materials come to hand, tools and what is larger do not.
 Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
   Bag& bag = account.bag;
-  const bool isTool = LobbyServer::IsTool(item.iItemID);
+  const bool isTool = BackPack_Module::IsTool(item.iItemID);
   for (const auto& [index, slot] : bag) {
     if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= stack) return slot;
   }
@@ -134,9 +134,9 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
-    const bool isWare = LobbyServer::IsWare(row->iID);
+    const bool isWare = BackPack_Module::IsWare(row->iID);
     if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(row->iID)) {
-      const bool isNewTool = LobbyServer::IsTool(row->iID) && item->lUniqID == 0;
+      const bool isNewTool = BackPack_Module::IsTool(row->iID) && item->lUniqID == 0;
       const auto slot = isNewTool ? nullptr : PlaceFor(client.Account(), *item, *row);
       if (slot)
         Change(client, *slot, item->iItemCount);
@@ -153,7 +153,7 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
 void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
   Bag& bag = client.Account().bag;
   const auto found = bag.find(request.usIndex);
-  if (found == bag.end() || !LobbyServer::IsTool(found->second->iItemID))
+  if (found == bag.end() || !BackPack_Module::IsTool(found->second->iItemID))
     return client.Refuse(E_MSG_ID_ITEM_WEAR_UPDATA, E_SVR_RET_BAG_POS_NOT_FOUND);
   const auto slot = found->second;
   slot->shWear = request.shWear;

@@ -50,16 +50,6 @@ int LobbyAccount::RoomInBag() const {
   return BackPack_Module::Capacity().value_or(0) - firstBox - int(std::ranges::count_if(bag, isInBox));
 }
 
-bool LobbyServer::IsTool(int item) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
-  return row && (row->iUseType == 1 || row->iUseType == 2);
-}
-
-bool LobbyServer::IsWare(int item) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
-  return row && row->iWarehouseSort != 0 && !IsTool(item);
-}
-
 namespace {
 
 // What message 1029 tells, and the change itself.
@@ -79,7 +69,7 @@ class Changes {
   }
   void Bag(int id, int count) {
     constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
-    const bool isTool = LobbyServer::IsTool(id);
+    const bool isTool = BackPack_Module::IsTool(id);
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
       const bool isMeant = slot->iItemID == id && (count < 0 || !isTool);
@@ -159,7 +149,7 @@ int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_N
 
 // So many more boxes than it fills now.
 static int BoxesFor(const LobbyAccount& account, int item, int count) {
-  if (LobbyServer::IsTool(item)) return count;
+  if (BackPack_Module::IsTool(item)) return count;
   constexpr int stack = BackPack_Module::stack;
   for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? stack - slot->iItemCount : 0;
   return (std::max(count, 0) + stack - 1) / stack;
@@ -174,9 +164,9 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   for (const Item& item : items) sums[item.id] += item.count;
   int wares = 0, boxes = 0;
   for (const auto& [id, count] : sums) {
-    if (account.Owns(id, IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
+    if (account.Owns(id, BackPack_Module::IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
       return RefusalWithout(account, id);
-    if (IsWare(id))
+    if (BackPack_Module::IsWare(id))
       wares += count;
     else if (!account.balances.contains(id) && !isWeapon(id))
       boxes += BoxesFor(account, id, count);
@@ -190,7 +180,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
       changes.Balance(id, count);
     else if (isWeapon(id))
       changes.Weapon(id);
-    else if (IsWare(id))
+    else if (BackPack_Module::IsWare(id))
       changes.Store(id, count);
     else
       changes.Bag(id, count);

@@ -140,8 +140,6 @@ class LobbyServer : public Notes {
   // 0, or nothing and the code of the refusal. What finds no room in his bag or warehouse stays where it is until there
   // is some. Only what can't be had a second time lies there beyond: what an ad has paid for or a run has brought.
   [[nodiscard]] int Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd = false);
-  static bool IsTool(int item);
-  static bool IsWare(int item);                             // waits in the warehouse: he takes nothing out himself
   static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken
   static int64_t Today();                                   // by its number: whatever is counted by days goes by it
   static int SecondsToTomorrow();

@@ -35,8 +35,7 @@ void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId 
 // Tools show what is left of them, in per cent.
 void BackPack_Item::SetText(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-  const bool isTool = row && (row->iUseType == 1 || row->iUseType == 2);
-  const int whole = isTool ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
+  const int whole = BackPack_Module::IsTool(item.IiD) ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
   numbertext->fontSize = whole > 0 ? 15 : 20;
   numbertext->text = whole > 0 ? Format("{0}%", std::round(item.Wear * 1e4 / whole) / 100) : Format("{0}", item.Numebr);
 }
