@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <functional>
 #include <set>
+#include <tuple>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
@@ -227,7 +228,7 @@ bool FightsBack(int monster) {
 
 struct Client : LobbyTest {
   void TestBody() override {}
-  using LobbyTest::Pass;
+  using LobbyTest::Frame, LobbyTest::Pass;
 };
 
 // He is in a run, with a thing at hand.
@@ -258,14 +259,22 @@ struct Run : Client {
 bool FoodDoesGood(int item) {
   Run run(item);
   Player& hero = *WorldMgr::Get()->EntHost();
-  const auto state = [&] { return std::pair(hero.HPValue(), hero.DataEntity->attribute->AttackValue.Value()); };
+  CEntityData& own = *hero.DataEntity;
+  const auto state = [&] {
+    const CAttributeBase& has = *own.attribute;
+    return std::tuple(own.CurrentHP, own.CurrentMP, has.AttackValue.Value(), has.AttackSpeedPercent.Value(),
+                      has.CritRatePercent.Value(), has.CritValue.Value());
+  };
   hero.SetHPValue(hero.HPMaxValue() / 2);
+  own.CurrentMP = own.CurrentShield = 0;
   const auto before = state();
   try {
     run.Eat();
   } catch (const Failure&) {  // there is no button for it
     return false;
   }
+  run.Frame();
+  if (own.CurrentShield > 0) return true;  // later it grows back by itself
   run.Pass(6);
   return state() != before;
 }
