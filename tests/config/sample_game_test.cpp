@@ -126,10 +126,10 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(blade.iWeaponID) && isBullet(blade.iBulletID)) << blade.iWeaponID;
   }
   for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
-    for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sRotateSpeed,
-                            bullet.sRandomAngle, bullet.SAoeRange, bullet.sBackRatio}) {
+    for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sBackRatio})
       EXPECT_TRUE(ParseFloat(cell)) << bullet.iWeaponID;
-    }
+    for (const auto cell : {bullet.sRotateSpeed, bullet.sRandomAngle, bullet.SAoeRange})  // none counts as 0
+      EXPECT_TRUE(cell.empty() || ParseFloat(cell)) << bullet.iWeaponID;
   }
 }
 
