@@ -292,7 +292,7 @@ static std::string NameOf(int thing) {
                                                    {10700, "the demon"},
                                                    {10701, "the booths"},
                                                    {10703, "the shop"},
-                                                   {10704, "the wheel"},
+                                                   {10704, "a well, a shrine or a parcel"},
                                                    {10705, "the gong"},
                                                    {10709, "the shop"},
                                                    {10800, "a gift"},

@@ -262,8 +262,8 @@ TEST(Run, UsesWhateverStandsInItsRooms) {
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(seen, Contains(Format("room {0}", room)));
   for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
-  for (const char* const thing : {"the demon", "the booths", "the shop", "the wheel", "the gong", "a gift", "a cage",
-                                  "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
+  for (const char* const thing : {"the demon", "the booths", "the shop", "a well, a shrine or a parcel", "the gong",
+                                  "a gift", "a cage", "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
     EXPECT_THAT(seen, Contains(Format("tries {0}", thing)));
   for (const char* const thing : {"a crate", "a crate that somebody sits in"})
     EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));

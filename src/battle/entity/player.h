@@ -72,7 +72,7 @@ class Player : public Entity {
   void ReviveInAlone();
   void OnRoleReviveSucc();
 
-  // --- the camera of the own hero
+  // --- where the own hero is drawn (view/hero/player_view.cpp)
   bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }
   void SetSelfViewFollowEnt(bool follow, bool longTime);
   bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }
