@@ -7,6 +7,7 @@
 #include "platform/failure.h"
 #include "support/engine.h"
 #include "support/failures.h"
+#include "support/screen.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -184,6 +185,25 @@ TEST_F(EngineTest, AListThatIsDraggedTakesTheFingerFromItsButtons) {
   Input::PointerUp();
   Frame(0);
   EXPECT_EQ(Heard(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
+}
+
+// On fine screens it covers more pixels.
+TEST_F(EngineTest, AFingerMayTrembleAsFarOnEachScreen) {
+  Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
+  const auto move = [&](ScreenSize size, float way) {
+    const OtherScreen screen(size);
+    Input::PointerDown(button.GetNode());
+    Input::PointerMove(&button.GetNode(), {way, 0});
+    Input::PointerUp();
+    Frame(0);
+    return Heard();
+  };
+  const std::string clicks = "+button +list down button up button click button -button -list ";
+  const std::string drags = "+button +list down button begin button begin list dragged up button by ";
+  EXPECT_EQ(move({2560, 1440}, 19), clicks);
+  EXPECT_EQ(move({2560, 1440}, 24), drags + "12 end list -button -list ");
+  EXPECT_EQ(move({640, 360}, 9), clicks);
+  EXPECT_EQ(move({640, 360}, 11), drags + "22 end list -button -list ");
 }
 
 TEST_F(EngineTest, WhatOneFingerHoldsIgnoresTheOthers) {

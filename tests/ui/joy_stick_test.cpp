@@ -3,14 +3,13 @@
 #include <cmath>
 
 #include "battle/world/battle_run.h"
-#include "core/framework/game_updater.h"
-#include "platform/device.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/input.h"
 #include "shell/events/battle.h"
 #include "shell/events/player_input.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
+#include "support/screen.h"
 #include "support/ui.h"
 #include "view/controls/input_mono.h"
 #include "view/controls/joy_stick.h"
@@ -112,9 +111,7 @@ TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& corner = Node::Create("corner", &panel);
   corner.Add<Rectangle>().SetAnchoredPosition({500, 0});
   Node::Create("ShortcutBar", &corner).Add<Rectangle>().SetSize({200, 50});
-  Screen::width = 2560;
-  Screen::height = 1440;
-  CGameMgr::Instance().Init();
+  const OtherScreen screen({2560, 1440});
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});
   Frame(0.02);
@@ -123,9 +120,6 @@ TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   EXPECT_NEAR(base.y, 150, 0.01);
   EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
-  Screen::width = 1280;
-  Screen::height = 720;
-  CGameMgr::Instance().Init();
 }
 
 TEST_F(StickTest, TellsTheTutorialOfEachTouch) {

@@ -4,6 +4,7 @@
 
 #include "platform/device.h"
 #include "platform/engine/engine.h"
+#include "platform/engine/input.h"
 
 CGameMgr& CGameMgr::Instance() {
   static CGameMgr instance;
@@ -16,7 +17,8 @@ void CGameMgr::Init() {
   ScreenRatio = float(ScreenHeight) / float(ScreenWidth);
   WidthScale = float(ScreenWidth) / DesignWidth;
   HeightScale = float(ScreenHeight) / DesignHeight;
-  WidthScaleAll = WidthScale < HeightScale ? WidthScale / HeightScale : 1;
+  Input::unit = std::min(WidthScale, HeightScale);
+  WidthScaleAll = Input::unit / HeightScale;
   bPause = 0;
 }
 

@@ -184,7 +184,7 @@ void Pointer::Down(Node& target, Vector2 position) {
 }
 
 void Pointer::Move(Node* target, Vector2 position) {
-  event.delta = position - event.position;
+  event.delta = (position - event.position) * (1 / Input::unit);
   event.position = position;
   Component* const catcher = target ? FindCatcherBefore(*target, position) : nullptr;
   GoTo(catcher ? &catcher->GetNode() : target);
@@ -194,7 +194,7 @@ void Pointer::Move(Node* target, Vector2 position) {
 // A list that begins to move takes the finger from whatever was pressed in it.
 void Pointer::Drag() {
   const Vector2 way = event.position - start;
-  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold) {
+  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold * std::max(Input::unit, 1.f)) {
     hasMoved = true;
     dragged = Ask("OnBeginDrag", &Component::OnBeginDrag, under);
     event.dragged = !dragged.empty();

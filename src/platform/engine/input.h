@@ -11,7 +11,7 @@
 struct PointerEvent {
   Vector2 position;      // on the screen, in pixels
   Weak<Node> target;     // under the pointer; none beside everything
-  Vector2 delta;         // since the last event
+  Vector2 delta;         // since the last event, in units of the layout
   bool dragged = false;  // something is being dragged since the press
 };
 
@@ -30,7 +30,9 @@ struct Input {
   static Node* UnderPointer(int finger = 0);                    // what got its last event
   static bool IsCovered(const Node& target, Vector2 position);  // a press there would not reach it
   static inline bool pointerGoesDown = false;                   // while it is looked for who catches it
-  static constexpr float dragThreshold = 10;                    // pixels that a finger may tremble
+  static inline float unit = 1;  // of the layout of windows, in pixels; set when the client starts
+  // A finger may tremble by so many units, and by as many pixels at least.
+  static constexpr float dragThreshold = 10;
 
  private:
   friend class Engine;

@@ -1,0 +1,61 @@
+// Phones and tablets of all shapes, with as many pixels as they like.
+#include <gmock/gmock.h>
+
+#include "app/lobby/mail.h"
+#include "lobby/global_timer.h"
+#include "lobby/mail/mail_module.h"
+#include "platform/engine/camera.h"
+#include "support/lobby_test.h"
+#include "support/screen.h"
+#include "ui/framework/ui_frame.h"
+
+namespace {
+
+struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, LobbyTest {
+  OnAnyScreen() : OtherScreen(GetParam()) {}
+  Node& Open(PanelType window) {
+    App_Panel::Instance().ShowWindow(window);
+    Frames();
+    return *CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj;
+  }
+  static Vector2 Seen(Vector3 place) {  // in pixels
+    const Vector3 share = Camera::Find("UICamera")->WorldToViewport(place);
+    return {share.x * float(GetParam().width), share.y * float(GetParam().height)};
+  }
+  static void ExpectAt(const Node& thing, Vector2 finger) {
+    const Vector2 seen = Seen(thing.World().position);
+    EXPECT_NEAR(seen.x, finger.x, 0.1);
+    EXPECT_NEAR(seen.y, finger.y, 0.1);
+  }
+  void ExpectToFollow(const char* text, Vector2 finger) {
+    Node& thing = hand.Find(text);
+    hand.Put(thing);
+    hand.Move(finger);  // at first it only trembles
+    const Vector2 before = Seen(thing.World().position);
+    hand.Move(finger);
+    ExpectAt(thing, before + finger);
+    hand.Lift();
+  }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
+                         testing::Values(ScreenSize{1280, 720}, ScreenSize{2400, 1080}, ScreenSize{2048, 1536},
+                                         ScreenSize{1920, 1080}, ScreenSize{480, 320}),
+                         [](const auto& screen) {
+                           return std::to_string(screen.param.width) + "x" + std::to_string(screen.param.height);
+                         });
+
+TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
+  for (int i = 0; i < 20; ++i) {
+    const auto mail = Make<TMailData>();
+    mail->sTitle = std::to_string(i);
+    mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
+    mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 36 * 60 * 60;
+    SendMail(server.Account(77), mail);
+  }
+  Mail_Module::GetModule().SendGetMailListReq();
+  Open(PanelType::WindowID_Mail);
+  ExpectToFollow("5", {0, 100});
+}

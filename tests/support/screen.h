@@ -1,0 +1,24 @@
+// Another screen than the usual one, for the client or the window that begins while it is there.
+#pragma once
+
+#include "core/framework/game_updater.h"
+#include "platform/device.h"
+
+struct ScreenSize {
+  int width, height;  // pixels
+};
+
+class OtherScreen {
+ public:
+  explicit OtherScreen(ScreenSize size) { Set(size); }
+  ~OtherScreen() { Set(before); }
+  OtherScreen(const OtherScreen&) = delete;
+
+ private:
+  static void Set(ScreenSize size) {
+    Screen::width = size.width;
+    Screen::height = size.height;
+    CGameMgr::Instance().Init();
+  }
+  const ScreenSize before{Screen::width, Screen::height};
+};
