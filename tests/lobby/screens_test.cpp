@@ -6,6 +6,7 @@
 #include "lobby/mail/mail_module.h"
 #include "platform/engine/camera.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "support/screen.h"
 #include "ui/framework/ui_frame.h"
 
@@ -46,6 +47,13 @@ INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
                          [](const auto& screen) {
                            return std::to_string(screen.param.width) + "x" + std::to_string(screen.param.height);
                          });
+
+TEST_P(OnAnyScreen, AWindowFillsIt) {
+  const Node& window = Open(PanelType::WindowID_Mail).Child("offset");
+  const Node& screen = *Node::Find("UIRoot");
+  EXPECT_TRUE(PlaceOf(window).LiesWithin(PlaceOf(screen)));
+  EXPECT_TRUE(PlaceOf(screen).LiesWithin(PlaceOf(window)));
+}
 
 TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
   for (int i = 0; i < 20; ++i) {

@@ -1,6 +1,7 @@
 #include "ui/framework/panel.h"
 
 #include "core/framework/game_updater.h"
+#include "platform/engine/input.h"
 #include "ui/widgets/ui_scale_dynamic.h"
 
 void CPanelBase::Initialize() {
@@ -9,9 +10,7 @@ void CPanelBase::Initialize() {
     GetNode().Add<UIScaleDynamic>();
     const CGameMgr& screen = CGameMgr::Instance();
     const Vector2 pixels{float(screen.ScreenWidth), float(screen.ScreenHeight)};
-    constexpr float designHeight = CGameMgr::DesignHeight;
-    const bool isHigh = screen.ScreenRatio > designHeight / CGameMgr::DesignWidth;
-    GetNode().Require<Rectangle>().SetSize(isHigh ? pixels : Vector2{pixels.x * designHeight / pixels.y, designHeight});
+    GetNode().Require<Rectangle>().SetSize(pixels * (1 / Input::unit));
   }
   OnInitialize();
 }
