@@ -9,6 +9,7 @@
 #include "support/places.h"
 #include "support/screen.h"
 #include "ui/framework/ui_frame.h"
+#include "view/controls/joy_stick.h"
 
 namespace {
 
@@ -66,4 +67,22 @@ TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
   Mail_Module::GetModule().SendGetMailListReq();
   Open(PanelType::WindowID_Mail);
   ExpectToFollow("5", {0, 100});
+}
+
+TEST_P(OnAnyScreen, TheStickStandsUnderTheThumbAndFollowsIt) {
+  player.EnterTown();
+  Node& stick = Open(PanelType::WindowID_Lobby).Below<QVJoyStick>().front()->GetNode();
+  Pass(4);  // the town is seen
+  const Node& knob = stick.Child("offset/ImgTouch");
+  const auto ring = [&] { return PlaceOf(stick.Child("offset/ImgBg")); };
+  EXPECT_TRUE(ring().LiesWithin(PlaceOf(*Node::Find("UIRoot"))));
+  const Vector2 thumb{float(GetParam().width) * 0.1f, float(GetParam().height) * 0.1f};
+  const Vector3 corner = Camera::Find("UICamera")->ViewportToWorld({0.1f, 0.1f, 0});
+  EXPECT_TRUE((Place{{corner.x, corner.y}, {corner.x, corner.y}}.LiesWithin(PlaceOf(stick))));
+  hand.Put(stick, thumb);
+  ExpectAt(knob, thumb);
+  const Vector2 way{(Seen({ring().max.x, 0, 0}).x - thumb.x) * 0.9f, 0};
+  hand.Move(way);
+  ExpectAt(knob, thumb + way);
+  hand.Lift();
 }

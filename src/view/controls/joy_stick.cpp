@@ -83,7 +83,7 @@ bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {
-  Vector2 way = (event.position - TouchDownPos) * (1 / CGameMgr::Instance().WidthScale);  // units of the layout
+  Vector2 way = (event.position - TouchDownPos) * (1 / Input::unit);
   const float length = std::hypot(way.x, way.y);
   if (length > radius) way = way * (radius / length);
   const TSVector2 drawn = GetJoyDir(way);
