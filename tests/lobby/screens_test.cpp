@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/mail.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/global_timer.h"
 #include "lobby/mail/mail_module.h"
 #include "platform/engine/camera.h"
+#include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "support/places.h"
 #include "support/screen.h"
@@ -67,6 +69,17 @@ TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
   Mail_Module::GetModule().SendGetMailListReq();
   Open(PanelType::WindowID_Mail);
   ExpectToFollow("5", {0, 100});
+}
+
+TEST_P(OnAnyScreen, WhatHeDragsInTheBagStaysUnderHisFinger) {
+  constexpr int bread = 30101;
+  const auto lies = server.Account(77).bag[6] = Make<TBagSlot>();
+  lies->usIndex = 6;
+  lies->iItemID = bread;
+  lies->iItemCount = 55;
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  Open(PanelType::WindowID_BackPack);
+  ExpectToFollow("55", {100, 60});
 }
 
 TEST_P(OnAnyScreen, TheStickStandsUnderTheThumbAndFollowsIt) {

@@ -48,6 +48,9 @@ bool BackPack_Item::OnPointerClick(const PointerEvent&) {
 
 // --- dragging. Only what lies in the box goes with the finger: the box may get something else meanwhile.
 
+// It stands beside the windows then, which may be scaled. All that is seen is as high as the design.
+static Vector2 InLayer(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
+
 bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
   if (!data || !root) return false;
@@ -60,12 +63,12 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   canvasGroup->blocksRaycasts = false;
   canvasGroup->alpha = 0.5f;
   const Vector3 place = item.local.position;
-  offset = Vector2{place.x, place.y} - event.position * (1 / CGameMgr::Instance().WidthScale);
+  offset = Vector2{place.x, place.y} - InLayer(event.position);
   return true;
 }
 
 void BackPack_Item::OnDrag(const PointerEvent& event) {
-  const Vector2 place = event.position * (1 / CGameMgr::Instance().WidthScale) + offset;
+  const Vector2 place = InLayer(event.position) + offset;
   canvasGroup->GetNode().local.position = {place.x, place.y, 0};
 }
 
