@@ -3,6 +3,7 @@
 
 #include "app/lobby/mail.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/first_steps/select_role_scene.h"
 #include "lobby/global_timer.h"
 #include "lobby/mail/mail_module.h"
 #include "platform/engine/camera.h"
@@ -56,6 +57,13 @@ TEST_P(OnAnyScreen, AWindowFillsIt) {
   const Node& screen = *Node::Find("UIRoot");
   EXPECT_TRUE(PlaceOf(window).LiesWithin(PlaceOf(screen)));
   EXPECT_TRUE(PlaceOf(screen).LiesWithin(PlaceOf(window)));
+}
+
+TEST_P(OnAnyScreen, TheHeroesToChooseFromStandBeforeABackgroundOfItsSize) {
+  SelectInitRoleMgr::Build();
+  const Place background = PlaceOf(*Node::Find("RoleSelectManager/BG")), screen = PlaceOf(*Node::Find("UIRoot"));
+  EXPECT_TRUE(background.LiesWithin(screen));
+  EXPECT_TRUE(screen.LiesWithin(background));
 }
 
 TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {

@@ -1,5 +1,6 @@
 #include "lobby/first_steps/select_role_scene.h"
 
+#include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
 #include "core/framework/ui_event_listeners.h"
 #include "lobby/first_steps/battle_guide_module.h"
@@ -65,8 +66,9 @@ void SelectInitRoleMgr::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
   Node& background = Node::Create("BG", &root);
-  background.Add<Rectangle>().SetSize(
-      {float(UIEventListenerMgr::ScreenWidth()), float(UIEventListenerMgr::ScreenHeight())});
+  constexpr float height = CGameMgr::DesignHeight;  // of all that is seen, on each screen
+  const float ratio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
+  background.Add<Rectangle>().SetSize({height * ratio, height});
   background.Add<Image>();
   const auto place = [&](const char* name, Vector3 position) -> Node& {
     Node& node = Node::Create(name, &root);
