@@ -18,6 +18,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/objects/event_npc_module.h"
 
 // --- what a choice brings
@@ -91,7 +92,10 @@ static std::string InLines(std::string_view text) {
   return lines;
 }
 
-void GameEventNpc_Panel::OnInitialize() { _BtnClose->onClick = Close; }
+void GameEventNpc_Panel::OnInitialize() {
+  _BtnClose->onClick = Close;
+  StandInRows(*_TransCont, 1);
+}
 
 void GameEventNpc_Panel::Close() {
   App_Panel::Instance().CloseWindow(Data().panel_OpenType == E_GameEventNpc_OPENTYPE::E_TAnimalTask

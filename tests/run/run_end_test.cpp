@@ -14,6 +14,7 @@
 #include "lobby/reward/game_over_module.h"
 #include "lobby/services/ads.h"
 #include "platform/services/services.h"
+#include "run/event_npc_panel.h"
 #include "run/game_over.h"
 #include "run/game_pause.h"
 #include "shell/events/battle.h"
@@ -245,6 +246,8 @@ TEST_F(RunEndTest, AMerchantBargainsOnce) {
     return IsOpen(PanelType::WindowID_EventNpc);
   };
   ASSERT_TRUE(press());
+  const Node& window = Shown<GameEventNpc_Panel>();
+  ExpectInReach(window, window.Below<UISliderEffectEvent_Panel>());
   hand.Press("不要");
   EXPECT_FALSE(press());
 }
