@@ -67,7 +67,8 @@ void WareHouse_Panel::OnInitialize() {
     const bool isSeen = level == warehouse.GetModuleData().StoreLevel;  // or the next one has just come
     if (isSeen && Time::Real() >= priceIsRead) warehouse.SendStoreUpReq();
   };
-  StandInRows(*Grid, int(inARow));
+  StandInRows(Grid->GetNode(), int(inARow));
+  list->horizontal = false;
   int sort = 0;
   for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
     category->label->text = categories[++sort];
@@ -84,6 +85,7 @@ void WareHouse_Panel::OnInitialize() {
 
 void WareHouse_Panel::OnOpen() {
   ShowDetails(nullptr);
+  list->Set({0, 1});
   WareHouse_Module::GetModule().LookAgain();
 }
 

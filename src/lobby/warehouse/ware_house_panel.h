@@ -52,8 +52,9 @@ class WareHouse_Panel : public CPanelBase {
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"};
   Child<Image> Bg{this, "Bg"}, CapacityBar{this, "CapacityBar"};
   Child<Text> Text_Capacity{this, "Text_Capacity"};
-  Child<Node> Grid{this, "Grid"};
-  Rows<WareHouse_Item> BoxItem{this, "Grid/BoxItem"};
+  Child<ScrollRect> list{this, "own:list"};
+  Child<LayoutGroup> Grid{this, "own:list/Grid"};
+  Rows<WareHouse_Item> BoxItem{this, "own:list/Grid/BoxItem"};
   Child<WareHouse_Expansion> Expansion{this, "Expansion"};
   Child<WareHouse_OpateItem> OpateItem{this, "OpateItem"};
 };

@@ -83,6 +83,39 @@ TEST_F(WareHouseTest, AllThatLiesThereIsOnTheScreen) {
   ExpectInReach(window, boxes);
 }
 
+TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
+  constexpr int kinds = 60;
+  std::string rows = "[Item]\niID iWarehouseSort\n";
+  for (int kind = 0; kind < kinds; ++kind) {
+    rows += Format("{0} 1\n", 39000 + kind);
+    account.store[39000 + kind] = 1;
+  }
+  AddToSampleGame(rows);
+  Open(PanelType::WindowID_WareHouse);
+  const Node& window = Node::Find("UIRoot")->Below<WareHouse_Panel>().at(0)->GetNode();
+  const auto boxes = window.Below<WareHouse_Item>();
+  ASSERT_EQ(boxes.size(), kinds);
+  ExpectApart(boxes);
+  const auto isSeen = [&](const WareHouse_Item* box) { return PlaceOf(box->GetNode()).LiesWithin(PlaceOf(window)); };
+  const auto isOpen = [&] { return !window.Below<WareHouse_OpateItem>().empty(); };
+  for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
+    EXPECT_TRUE(isSeen(box));
+    Node& thing = box->Btn->GetNode();
+    hand.Put(thing);
+    hand.Move({5, 5});  // it trembles
+    Frames(60);
+    hand.Lift();
+    EXPECT_TRUE(isOpen());
+    hand.Press("确定");
+    hand.Drag(thing, {0, 1000});
+    EXPECT_FALSE(isOpen());
+  }
+  EXPECT_FALSE(isSeen(boxes.front()));
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
+  Open(PanelType::WindowID_WareHouse);
+  EXPECT_TRUE(isSeen(boxes.front()));
+}
+
 // He loses neither a crop nor a bean. Only what he has watched an ad for can't wait.
 TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
   player.EnterTown();
