@@ -19,6 +19,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -43,6 +44,7 @@ bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !Batt
 void GamePause_Panel::OnInitialize() {
   Button_Continue->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Pause); };
   Button_Home->onClick = [this] { OnBtnHome(); };
+  StandInRows(*Skill_Contents);
 }
 
 void GamePause_Panel::OnOpen() {

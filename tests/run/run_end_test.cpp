@@ -209,7 +209,7 @@ TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
 }
 
 TEST_F(RunEndTest, EachPauseShowsWhatHeHasLearntPieceByPiece) {
-  for (const int skill : {2002, 2005, 2003}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+  for (int skill = 2001; skill <= 2018; ++skill) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   Pass(1);
   for (int pause = 0; pause < 3; ++pause) {
     SCOPED_TRACE(pause);

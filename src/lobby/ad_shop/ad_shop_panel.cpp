@@ -88,6 +88,7 @@ void AdShop_Panel::OnInitialize() {
   btnWatch->onClick = WatchForTickets;
   btnCancel->onClick = [this] { buyTicketConfirm->GetNode().SetActive(false); };
   imgTicket->sprite = MarlGameViewMgr::GetCurrencyIcon(int(CoinType::AdTicket));
+  for (const auto* const list : {&giftList, &freeList}) StandInRows(**list);
 }
 
 void AdShop_Panel::OnOpen() {

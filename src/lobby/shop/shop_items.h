@@ -77,6 +77,8 @@ class ShopItemsCtrl : public Component {
   void Clear() { ItemsParent.Clear(); }
 
  private:
+  void Awake() override { StandInRows(*list); }
+  Child<Node> list{this, "ItemsParent"};
   Rows<Item> ItemsParent{this, "ItemsParent/item"};
 };
 

@@ -9,7 +9,8 @@
 #include "shell/app/layers.h"
 
 void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
-void StandInRows(Node& list, int columns);  // its lines side by side, around its middle, however many there are
+// Its lines side by side, around its middle, however many there are. Ten have room on each screen.
+void StandInRows(Node& list, int columns = 10);
 
 // Draws an object over or under the widgets around it.
 class UISortingOrder : public Component {

@@ -8,9 +8,11 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/heroes/role_editing_panel.h"
 #include "lobby/heroes/role_select_ui_ctrl.h"
 #include "lobby/team/team_up_module.h"
 #include "support/lobby_test.h"
+#include "support/places.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;
@@ -89,6 +91,15 @@ TEST_F(HeroesTest, WhoSetsOutRightAfterTheChoiceTakesTheNewOnesWeapon) {
   Pass(1);
   EXPECT_EQ(InTown().IDType, scout);
   EXPECT_THAT(Weapons(), ElementsAre(80002));
+}
+
+TEST_F(HeroesTest, AllOfThemAreOnTheScreenInBothWindows) {
+  for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
+    Open(id);
+    const Node& window = Node::Find("UIRoot")->Below<HeroPanel>().at(0)->GetNode();
+    ExpectInReach(window, window.Below<RoleSelectData>());
+    App_Panel::Instance().CloseWindow(id);
+  }
 }
 
 TEST_F(HeroesTest, OthersTellHowOneGetsThem) {

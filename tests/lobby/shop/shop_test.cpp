@@ -7,6 +7,7 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/shop/shop_panel.h"
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "support/lobby_test.h"
@@ -90,6 +91,12 @@ TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
     Pass(0.5);
     EXPECT_GT(account.Owns(item, NotifyType_Store), 0) << thing;
   }
+}
+
+TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
+  Open(PanelType::WindowID_Shop);
+  const Node& window = Node::Find("UIRoot")->Below<Shop_Panel>().at(0)->GetNode();
+  ExpectInReach(window, window.Below<ShopLimitedItem>());
 }
 
 TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
@@ -406,15 +413,27 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
 }
 
-TEST_F(ShopTest, WhatAnAdPaysForLiesSideBySide) {
+TEST_F(ShopTest, HoweverMuchTheAdShopSellsIsOnTheScreen) {
   Open(PanelType::WindowID_AdShop);
-  for (const int sale : {502, 504}) shop.Find(sale)->iGroupID = int(AdShopGroupType::Free);
-  CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);  // the other list is on the screen
+  for (const AdShopGroupType group : {AdShopGroupType::Gift, AdShopGroupType::Free}) {
+    for (int more = 0; more < 30; ++more) {
+      const auto entry = Make<TSaleItemInfo>();
+      entry->iSaleId = 502;
+      entry->iItemId = bread;
+      entry->iGroupID = int(group);
+      shop.GetModuleData().AllSaleItemList[EN_SALE_TYPE_AD].push_back(entry);
+    }
+  }
+  CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
   Pass(0.1);
-  hand.Press("免费");
-  const auto goods = Node::Find("UIRoot")->Below<AdShopFreeItem>();
-  EXPECT_EQ(goods.size(), 3);
-  ExpectApart(goods);
+  const Node& window = Node::Find("UIRoot")->Below<AdShop_Panel>().at(0)->GetNode();
+  const auto gifts = window.Below<AdShopGiftItem>();
+  EXPECT_GT(gifts.size(), 30);
+  ExpectInReach(window, gifts);
+  hand.Press("免费");  // filled while the other one was on the screen
+  const auto goods = window.Below<AdShopFreeItem>();
+  EXPECT_GT(goods.size(), 30);
+  ExpectInReach(window, goods);
 }
 
 TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
