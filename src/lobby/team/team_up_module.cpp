@@ -362,14 +362,14 @@ void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
   const auto known = std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From);
-  const bool isShown = IsInTown() && !CGameBoot::Instance()->IsSwitching();
-  if (known != pending.end() && isShown) return;
+  const bool isLoading = CGameBoot::Instance()->IsSwitching();
+  if (known != pending.end() && IsInTown() && !isLoading) return;
   if (known != pending.end()) pending.erase(known);
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
   pending.push_back({push, Time::Real() + invitationLasts});
   CGameBoot::Instance()->Run(DropLater(pending.back()));
-  if (isShown) ShowInvitations();
+  if (IsInTown()) ShowInvitations();
 }
 
 void TeamUp_Module::ShowInvitations() {

@@ -351,6 +351,7 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   const auto play = [&] {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(0.5);
   };
   player.EnterTown();
   Pass(5);
@@ -361,6 +362,19 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   player.EnterTown();
   Pass(4);
   EXPECT_FALSE(isAsked());
+
+  bool isOnHisWay = true;
+  for (int pictures = 0; isOnHisWay; ++pictures) {  // each one until he is at home
+    SCOPED_TRACE(pictures);
+    play();
+    CGameBoot::Instance()->EnterToLobby();
+    Frames(pictures);
+    isOnHisWay = CGameBoot::Instance()->IsSwitching();
+    GetInvited();
+    Pass(4);
+    hand.Press("拒绝");
+    Pass(1);
+  }
 
   play();
   GetInvited();
