@@ -55,19 +55,20 @@ void NPCTips::GuideToFirstTask() {
 }
 
 void NPCTips::UpdateState() {
-  const auto awaited = Awaited();
-  if (awaited.empty()) return;  // an arrow stays as it is
+  const auto waitsOutside = [awaited = Awaited()](const NPCView* npc) {
+    return npc && !IsInView(*npc) && awaited.contains(npc->BaseEntSelf->IDType);
+  };
   if (m_CurState == None) {
     constexpr int first = 2001, last = 2005;
     m_CurNPCView = {};
     for (int id = last; id >= first; --id) {
       auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().ViewOfConfig(id));
-      if (npc && awaited.contains(id) && !IsInView(*npc)) m_CurNPCView = npc;
+      if (waitsOutside(npc)) m_CurNPCView = npc;
     }
   }
   const auto* const hero = MarlGameViewMgr::Get().HostView();
   NPCView* const npc = m_CurNPCView.Get();
-  if (!hero || !npc || IsInView(*npc)) return Point(None, nullptr);
+  if (!hero || !waitsOutside(npc)) return Point(None, nullptr);
   Point(GuideState(hero->GetNode().World().position - npc->GetNode().World().position), npc);
 }
 

@@ -3,6 +3,7 @@
 
 #include "app/lobby/bounty.h"
 #include "app/lobby/friend.h"
+#include "app/lobby/npc_task.h"
 #include "app/lobby/tasks.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
@@ -670,6 +671,25 @@ TEST_F(LivingTown, AnArrowPointsToWhoeverWaitsOutside) {
   EXPECT_EQ(points(3, 3), NPCTips::Left);
   EXPECT_EQ(points(0, 1), NPCTips::Down);
   EXPECT_EQ(points(0, 0), NPCTips::None);
+}
+
+TEST_F(LivingTown, AnArrowGoesWhenHeIsNoLongerWaitedFor) {
+  constexpr int delivery = 3, timber = 30202, needed = 5;
+  OpenWindow();
+  for (const bool isAnotherOneThere : {false, true}) {
+    auto& tasks = PeopleOf(server.Account(77)).tasks = {TaskOf(delivery)};
+    tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
+    if (isAnotherOneThere) tasks.push_back(TaskOf(4));
+    server.Change(server.Account(77), {{timber, needed}});
+    NPCTask_Module::SendReqQueryTaskInfo();
+    Pass(0.5);
+    hand.WalkTo({30, 0, -8.5f});
+    EXPECT_THAT(hand.Read(), testing::Contains("胖哒"));
+    server.Change(server.Account(77), {{timber, -needed}});  // he has used it for something else
+    Pass(0.5);
+    hand.WalkTo({28, 0, -8.5f});
+    EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
+  }
 }
 
 // The logic works beside the pictures, or among them.
