@@ -41,12 +41,14 @@ class RewardTest : public testing::Test {
     hand.Press("登录");
     player->Pass(10);
   }
-  void Win() {
+  void Win() { Play({.bWin = true, .Golds = 400}); }
+  void Fall() { Play({}); }  // at once: it brings no beans
+  void Play(LMEvent_OnGameOver over) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
     had = account->Owns(beans), hadBreads = account->Owns(bread), hadTimber = account->store[timber];
-    X2MBridge::Post(LMEvent_OnGameOver{
-        .bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}}});
+    over.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
+    X2MBridge::Post(std::move(over));
     player->Pass(1);
   }
   void Press(const char* text) {
@@ -176,6 +178,34 @@ TEST_F(RewardTest, IsNotMistakenWhenBagOrWarehouseWasNotKnown) {
       player->Pass(10);
       ExpectPaid();
     }
+  }
+}
+
+// The list that was refused is all that tells.
+TEST_F(RewardTest, WithoutBeansIsHisOnceThoughHisBagWasNotKnown) {
+  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
+  StartAndLogIn();
+  Fall();
+  server.Damage(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // it is counted, and he does not hear of it
+  Press("领取");
+  StartAndLogIn();
+  ExpectPaid(0);
+}
+
+TEST_F(RewardTest, WaitsForNoBagThatNeverComes) {
+  for (const bool comes : {false, true}) {
+    SCOPED_TRACE(comes ? "nobody can read it" : "it never comes");
+    server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
+      if (!comes) return;
+      server.Damage(E_MSG_ID_GET_BAG_LIST);
+      client.Answer(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
+    });
+    StartAndLogIn();
+    player->Pass(80);
+    Win();
+    Press("领取");
+    player->Pass(5);
+    ExpectPaid();
   }
 }
 

@@ -33,6 +33,13 @@ static bool IsRefused(int item) {
          (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWare(item));
 }
 
+// It may come now, but all others wait for it: only where nothing else will tell whether these were counted. 0 of a
+// thing tells nothing.
+static bool NeedsRefusedList(const std::vector<PropData>& items) {
+  const auto tells = [](const PropData& item) { return item.Numebr > 0 && !IsRefused(item.IiD); };
+  return std::ranges::any_of(items, IsRefused, &PropData::IiD) && std::ranges::none_of(items, tells);
+}
+
 // As the server has told it: what he has asked for since waits until it is known what has been counted.
 std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   std::vector<int64_t> owned;
@@ -95,13 +102,12 @@ void Earnings_Module::AskNext(bool hasLooked) {
     const Ref earning = Next();
     if (!earning || answered) return;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
-    const auto had = Owned(*earning);
-    if (!hasLooked && std::ranges::find(had, unknown) != had.end()) {  // the list may come now
+    if (!hasLooked && NeedsRefusedList(earning->items)) {
       BackPack_Module::GetModule().LookAgain();
       WareHouse_Module::GetModule().LookAgain();
       return AskNext(true);
     }
-    earning->had = had;
+    earning->had = Owned(*earning);
     earning->tools = BackPack_Module::GetModule().GetModuleData().ledger.Tools();
     earning->expected = BackPack_Module::GetModule().Expect(earning->items);
     ++earning->asked;
