@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "platform/engine/animator.h"
 #include "platform/engine/input.h"
@@ -67,6 +68,24 @@ TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
   EXPECT_THROW(Node::Create("child", &gone), MissingObject);
   EXPECT_TRUE(other.Children().empty());
   EXPECT_EQ(Node::Find("other"), &other);
+}
+
+// A phone may start the client again in the same process, and in another thread.
+TEST_F(EngineTest, ScenesBelongToTheThreadThatBeganThemUntilTheEngineQuits) {
+  const auto elsewhere = [](const auto& act) { std::async(std::launch::async, act).get(); };
+  const Ref held(&Node::Create("first"));
+  elsewhere([] { EXPECT_THROW(Node::Create("second"), Failure); });
+  held->Destroy();
+  elsewhere([] { EXPECT_THROW(Node::Create("second"), Failure); });  // the first one is still to be freed
+  Engine::Quit();
+  held->Destroy();  // whoever lets go of it late begins nothing
+  elsewhere([&] {
+    Node::Create("second");
+    Frame(0);
+    EXPECT_TRUE(Node::Find("second"));
+    elsewhere([] { EXPECT_THROW(Node::Create("third"), Failure); });
+    Engine::Quit();
+  });
 }
 
 // Whatever a hook does to the nodes beside its own, none that has ended stays in a scene.

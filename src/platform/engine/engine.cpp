@@ -134,6 +134,7 @@ void Engine::Quit() {
   Time::scale = 1;
   quitRequested = false;
   sceneLeftovers.Free();
+  thread = 0;
 }
 
 // --- console

@@ -27,6 +27,7 @@ class Engine {
   static void Quit();                                     // tells every component, then destroys all there is
   static void NextFrame(std::function<void()> result);    // what comes from outside: at the start of a later frame
   static inline int targetFrameRate = -1;
+  static inline std::atomic<int> thread = 0;  // of all scene objects; 0: there are none
   // Told of every failure that leaves a hook, a routine, a call or a tween, once it is reported. The frame goes on.
   static inline void (*onUncaught)(const std::exception& failure) = nullptr;
 

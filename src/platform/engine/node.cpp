@@ -9,10 +9,9 @@
 #include "platform/failure.h"
 #include "platform/thread.h"
 
-// Scene objects belong to the thread that made the first one.
 static void CheckThread() {
-  static const int owner = ThreadId();
-  if (ThreadId() != owner) throw Failure("scene objects belong to the main thread");
+  const int owner = Engine::thread;
+  if (owner != 0 && owner != ThreadId()) throw Failure("scene objects belong to the main thread");
 }
 
 // What is destroyed takes part in nothing more: it would stay in the scene for ever, with nobody to end it.
@@ -69,7 +68,10 @@ void Component::TearDown() {
 
 // --- nodes
 
+// They all belong to the thread that makes the first one, until the engine quits.
 Node& Node::Create(std::string name, Node* parent) {
+  int none = 0;
+  Engine::thread.compare_exchange_strong(none, ThreadId());
   CheckAlive(parent);
   const Ref<Node> node = Adopt(new Node(std::move(name)));
   node->parent = parent;
