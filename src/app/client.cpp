@@ -23,6 +23,7 @@
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "platform/net/network.h"
 #include "platform/text.h"
 #include "run/event_npc_panel.h"
 #include "run/skill_select.h"
@@ -184,6 +185,7 @@ class BattleWindows : public Object, public IGEventListener {
 Client::Client(const RunOptions& options, Tell tell, std::function<void()> settle)
     : options(options), tell(tell), settle(std::move(settle)), pilot(std::move(tell)) {
   Clock::Set(&clock);
+  IsNetworkReachable = [] { return true; };  // his servers are on this machine
   LMDataOcean::raisePriority = false;
   Requests::Take();  // those of the run before
   SceneLauncher::SelectThreadMode = options.threads;

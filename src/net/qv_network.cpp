@@ -96,6 +96,7 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
 void QVNetwork::RequestConnect() {
   CloseConnection();
   requestOpenConnect = true;
+  connectStart = Clock::Get().Monotonic();
 }
 
 void QVNetwork::Close() {
@@ -131,6 +132,11 @@ void QVNetwork::SendData(std::string frame) {
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
   recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(longestSilence));
   if (connection) connection->SetReceiveTimeOut(recv_time_out);
+}
+
+// Between two networks a device has none for a moment.
+bool QVNetwork::AwaitsNetwork() const {
+  return Clock::Get().Monotonic() - connectStart < second && !IsNetworkReachable();
 }
 
 void QVNetwork::OpenConnection() {
@@ -185,7 +191,7 @@ void QVNetwork::Update() {
     if (one->HasEnded()) one->Join();
     return one->HasEnded();
   });
-  if (requestOpenConnect && netFSM && netFSM->Loaded()) OpenConnection();
+  if (requestOpenConnect && netFSM && netFSM->Loaded() && !AwaitsNetwork()) OpenConnection();
   if (connection && !Error && !connection->IsConnected() &&
       Clock::Get().Monotonic() - connectStart >= longestAttempt * second) {
     CloseConnection();  // it could still come up, and nobody would hear it

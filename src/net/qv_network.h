@@ -16,7 +16,7 @@ class QVNetwork : public QVBehaviour {
  public:
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
-  void RequestConnect();  // the next frame opens it. What waited to be sent is dropped
+  void RequestConnect();  // the next frame opens it, or waits a second for a network. What waited to be sent is dropped
   void Close();
   void Leave();  // for good: what was said before still goes out
   void DropMessages();
@@ -49,6 +49,7 @@ class QVNetwork : public QVBehaviour {
   void Update() override;
   void OnDestroy() override;
   void OnApplicationQuit() override;
+  bool AwaitsNetwork() const;
   void OpenConnection();
   void CloseConnection(void (SocketConnection::*end)() = &SocketConnection::Close);
   void OnSocketEvent(SocketEvent event, const std::string& description);

@@ -31,6 +31,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "platform/engine/node.h"
 #include "platform/failure.h"
+#include "platform/net/network.h"
 #include "platform/text.h"
 #include "shell/events/weapon_shown.h"
 #include "support/config.h"
@@ -105,6 +106,7 @@ TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
   constexpr std::string_view was = "初出茅庐";
   std::string newer = Assets::Bytes(data).value();
   Assets::Provide(data, newer.replace(newer.find(was), was.size(), "小试身手"));
+  IsNetworkReachable = [] { return false; };  // his lobby is on this machine
   EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
   LoadSampleGame();
 }

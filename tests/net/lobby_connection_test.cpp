@@ -646,6 +646,39 @@ TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
 }
 
+// On the way from one network to the next a device has none, and finds no host.
+TEST_F(Lobby, AnAttemptWaitsForTheNextNetwork) {
+  static std::atomic<bool> isThere;
+  isThere = true;
+  IsNetworkReachable = [] { return isThere.load(); };
+  SocketConnection::Resolve = [](const std::string& host) {
+    if (!isThere) throw SocketFailure(SocketProblem::SocketError, 0, "no network");
+    return ResolveHost(host);
+  };
+  Connect();
+  const auto isSettled = [&] { return AsksThePlayer() || QVNetwork::Instance()->IsConnected(); };
+  const auto secondsUntil = [&](double back) {  // he plays on or is asked
+    isThere = false;
+    server.Drop();
+    EXPECT_TRUE(Until([&] { return !QVNetwork::Instance()->IsConnected(); }));
+    const int64_t start = clock.Monotonic();
+    const auto passed = [&] { return double(clock.Monotonic() - start) / 1e9; };
+    EXPECT_TRUE(WaitFor(isSettled, [&] {
+      isThere = passed() >= back;
+      Frame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
+      RestAWhile();
+    }));
+    return passed();
+  };
+  for (const double back : {0.5, 2.5}) {
+    EXPECT_NEAR(secondsUntil(back), back, 0.2);
+    EXPECT_FALSE(AsksThePlayer());
+    NetWorkMgr::GetNetStateHandler()->Reset();  // as an answer of the server's does
+  }
+  EXPECT_NEAR(secondsUntil(60), 3, 0.2);
+  EXPECT_TRUE(AsksThePlayer());
+}
+
 // A link can't die on one machine: the system is asked whether it would notice.
 TEST_F(Lobby, ALinkThatConfirmsNothingIsGivenUpAfterTenSeconds) {
   Connect();
