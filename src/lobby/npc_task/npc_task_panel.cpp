@@ -112,7 +112,10 @@ class NpcAward_Panel : public CPanelBase {
   Records<TItemInfo> shown;
 
   static void Leave() { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); }
-  void OnInitialize() override { BakcBtn->onClick = Leave; }
+  void OnInitialize() override {
+    BakcBtn->onClick = Leave;
+    StandInRows(PropTransform->GetNode());
+  }
   void OnOpen() override {
     shown = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
     if (shown.empty()) Run(After(0, Leave));  // the last one has shown it all

@@ -37,6 +37,7 @@ void Shop_Panel::OnControlNotify(const Notification& news) {
 
 void ShopSuccess_Panel::OnInitialize() {
   btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess); };
+  StandInRows(*transContent);
 }
 
 void ShopSuccess_Panel::OnFill() {

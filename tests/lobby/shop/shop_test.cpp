@@ -99,6 +99,23 @@ TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   ExpectInReach(window, window.Below<ShopLimitedItem>());
 }
 
+TEST_F(ShopTest, HoweverMuchHeGetsAtOnceIsOnTheScreen) {
+  Records<TItemInfo> all(12);
+  for (auto& one : all) {
+    one = Make<TItemInfo>();
+    one->iItemId = bread;
+  }
+  shop.GetModuleData().BuySuccessItems = NPCTask_Module::GetModule().GetModuleData().AwardItemList = all;
+  for (const PanelType id : {PanelType::WindowID_ShopSuccess, PanelType::WindowID_NpcAwardPanel}) {
+    Open(id);
+    const Node& window = *CUIFrame::Instance().GetControl(GamePanelList::Row(id).ClassName)->ViewObj;
+    auto names = window.Below<Text>();
+    std::erase_if(names, [](const Text* text) { return text->text != "面包"; });
+    EXPECT_EQ(names.size(), all.size());
+    ExpectInReach(window, names);
+  }
+}
+
 TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
