@@ -64,7 +64,7 @@ TEST_F(EngineTest, TheLinesOfAListStandBelowEachOther) {
   List& list = Node::Create("window").Add<List>();
   const auto height = [&](std::size_t line) { return list.lines[line].own->AnchoredPosition().y; };
   list.lines.Add(), list.lines.Add();
-  ForceRebuildLayout(list.GetNode());
+  Frame(0);
   EXPECT_LT(height(1), height(0));
 }
 
@@ -353,7 +353,7 @@ TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
   Node& first = *add();
   const auto top = [&] { return first.World().position.y + 50; };
   for (int i = 0; i < 4; ++i) add();
-  ForceRebuildLayout(list.GetNode());
+  Frame(0);
   EXPECT_EQ(top(), 100);
   Input::PointerDown(first, {0, 0});
   Input::PointerMove(&first, {0, 60});
@@ -361,13 +361,85 @@ TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
   EXPECT_EQ(top(), 160);
   EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));
   add();
-  ForceRebuildLayout(list.GetNode());
+  Frame(0);
   EXPECT_EQ(top(), 160);  // nothing moves under the finger
   Input::PointerMove(&first, {0, 900});
   Frame(0);
   EXPECT_EQ(top(), 500);
   list.Set({0, 1});
   EXPECT_EQ(top(), 100);
+}
+
+// Who hears of it may change the list, which is laid out again before one sees it.
+TEST_F(EngineTest, AListThatGetsShorterTellsThatItHasMoved) {
+  ScrollRect& list = Node::Create("list").Add<ScrollRect>();
+  list.GetNode().Add<Rectangle>();
+  Node& content = Node::Create("content", &list.GetNode());
+  content.Add<Rectangle>().pivot = {0, 1};
+  content.Add<LayoutGroup>();
+  const auto add = [&] { Node::Create("line", &content).Add<Rectangle>(); };
+  for (int i = 0; i < 4; ++i) add();
+  Frame(0);
+  list.Set({0, 0});
+  list.onValueChanged = [&](Vector2 position) {
+    heard += std::to_string(int(position.y));
+    add();
+    throw Failure("broken");
+  };
+  content.Children().back()->Destroy();
+  Frame(0), Frame(0);
+  EXPECT_EQ(Heard(), "0");
+  EXPECT_THAT(TakeFailures(), ElementsAre("result: broken"));
+  EXPECT_EQ(content.Require<Rectangle>().Size().y, 400);
+  list.onValueChanged = {};
+  list.Set({0, 0});
+  list.onValueChanged = [&](Vector2) { list.GetNode().Destroy(); };
+  content.Children().back()->Destroy();
+  Frame(0), Frame(0);
+  EXPECT_THAT(Node::Roots(), testing::IsEmpty());
+}
+
+// And lists around it, which need its size.
+TEST_F(EngineTest, AListIsLaidOutWheneverItsLinesChange) {
+  const auto add = [](Node& list) -> Node& {
+    Node& line = Node::Create("line", &list);
+    line.Add<Rectangle>().SetSize({10, 10});
+    return line;
+  };
+  const auto addList = [&](Node& around) -> Node& {
+    Node& list = add(around);
+    list.Add<LayoutGroup>();
+    list.Add<ContentSizeFitter>();
+    return list;
+  };
+  Node &window = Node::Create("window"), &page = addList(window), &list = addList(page), &other = addList(page);
+  Node &first = add(list), &last = add(page);
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    float listed, below;  // how high they are, and how far down the last line stands
+  } steps[] = {
+      {"as it was made", [] {}, 10, 10},
+      {"a line comes", [&] { add(list); }, 20, 20},
+      {"one is hidden", [&] { first.SetActive(false); }, 10, 10},
+      {"and shown", [&] { first.SetActive(true); }, 20, 20},
+      {"one leaves for another list", [&] { first.SetParent(&other); }, 10, 20},
+      {"one goes", [&] { first.Destroy(); }, 10, 10},
+      {"the lists change places", [&] { last.SetIndex(0); }, 10, 0},
+      {"and again", [&] { last.SetIndex(2); }, 10, 10},
+      {"one comes while all is hidden", [&] { window.SetActive(false), add(list); }, 10, 10},
+      {"and another one", [&] { add(list); }, 10, 10},
+      {"shown again", [&] { window.SetActive(true); }, 30, 30},
+      {"hidden alone", [&] { list.SetActive(false), add(list); }, 30, 0},
+      {"shown alone", [&] { list.SetActive(true); }, 40, 40},
+      {"another one like it", [&] { list.Clone(&page).SetIndex(0); }, 40, 80},
+  };
+  for (const auto& step : steps) {
+    step.change();
+    Frame(0);
+    EXPECT_EQ(list.Require<Rectangle>().Size().y, step.listed) << step.what;
+    EXPECT_EQ(-last.Require<Rectangle>().OffsetMax().y, step.below) << step.what;
+  }
 }
 
 TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
@@ -377,7 +449,8 @@ TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
   group.axis = LayoutAxis::Grid;
   for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();
   const auto left = [&] {
-    ForceRebuildLayout(grid);
+    grid.LayOutLater();
+    Frame(0);
     return grid.Children()[0]->Require<Rectangle>().OffsetMin().x;
   };
   EXPECT_EQ(left(), 0);
@@ -454,9 +527,14 @@ TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
     line.Add<ContentSizeFitter>();
   }
   box.Children()[2]->SetActive(false);
-  ForceRebuildLayout(box);
+  Frame(0);
   EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{40, 32}));
   EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));
+  box.Children()[0]->Require<Text>().text = "四个字了";
+  box.LayOutLater();
+  EXPECT_EQ(box.Require<Rectangle>().Size().x, 40);
+  box.LayOut();  // for who can't wait
+  EXPECT_EQ(box.Require<Rectangle>().Size().x, 50);
 }
 
 TEST_F(EngineTest, ANewFadeTakesThePlaceOfTheOldOne) {

@@ -194,6 +194,18 @@ TEST_F(WindowsTest, AWindowIsFilledOnceHoweverMuchHappens) {
   EXPECT_THAT(hand.Read(), ElementsAre("3"));
 }
 
+// Art brings places that are as large as what one reads there.
+TEST_F(WindowsTest, WhatFitsItsTextFitsTheNextOne) {
+  Assets::Template("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
+  for (const char* const read : {"1", "1000", "7"}) {
+    Filled_Panel::filled = std::stoi(read) - 1;
+    panels.ShowWindow(WindowID_TopUp);
+    Frame(0.02);
+    const Text& times = hand.Find(read).Require<Text>();
+    EXPECT_EQ(times.GetNode().Require<Rectangle>().Size().x, times.PreferredWidth()) << read;
+  }
+}
+
 TEST_F(WindowsTest, AWindowHearsTheBattleWhileItIsOpen) {
   const auto core = Make<ObjLogicNode>();
   core->AttachNode(X2MBridge::InitStaticInstance());

@@ -147,7 +147,7 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   map.SetRoomShow("west", {"start", "west"});
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").Active());
-  ForceRebuildLayout(screen);  // as its window does
+  Frame(0.02);
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 

@@ -96,9 +96,11 @@ TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
   bar.Buffs->OnAddBuff(5001, 1);
   bar.Buffs->OnAddBuff(5003, 1);
+  Frame(0);
   ExpectApart(buffs.Below<BuffIconItem>());
   bar.Buffs->OnRemoveBuff(5002);
   bar.Buffs->OnAddBuff(5002, 1);
+  Frame(0);
   ExpectApart(buffs.Below<BuffIconItem>());
 }
 

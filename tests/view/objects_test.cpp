@@ -16,6 +16,7 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/items.h"
+#include "lobby/town/shop_labels.h"
 #include "platform/engine/renderer.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -84,6 +85,36 @@ struct ObjectsTest : Stage, Bridges {
 };
 
 }  // namespace
+
+// Art brings places that are as large as what one reads there.
+TEST_F(ObjectsTest, LabelsThatFitTheirTextsFitTheNextOnes) {
+  constexpr int gun = 80001;
+  BaseEntityView& view = *ViewOf(*DropItem(30101));
+  const struct {
+    const char *path, *text;
+    std::function<void(const Node&, int)> show;
+  } labels[] = {
+      {"Prefab/Map/Goods/Event_Tips", "Text_Name",
+       [&](const Node& label, int price) { label.Require<CRoomObjEventTips>().Init(std::to_string(price), view, 0); }},
+      {"Prefab/UI/NPC/Event_NPC_Tips", "Tips01/Text_02",
+       [&](const Node& label, int price) {
+         label.Require<CLobbyObjEventNPCTips>().Init(view, nullptr);
+         label.Require<CLobbyObjEventNPCTips>().ShowRefeshInfo(price, 0);
+       }},
+      {"Prefab/Food/aliment_item_name_2", "rect/Text_Price",
+       [&](const Node& label, int price) { label.Require<CLobbyObjEventWeaponInfo>().Init(gun, view, price, false); }},
+  };
+  for (const auto& [path, name, show] : labels) {
+    Assets::Template(path)->Child(name).Add<ContentSizeFitter>();
+    const Node& label = Assets::Template(path)->Clone(views.UIRoot_Common());
+    const Text& text = label.Child(name).Require<Text>();
+    for (const int price : {1, 1000, 7}) {
+      show(label, price);
+      Frame(0.02);
+      EXPECT_EQ(text.GetNode().Require<Rectangle>().Size().x, text.PreferredWidth()) << path << " " << price;
+    }
+  }
+}
 
 // --- tiles
 

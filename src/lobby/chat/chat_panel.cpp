@@ -83,7 +83,7 @@ void Chat_Panel::JumpToChat(int64_t friendId) {
   if (!Chat().GetModuleData().bEnableToUpdate) Chat().SendGetFirendMsgReq(friendId);  // his turn may be far off
   Select(friendId);
   Fill();
-  ForceRebuildLayout(GetNode());
+  GetNode().LayOutLater();
 }
 
 // What is typed belongs to the conversation: it goes with it, and stays while messages arrive.

@@ -106,7 +106,7 @@ void ItemTips_Panel::OnFill() {
   mTxtDesc->text = tip->hasOwnLines ? tip->text : CommonFunction::SplitStrToLines(tip->text, signsPerLine);
   mTxtSubDesc->text = Data().addtionalContent;
   mItemBg->pivot = {0.5f, tip->hasOwnLines ? 0.25f : 0.5f};
-  ForceRebuildLayout(mItemBg->GetNode());
+  mItemBg->GetNode().LayOut();
   Place();
 }
 

@@ -33,7 +33,7 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
   }
   Text_Price->text = isFreeForAd ? watchAd : std::to_string(price);
   GoldIcon->SetActive(!isFreeForAd);
-  ForceRebuildLayout(rect->GetNode());
+  GetNode().LayOutLater();
 }
 
 // --- everything else
@@ -64,7 +64,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
   Show(true);
-  ForceRebuildLayout(*Tips01);
+  GetNode().LayOutLater();
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {

@@ -104,6 +104,7 @@ void Engine::Frame() {
   AdvanceTweens();
   Call("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
   StepRoutines(true);
+  if (std::exchange(someNoted, false)) std::ranges::for_each(roots, &Node::LayOut);
   if (std::exchange(someEnded, false)) {
     for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });

@@ -52,6 +52,7 @@ class Engine {
   static void Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants);
 
   static inline std::vector<Ref<Node>> roots;
+  static inline bool someNoted = false;  // of their lists, to be laid out
   static inline Components awake, starting, updating, lateUpdating;
   static inline uint64_t lastAge = 0;
   static inline bool someEnded = false;  // and still stand in the lists

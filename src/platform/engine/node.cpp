@@ -74,12 +74,35 @@ Node& Node::Create(std::string name, Node* parent) {
   Engine::thread.compare_exchange_strong(none, ThreadId());
   CheckAlive(parent);
   const Ref<Node> node = Adopt(new Node(std::move(name)));
-  node->parent = parent;
-  node->Siblings().push_back(node);
+  node->Enter(parent);
   return *node;
 }
 
 std::vector<Ref<Node>>& Node::Siblings() const { return parent ? parent->children : Engine::roots; }
+
+void Node::Enter(Node* newParent, std::size_t index) {
+  parent = newParent;
+  auto& siblings = Siblings();
+  siblings.insert(siblings.begin() + std::ptrdiff_t(std::min(index, siblings.size())), Ref(this));
+  Note();
+}
+
+void Node::Leave() {
+  Note();
+  std::erase(Siblings(), Ref(this));
+}
+
+// All around it, too, as far as that isn't hidden: an outer list needs the size of the inner one.
+void Node::Note() {
+  if (!isNoted && !isList && !(parent && parent->isList)) return;
+  isNoted = Engine::someNoted = true;
+  for (Node* node = parent; node && !std::exchange(node->isNoted, true);) node = node->parent;
+}
+
+void Node::LayOutLater() {
+  Note();
+  for (const auto& child : children) child->LayOutLater();
+}
 
 static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view name) {
   for (const auto& node : nodes) {
@@ -132,7 +155,10 @@ void Node::Attach(Ref<Component> component) {
   component->node = Ref(this);
   components.push_back(component);
   if (!rectangle) rectangle = dynamic_cast<Rectangle*>(component.Get());
-  if (component->IsPartOfLayout()) MarkLayout();
+  if (component->IsPartOfLayout()) {
+    isList = true;
+    LayOutLater();
+  }
   if (component->children.empty()) {
     if (ActiveInScene()) component->Activate();
     return;
@@ -146,10 +172,6 @@ void Node::Attach(Ref<Component> component) {
 void Node::BindChildren() {
   for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(true);
   for (std::size_t i = 0; i < children.size(); ++i) children[i]->BindChildren();
-}
-
-void Node::MarkLayout() {
-  for (Node* node = this; node && !node->hasLayout; node = node->parent) node->hasLayout = true;
 }
 
 static Vector3 At(Vector2 place) { return {place.x, place.y, 0}; }
@@ -174,10 +196,8 @@ void Node::SetParent(Node* newParent, bool keepWorld) {
   }
   const Ref<Node> hold(this);
   const Placement world = World();
-  std::erase(Siblings(), hold);
-  parent = newParent;
-  Siblings().push_back(hold);
-  if (parent && hasLayout) parent->MarkLayout();
+  Leave();
+  Enter(newParent);
   if (keepWorld) SetWorld(world);
   UpdateActivity(!parent || parent->ActiveInScene());  // also when a hook moves it before it could wake
 }
@@ -190,9 +210,8 @@ std::size_t Node::Index() const {
 void Node::SetIndex(std::size_t index) {
   CheckAlive(this);
   const Ref<Node> hold(this);
-  auto& siblings = Siblings();
-  std::erase(siblings, hold);
-  siblings.insert(siblings.begin() + std::ptrdiff_t(std::min(index, siblings.size())), hold);
+  Leave();
+  Enter(parent, index);
 }
 
 Ref<Node> Node::Copy() const {
@@ -200,7 +219,8 @@ Ref<Node> Node::Copy() const {
   copy->layer = layer;
   copy->local = local;
   copy->active = active;
-  copy->hasLayout = hasLayout;
+  copy->isList = isList;
+  copy->isNoted = isNoted;
   for (const auto& component : components) {
     const Ref<Component> fresh = component->make();
     fresh->make = component->make;
@@ -222,9 +242,7 @@ Node& Node::Clone(Node* newParent) const {
   CheckAlive(newParent);
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
-  copy->parent = newParent;
-  copy->Siblings().push_back(copy);
-  if (newParent && hasLayout) newParent->MarkLayout();
+  copy->Enter(newParent);
   copy->incomplete = true;
   copy->BindChildren();
   copy->incomplete = false;
@@ -234,7 +252,9 @@ Node& Node::Clone(Node* newParent) const {
 
 void Node::SetActive(bool value) {
   CheckThread();
-  if (std::exchange(active, value) != value) UpdateActivity(!parent || parent->ActiveInScene());
+  if (std::exchange(active, value) == value) return;
+  Note();
+  UpdateActivity(!parent || parent->ActiveInScene());
 }
 
 // Parents before children. A hook may decide otherwise, and then that has been done before it returns.
@@ -265,7 +285,7 @@ void Node::Destroy() {
   CheckThread();
   if (!Alive()) return;
   const Ref<Node> hold(this);
-  std::erase(Siblings(), hold);
+  Leave();
   TearDown();
 }
 

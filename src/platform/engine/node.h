@@ -111,6 +111,10 @@ class Node : public Object {
   void SendMessage(std::string_view name, std::string_view text = {}) const;  // to its components
   // The whole tree with fresh components, named like this one and "(Clone)". It wakes when it is complete.
   Node& Clone(Node* newParent = nullptr) const;
+  // A list is laid out at the end of each frame in which something came, went or moved in it, or was shown or hidden.
+  // Sizes and texts tell nobody: who changes some calls this.
+  void LayOutLater();  // all lists in it
+  void LayOut();       // at once, those that wait for it
 
   template <class C>
   C& Add() {
@@ -154,7 +158,6 @@ class Node : public Object {
   friend class Engine;
   friend Component;
   friend class Pointer;
-  friend void ForceRebuildLayout(Node& node);
   explicit Node(std::string name) : Object(&sceneLeftovers), name(std::move(name)) {}
   void Attach(Ref<Component> component);
   void TearDown();
@@ -162,14 +165,17 @@ class Node : public Object {
   Ref<Node> Copy() const;
   void BindChildren();
   std::vector<Ref<Node>>& Siblings() const;
-  void MarkLayout();
+  void Enter(Node* newParent, std::size_t index = std::size_t(-1));
+  void Leave();
+  void Note();
 
   Node* parent = nullptr;
   std::vector<Ref<Node>> children;
   std::vector<Ref<Component>> components;
   Rectangle* rectangle = nullptr;  // among them
   bool active = true, kept = false;
-  bool hasLayout = false;   // it or something below it is laid out, or was
+  bool isList = false;      // it has a LayoutGroup, ContentSizeFitter or ScrollRect, or had one
+  bool isNoted = false;     // to be laid out, or something that is shown in it
   bool incomplete = false;  // children are still being made: nothing here wakes yet
 };
 

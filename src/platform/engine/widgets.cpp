@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/engine/engine.h"
 #include "platform/engine/input.h"
 #include "platform/engine/tween.h"
 #include "platform/text.h"
@@ -280,7 +281,10 @@ void ScrollRect::MoveTo(Vector2 wanted) {
   const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};
   if (step == Vector2()) return;
   content->SetAnchoredPosition(content->AnchoredPosition() + step);
-  Tell(onValueChanged, Position());
+  if (!onValueChanged) return;
+  Engine::NextFrame([self = Weak(this)] {
+    if (self) Tell(self->onValueChanged, self->Position());
+  });
 }
 
 Vector2 ScrollRect::Position() const {
@@ -344,26 +348,24 @@ static Vector2 LayOutRow(const LayoutGroup& group) {
   return end;
 }
 
-// The inner ones first: their size decides how much room the outer ones need.
-void ForceRebuildLayout(Node& node) {
-  if (!node.hasLayout) return;
-  ScrollRect* const list = node.Get<ScrollRect>();
+// The inner ones first: their size decides how much room the outer ones need. A list that was moved stays where it is.
+void Node::LayOut() {
+  if (!active || !std::exchange(isNoted, false)) return;
+  ScrollRect* const list = isList ? Get<ScrollRect>() : nullptr;
   const Vector2 moved = list ? list->Moved() : Vector2();
-  for (const auto& child : node.Children()) {
-    if (child->Active()) ForceRebuildLayout(*child);
-  }
+  for (const auto& child : children) child->LayOut();
   if (list) list->MoveTo(moved);
-  const LayoutGroup* const group = node.Get<LayoutGroup>();
+  if (!isList) return;
+  const LayoutGroup* const group = Get<LayoutGroup>();
   const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
-  const ContentSizeFitter* const fitter = node.Get<ContentSizeFitter>();
-  const ScrollRect* const scroll = group && node.Parent() ? node.Parent()->Get<ScrollRect>() : nullptr;
-  Rectangle* const place = node.Get<Rectangle>();
-  if (!place) return;
-  const Text* const text = node.Get<Text>();
+  if (!rectangle) return;
+  const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
+  const ScrollRect* const scroll = group && parent ? parent->Get<ScrollRect>() : nullptr;
+  const Text* const text = Get<Text>();
   const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;  // or there is nothing to scroll
   const bool fitsHeight = fitter ? fitter->vertical : scroll && scroll->vertical;
-  if (fitsWidth) place->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), place->Size().y});
-  if (fitsHeight) place->SetSize({place->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
+  if (fitsWidth) rectangle->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});
+  if (fitsHeight) rectangle->SetSize({rectangle->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
 }
 
 // --- texts

@@ -225,10 +225,10 @@ class ScrollRect : public Widget<ScrollRectState> {
  public:
   Vector2 Position() const;  // the share of the way; (0, 1) is the upper left end
   void Set(Vector2 position);
-  std::function<void(Vector2)> onValueChanged;
+  std::function<void(Vector2)> onValueChanged;  // told in the next frame: a list that is laid out must not change
 
  private:
-  friend void ForceRebuildLayout(Node& node);
+  friend Node;
   Rectangle* Content() const;
   Vector2 Hidden() const;       // how much larger that is
   Vector2 Moved() const;        // how far its upper left corner lies to the left and above
@@ -258,10 +258,6 @@ struct ContentSizeFitterState {
 class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // as large as its text or its cells
   bool IsPartOfLayout() const override { return true; }
 };
-
-// Places what the groups in it hold, and sizes what fits its content. Lists that were moved stay where they are.
-// Windows do it whenever they have been filled; nobody else does it unasked.
-void ForceRebuildLayout(Node& node);
 
 // --- texts
 

@@ -36,10 +36,7 @@ class GMToolUICtrl : public CPanelBase {
     btn_open->GetNode().SetActive(!Build::IsRelease());
     root_content->SetActive(false);
     tras_sendContent->SetActive(false);
-    btn_open->onClick = [this] {
-      root_content->SetActive(!root_content->Active());
-      ForceRebuildLayout(*root_content);
-    };
+    btn_open->onClick = [this] { root_content->SetActive(!root_content->Active()); };
     btn_send->onClick = [this] { OnClickSendMsg(); };
     input_SearchName->onValueChanged = [this](const std::string& text) { OnValueChanged_search(ToUtf16(text)); };
     for (const GmCommand& command : GmCommands()) {

@@ -47,6 +47,6 @@ Routine CPanelBase::Fill() {
   co_await EndOfFrame();
   filling = nullptr;  // news that it causes are for the next frame
   isFilled = true;
+  GetNode().LayOutLater();  // first: who fills it may need a size at once
   OnFill();
-  ForceRebuildLayout(GetNode());
 }

@@ -37,8 +37,7 @@ class CPanelBase : public Component {
   virtual void OnSetParams(const EventArg&) {}
   virtual void OnOpen() {}  // each time; its lists are not filled yet
   // Shows what the modules know, once at the end of a frame in which it was opened or asked for again, heard news, or
-  // the language changed. What the player types, chooses or scrolls is left alone. Then its lists are laid out: who
-  // adds a line later, or shows what was hidden, calls FillLater.
+  // the language changed. What the player types, chooses or scrolls is left alone.
   virtual void OnFill() {}
   virtual void OnAskedAgain() {}                        // somebody wants to open it while it is open
   virtual void OnClose() {}                             // it is hidden already: no routine can start

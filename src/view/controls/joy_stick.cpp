@@ -24,7 +24,7 @@ void QVJoyStick::Start() {
   Node* const found = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
   const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
   if (!bar) return;
-  ForceRebuildLayout(*found);
+  found->LayOut();
   const float middle = found->Parent()->World().Inside(panel->World()).position.x;
   const float UIWidth = panel->Require<Rectangle>().Size().x;
   myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});

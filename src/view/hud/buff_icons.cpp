@@ -48,17 +48,6 @@ BuffIconItem* BuffIcons::Find(int buffID) const {
   return nullptr;
 }
 
-// No window does it here.
-void BuffIcons::LayOut() {
-  icons->axis = LayoutAxis::Horizontal;
-  ForceRebuildLayout(icons->GetNode());
-}
-
-void BuffIcons::OnAddBuff(int buffID, int level) {
-  IconItem.Add().Init(buffID, level);
-  LayOut();
-}
-
 void BuffIcons::OnAddFoodBuff(int buffID, int countdown) {
   if (BuffIconItem* const known = Find(buffID)) return known->Reset(countdown);
   OnAddBuff(buffID, 0);
@@ -67,5 +56,4 @@ void BuffIcons::OnAddFoodBuff(int buffID, int countdown) {
 
 void BuffIcons::OnRemoveBuff(int buffID) {
   while (const BuffIconItem* const icon = Find(buffID)) IconItem.Remove(*icon);
-  LayOut();
 }

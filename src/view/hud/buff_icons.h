@@ -24,14 +24,14 @@ class BuffIconItem : public Component {
 
 class BuffIcons : public Component {
  public:
-  void OnAddBuff(int buffID, int level);
+  void OnAddBuff(int buffID, int level) { IconItem.Add().Init(buffID, level); }
   void OnAddFoodBuff(int buffID, int countdown);  // s; more of the same goes on from there
   void OnRemoveBuff(int buffID);
   void Clear() { IconItem.Clear(); }
 
  private:
+  void Awake() override { icons->axis = LayoutAxis::Horizontal; }
   BuffIconItem* Find(int buffID) const;
-  void LayOut();
   Child<LayoutGroup> icons{this, "icons"};
   Rows<BuffIconItem> IconItem{this, "icons/IconItem"};
 };

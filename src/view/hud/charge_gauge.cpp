@@ -22,7 +22,6 @@ void ChargeGauge::InitCumulate(float eachTime, int gridNum) {
   CurFillingIndex = 0;
   for (int i = 0; i < gridNum; ++i) CumulateItems.Add().Init(CumulateIconItem::NotFill);
   RootCumulate->Require<LayoutGroup>().axis = LayoutAxis::Horizontal;
-  ForceRebuildLayout(*RootCumulate);  // no window does it here
 }
 
 void ChargeGauge::RefreshUI(bool showFilling) const {

@@ -379,6 +379,8 @@ TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
   MakeFriends(server, own, ming);
   for (int i = 0; i < 9; ++i) WriteToFriend(server, ming, own, "你好");
   for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) WriteToFriend(server, hua, own, line);
+  const auto model = Assets::Template("Prefab/UI/Friend/Friend_Panel")->Below<ChatContentItem>(true);
+  model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // as art has it
   Open();
   hand.Press("聊天", "小明");
   for (const auto& [press, last] : {std::pair("小华", "在吗"), {"小明", "你好"}, {"小华", "在吗"}}) {
@@ -391,6 +393,10 @@ TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
     ExpectApart(words);
     EXPECT_EQ(words.back()->text, press);  // below what he has written
     EXPECT_NEAR(PlaceOf(words.back()->GetNode()).min.y, PlaceOf(list).min.y, 1);
+    for (const ChatContentItem* const bubble : talk.Below<ChatContentItem>()) {
+      const Text& said = *bubble->TxtDialog;
+      EXPECT_EQ(said.GetNode().Require<Rectangle>().Size().x, said.PreferredWidth());
+    }
   }
 }
 

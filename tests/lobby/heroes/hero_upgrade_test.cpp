@@ -175,6 +175,21 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   EXPECT_THAT(hand.Read(), Contains("小麦"));
 }
 
+// Art brings one that is as large as what it tells.
+TEST_F(HeroUpgradeTest, WhatATipAddsStandsAtTheEdgeOfItsBox) {
+  Node& art = Assets::Template("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
+  art.Add<LayoutGroup>();
+  for (Node* const fits : {&art, &art.Child("mTxtName")}) fits->Add<ContentSizeFitter>();
+  for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {
+    ItemTips_Module::GetModule().GetModuleData().isReverse = true;
+    ItemTips_Module::ShowItemTipCustom(&Awakening(0), 0, 0, name, "");
+    Pass(0.5);
+    const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
+    EXPECT_EQ(box.Require<Rectangle>().Size().x, TextWidth(name, 24));
+    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - TextWidth(name, 24));
+  }
+}
+
 TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.Change(account, {{wheat, 12}});
