@@ -108,7 +108,6 @@ static constexpr double betweenIcons = 0.15;  // s
 Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
   for (const PropData& item : stacks) {
     items.Add().Show(item.IiD, item.Numebr);
-    FillLater();
     co_await Seconds(betweenIcons);
   }
 }
@@ -116,7 +115,6 @@ Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
 Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
   for (const int id : carried) {
     weapons.Add().Show(id);
-    FillLater();
     co_await Seconds(betweenIcons);
   }
 }

@@ -109,7 +109,6 @@ void AdShop_Panel::Open(AdShopGroupType group) {
   giftList->SetActive(!isFree);
   freeList->SetActive(isFree);
   txtTitle->text = isFree ? "免费商城" : "礼券商城";
-  FillLater();  // what was hidden is laid out
 }
 
 void AdShop_Panel::OnFill() {

@@ -185,7 +185,6 @@ void Login_Panel::OnBtnAccountOption() {
   if (!_accountOptions->Active()) accountOptionParent->local.position.y = 0;  // from the top again
   Vector3& scale = btn_accountOption->GetNode().local.scale;
   scale = {1, -scale.y, 1};  // its arrow points the other way
-  FillLater();               // what is hidden is not laid out
 }
 
 // --- the announcement
