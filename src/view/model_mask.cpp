@@ -55,13 +55,15 @@ static void AddClips(ClipPlayer& body, int id) {
   const auto add = [&](std::string name, double length) {
     const auto clip = Make<AnimationClip>();
     clip->length = length;
-    constexpr std::string_view loops[] = {"Idle", "Run", "Dizzy", "Continuous"};
+    constexpr std::string_view loops[] = {
+        "Idle", "Run", "Dizzy", "Continuous", "FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"};
     clip->loop = std::ranges::find(loops, name) != std::end(loops);
     body.Add(std::move(name), clip);
   };
   for (const char* const name :
        {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2", "Attack3", "Attack4",
-        "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1"}) {  // minds play them for as long as they like
+        "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1", "FowardPrepare", "FowardCumulate", "BackPrepare",
+        "BackCumulate"}) {  // minds play them for as long as they like
     add(name, 1);
   }
   const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;

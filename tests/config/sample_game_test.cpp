@@ -125,6 +125,12 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(blade.iWeaponID) && isBullet(blade.iBulletID)) << blade.iWeaponID;
   }
+  const auto charges = [](const auto& weapon) {  // also on the way
+    const bool shows = !weapon.sAnimCumulateFoward.empty() && !weapon.sAnimCumulateBack.empty();
+    EXPECT_TRUE(weapon.iCumulate == 0 || shows) << weapon.iWeaponID;
+  };
+  std::ranges::for_each(tables.DT_Weapon_Remote.GetAllItems(), charges);
+  std::ranges::for_each(tables.DT_Weapon_Near.GetAllItems(), charges);
   for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
     for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sBackRatio})
       EXPECT_TRUE(ParseFloat(cell)) << bullet.iWeaponID;

@@ -297,6 +297,16 @@ TEST_F(HeroTest, GoesOnWithWhatHeDidWhenHeIsSeenAgain) {
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
 }
 
+TEST_F(HeroTest, MovesHisLegsAsLongAsHeShootsOrChargesOnTheWay) {
+  const auto hero = Come();
+  ClipPlayer& body = *ViewOf<EntityView>(*hero)->Mask->AnimatorBodyObj;
+  for (const char* const clip : {"FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"}) {
+    EXPECT_TRUE(body.Play(clip)) << clip;
+    for (int i = 0; i < 100; ++i) Frame(0.033);
+    EXPECT_TRUE(body.IsPlaying(clip)) << clip;
+  }
+}
+
 // --- weapons
 
 TEST_F(HeroTest, HoldsOneWeaponAtATime) {

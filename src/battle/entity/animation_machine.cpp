@@ -356,7 +356,7 @@ FP AniFSMState::Time() const {
 }
 
 void AniFSMState::ShowClip() {
-  Ani.SetSpeed(AniClipName, Speed());
+  if (Speed() > 0) Ani.SetSpeed(AniClipName, Speed());  // 0: only the figure knows how long it takes
   Ani.SetClipTime(AniClipName, 0);
   if (IsOnlyCallback) return;
   fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);

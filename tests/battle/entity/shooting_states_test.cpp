@@ -96,6 +96,16 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   }
 }
 
+// How long that clip takes is known to the figure alone.
+TEST(AttackStates, WhoChargesOnTheWayMovesHisLegsEachTime) {
+  Attacks bow(80004);
+  bow.run.stick = {1, 0};
+  for (int charge = 0; charge < 3; ++charge) {
+    EXPECT_GE(bow.FramesOf("BackCumulate", "phhhhhh.........."), 4);
+    for (const auto& event : bow.run.Take<LMEvent_AniSetSpeed>()) EXPECT_GT(event.Speed, 0) << event.AniName;
+  }
+}
+
 // The first bow begins its charge while the gun's shot still runs, and goes before it has drawn.
 TEST(AttackStates, AWeaponThatGoesTakesItsChargeAlong) {
   Attacks gun(80001, [] {
