@@ -24,7 +24,9 @@ void CRoomInstance::OnEnterBossRoom() {
   timers.AddDelayToTrrgger(
       [boss](FP) {
         WorldMgr::Get()->Pause(Pauses::Entrance, boss.Get(), false);
-        if (!IsGone(boss.Get())) boss->InitBossHP();
+        if (IsGone(boss.Get())) return;
+        boss->InitBossHP();
+        boss->AnimComp->CrossFade("Idle");  // only what is seen of him: he may strike in no clip of his own
       },
       5);
 }

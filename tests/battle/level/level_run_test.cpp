@@ -169,6 +169,31 @@ TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   EXPECT_EQ(runs(), 0);
 }
 
+// He may do nothing for a long time that shows him in another pose.
+TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
+  LevelRun run;
+  run.EnterHall();
+  const Ref<CRoomInstance> hall = run.Map().GetRoomInsts()[1];
+  const Ref<MonsterEntity> boss(run.Map().GetRoomInsts()[2]->GetBossEntity());
+  run.StepUntil([&] {
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    return hall->RoomState() == ERoomState::ePassed;
+  });
+  auto clip = [&, last = std::string()]() mutable {
+    for (const auto& event : run.Take<LMEvent_AniPlay>()) {
+      if (event.EntView.Get() == boss->BaseEntView.Get()) last = event.AniName;
+    }
+    return last;
+  };
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
+  run.Step(10);
+  EXPECT_EQ(clip(), "Skill06");
+  ASSERT_TRUE(run.StepUntil([&] { return !run.World().PauseAction(); }));
+  run.Step();
+  EXPECT_EQ(clip(), "Idle");
+}
+
 TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
