@@ -184,7 +184,7 @@ bool Entity::SetHittedBack(FP backRatio) {
 }
 
 void Entity::UpdateHittedBack() {
-  if (EntityState != EEntityState::Hitted || !HittedSrc) return;
+  if (EntityState != EEntityState::Hitted) return;
   if (++HitBackCurIndex > HitBackFrameCnt) {
     EntityState = EEntityState::Normal;
     ExtraBackRatio = 0;

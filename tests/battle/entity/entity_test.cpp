@@ -121,6 +121,21 @@ TEST_F(LivingEntity, IsPushedForSixFrames) {
   EXPECT_EQ(boss->Position(), throne);
 }
 
+// A bomb's blast has nobody behind it.
+TEST_F(LivingEntity, IsPushedToTheEndWhateverHitsItMeanwhile) {
+  const auto monster = Add(), boss = Add(idol, {6, 0, -6});
+  run.Step(3);
+  const TSVector start = monster->Position();
+  for (Entity* const target : {static_cast<Entity*>(monster.Get()), static_cast<Entity*>(boss.Get())}) {
+    Hit(*target, 1, 3);
+    run.Step(2);
+    target->BeHit(nullptr, 1, {}, 3, false, EAttackType::Normal, false);
+  }
+  run.Step(6);
+  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);
+  EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
+}
+
 TEST_F(LivingEntity, StaysUntilNobodyHoldsIt) {
   Player& hero = run.Hero();
   hero.Stay(Stays::Decides);
