@@ -80,7 +80,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5825 kills=61 gold=819 hash=0ed7a94cdffc01a9");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6470 kills=73 gold=897 hash=46d5b5e5fd266868");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -395,7 +395,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=14 frames=10000 kills=104 gold=1034 hash=32df1f5f936e1f9b")
+              "result=stopped maps=12 frames=10000 kills=108 gold=1072 hash=3079846a2d3e20a4")
         << int(threads);
   }
 }

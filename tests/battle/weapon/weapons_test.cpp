@@ -211,6 +211,31 @@ TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   EXPECT_EQ(Arms().GetCurWeaponData()->ID, formA);
 }
 
+TEST_F(WeaponsTest, OfABeginnerHitAlongAWall) {
+  Hero().SetPosition(middle + TSVector{1.1_fp, 0, 0});  // from here his steps bring him close to it
+  run.stick = {1, 0};
+  run.Step(30);
+  run.stick = {};
+  const auto ahead = Target(Hero().Position() - middle + TSVector{0, 0, 3});
+  for (const int gun : {80001, 80002, 80003}) {
+    Pick(gun);
+    Heal(*ahead);
+    HoldTrigger(40);
+    EXPECT_GT(Lost(*ahead), 0) << gun;
+  }
+}
+
+TEST_F(WeaponsTest, ABladeReachesWhoStandsBeforeItsHero) {
+  for (const TSVector way : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
+    const auto ahead = Target(way);
+    Pick(90001);
+    HoldTrigger(4);
+    EXPECT_GT(Lost(*ahead), 0);
+    ahead->DisposeAll();
+    run.Step(20);
+  }
+}
+
 // The other core may read it much later.
 TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   Pick(rifle);
