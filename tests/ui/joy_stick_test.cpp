@@ -110,7 +110,11 @@ TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
 TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& corner = Node::Create("corner", &panel);
   corner.Add<Rectangle>().SetAnchoredPosition({500, 0});
-  Node::Create("ShortcutBar", &corner).Add<Rectangle>().SetSize({200, 50});
+  Node& bar = Node::Create("ShortcutBar", &corner);
+  bar.Add<Rectangle>();
+  bar.Add<LayoutGroup>().axis = LayoutAxis::Horizontal;
+  bar.Add<ContentSizeFitter>();  // as art has it
+  for (int i = 0; i < 2; ++i) Node::Create("Box", &bar).Add<Rectangle>();
   const OtherScreen screen({2560, 1440});
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});

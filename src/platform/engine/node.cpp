@@ -92,7 +92,8 @@ void Node::Leave() {
   std::erase(Siblings(), Ref(this));
 }
 
-// All around it, too, as far as that isn't hidden: an outer list needs the size of the inner one.
+// All around it, too: an outer list needs the size of the inner one. What is noted already has told them, or is hidden
+// and tells them when it is shown.
 void Node::Note() {
   if (!isNoted && !isList && !(parent && parent->isList)) return;
   isNoted = Engine::someNoted = true;
