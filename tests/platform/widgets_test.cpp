@@ -442,6 +442,20 @@ TEST_F(EngineTest, AListIsLaidOutWheneverItsLinesChange) {
   }
 }
 
+// What it is copied from is hidden, and never laid out.
+TEST_F(EngineTest, TheListsInACopyAreLaidOutWhenItIsShown) {
+  Node &model = Node::Create("model"), &list = Node::Create("list", &model);
+  model.SetActive(false);
+  list.Add<LayoutGroup>();
+  for (int i = 0; i < 2; ++i) Node::Create("line", &list).Add<Rectangle>();
+  Frame(0);
+  Node& copy = model.Clone();
+  copy.SetActive(true);
+  Frame(0);
+  const auto& lines = copy.Child("list").Children();
+  EXPECT_LT(lines[1]->local.position.y, lines[0]->local.position.y);
+}
+
 TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
   Node& grid = Node::Create("grid");
   grid.Add<Rectangle>().SetSize({320, 100});
