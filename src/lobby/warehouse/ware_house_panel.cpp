@@ -75,7 +75,9 @@ void WareHouse_Panel::OnInitialize() {
     const auto choose = [this, category](bool on) {
       constexpr Color chosen{66 / 255.f, 147 / 255.f, 222 / 255.f}, other{1, 1, 1};
       category->label->color = on ? chosen : other;
-      if (on) FillLater();  // what is no longer wanted stays until then
+      if (!on) return;  // what is no longer wanted stays until the other things come
+      list->Set({0, 1});
+      FillLater();
     };
     category->toggle->onValueChanged = choose;
     choose(false);

@@ -86,8 +86,8 @@ TEST_F(WareHouseTest, AllThatLiesThereIsOnTheScreen) {
 TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
   constexpr int kinds = 60;
   std::string rows = "[Item]\niID iWarehouseSort\n";
-  for (int kind = 0; kind < kinds; ++kind) {
-    rows += Format("{0} 1\n", 39000 + kind);
+  for (int kind = 0; kind < 2 * kinds; ++kind) {
+    rows += Format("{0} {1}\n", 39000 + kind, 1 + kind / kinds);
     account.store[39000 + kind] = 1;
   }
   AddToSampleGame(rows);
@@ -110,10 +110,16 @@ TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
     hand.Drag(thing, {0, 1000});
     EXPECT_FALSE(isOpen());
   }
-  EXPECT_FALSE(isSeen(boxes.front()));
+  const auto isAtItsTop = [&] { return isSeen(window.Below<WareHouse_Item>().front()); };
+  EXPECT_FALSE(isAtItsTop());
+  hand.Press("材料");
+  Frames();
+  EXPECT_TRUE(isAtItsTop());
+  hand.Drag(window.Below<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
+  EXPECT_FALSE(isAtItsTop());
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
   Open(PanelType::WindowID_WareHouse);
-  EXPECT_TRUE(isSeen(boxes.front()));
+  EXPECT_TRUE(isAtItsTop());
 }
 
 // He loses neither a crop nor a bean. Only what he has watched an ad for can't wait.
