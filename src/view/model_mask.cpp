@@ -63,7 +63,7 @@ static void AddClips(ClipPlayer& body, int id) {
   for (const char* const name :
        {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2", "Attack3", "Attack4",
         "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1", "FowardPrepare", "FowardCumulate", "BackPrepare",
-        "BackCumulate"}) {  // minds play them for as long as they like
+        "BackCumulate"}) {  // minds and players keep them up for as long as they like
     add(name, 1);
   }
   const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;
