@@ -45,8 +45,10 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
 }
 
 FP CBulletMoveMgr::UpToNext(FP distance) const {
-  constexpr FP slow = 1.1_fp;  // m a frame: most bodies are as wide, and most bullets no faster
-  if (distance <= slow || !mBullet->GoLogic || mBullet->IsInProtecting) return distance;
+  if (!mBullet->GoLogic || mBullet->IsInProtecting) return distance;
+  const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>();
+  const FP slow = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;  // m a frame: hardly more than it is wide
+  if (distance <= slow) return distance;
   const TSVector way = _VecMove.Normalized();
   for (const auto& hit :
        WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), way, distance, FilterMask(), mBullet)) {

@@ -141,6 +141,20 @@ TEST_F(BulletsTest, StepOverNobodyHoweverFastTheyAre) {
   }
 }
 
+// Those of the first guns fly a metre in a frame.
+TEST_F(BulletsTest, CutNoCornersHoweverNarrowTheyAre) {
+  constexpr int narrow = 80001001;
+  const auto rock = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, middle, Rotation::identity);
+  run.Step();
+  const TSVector way = TSVector{1, 0, 1}.Normalized(), inside = rock->Position() + TSVector{0.4_fp, 0, -0.4_fp};
+  for (int i = 0; i < 11; ++i) {
+    const auto bullet = Fire(narrow, 45);
+    bullet->SetPosition(inside - way * (1 + FP(i) / 10));
+    run.Step(4);
+    EXPECT_TRUE(bullet->IsDisposed()) << i;
+  }
+}
+
 TEST_F(BulletsTest, FlyThroughOpenDoorsOnly) {
   const auto& doors = run.Map().GetCurRoomInstance()->doorList;
   ASSERT_FALSE(doors.empty());
