@@ -354,8 +354,9 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
   for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(10501)) {
     CRoomInstance* const end = level.GetRoomInstByPos(portal->Position());
     if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
-      WalkTo(hero, &at, portal->Position(), input);  // who stands at the edge of its reach may be pushed out of it
-      Press(hero, input);
+      // He stands still for the press: a step could give the button to a weapon that lies beside it. Else he goes
+      // nearer, as who stands at the edge of its reach may be pushed out of it.
+      if (!Press(hero, input)) WalkTo(hero, &at, portal->Position(), input);
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end, seen)) WalkThroughDoor(hero, at, *next, input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {

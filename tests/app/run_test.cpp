@@ -80,7 +80,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6275 kills=73 gold=909 hash=802ea09f5af59cac");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6165 kills=61 gold=814 hash=0878e98ffbc10901");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -395,7 +395,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=97 gold=1029 hash=7df4866ec334ecfb")
+              "result=stopped maps=13 frames=10000 kills=100 gold=1009 hash=6c83fa51f25a9d46")
         << int(threads);
   }
 }
