@@ -7,6 +7,8 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -33,7 +35,11 @@ void CMapMgr::ResetMap() {
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
   auto names = row ? MapNames(row->sRoomIDs) : std::vector<std::string>();
-  std::erase(names, "");  // behind a last separator
+  // The tables may be those of a later version, with maps that this one lacks. Where a level has no other one, the map
+  // before comes again.
+  std::erase_if(names, [](const std::string& name) {
+    return name.empty() || ConfigMgr::Get().LoadTmxStr(FileOf(name, GameMgr::Get()->GameData().ChapterStage())).empty();
+  });
   if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
     return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();

@@ -391,6 +391,27 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
+// The server's tables are newer than this version.
+TEST(LevelRun, LeavesOutMapsThatItDoesNotHave) {
+  LevelRun run([] {
+    AddToSampleGame(
+        "[Stage_Level_chapter1]\niID sTheme sStandardDefence sRoomIDs\n"
+        "4 1 100 Cove|Reef|Moor|Ruins\n5 1 100 Cove\n6 2 100 Reef|Moor\n7 1 100 Cove|OldRoad\n");
+  });
+  CMapMgr& map = run.Map();
+  ASSERT_EQ(map.MapName, "OldRoad");
+  map.CurMapIndex = 3;
+  ErrorLog log;
+  for (const char* const name : {"Ruins", "Ruins", "Ruins", "OldRoad"}) {
+    map.GotoNextMap(true);
+    run.Step();
+    EXPECT_EQ(map.MapName, name) << map.CurMapIndex;
+    EXPECT_THAT(map.GetRoomInsts(), SizeIs(3));
+    EXPECT_EQ(map.ThemeID, map.CurMapIndex < 6 ? 1 : 2);
+  }
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
 TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   LevelRun run([] {
     AddToSampleGame(
