@@ -46,6 +46,11 @@ class Drawing {
   bool InRoom(int column, int row) const {
     return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });
   }
+  // Nobody walks through it: a rock, a box, a stall or a monster, but not what lies in the floor.
+  bool IsInTheWay(int column, int row) const {
+    const int id = Object(column, row, 0) - 1;
+    return Waves(column, row) > 0 || (id >= 10200 && id <= 10399) || (id >= 10700 && id <= 13999);
+  }
   static bool IsFloor(int tile) { return (tile > 10100 && tile <= 10200) || (tile > 10600 && tile <= 10700); }
   int Floor(int column, int row, int) const {
     const Letter* const letter = At(column, row);
@@ -191,9 +196,9 @@ void Drawing::Check() const {
   }
 }
 
-// Walls and doors all around. Long ones begin in their own cell, and go on to the right or up.
+// Walls all around, and doors that nothing bars. Long ones begin in their own cell, and go on to the right or up.
 void Drawing::CheckRing(const Room& room) const {
-  std::set<std::pair<int, int>> closed;
+  std::set<std::pair<int, int>> walls, doors;
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
       const int id = Object(column, row, 0) - 1;
@@ -201,15 +206,19 @@ void Drawing::CheckRing(const Room& room) const {
       if (!isWall && !isDoor) continue;
       const bool up = isWall ? id % 2 != 0 : id == 10503;
       const int length = id == 10000 || id == 10500 ? 1 : isDoor ? 5 : up ? id - 9999 : id - 10000;
-      for (int i = 0; i < length; ++i) closed.emplace(up ? column : column + i, up ? row - i : row);
+      for (int i = 0; i < length; ++i) (isWall ? walls : doors).emplace(up ? column : column + i, up ? row - i : row);
     }
   }
   for (int row = room.y; row < room.y + room.height; ++row) {
     for (int column = room.x; column < room.x + room.width; ++column) {
       const bool inside =
           column > room.x && column < room.x + room.width - 1 && row > room.y && row < room.y + room.height - 1;
-      if (inside || closed.contains({column, row})) continue;
-      throw Failure(Format("the room {0} is open: column {1}, row {2}", room.label, column, row));
+      if (inside) continue;
+      const bool isWall = walls.contains({column, row}), isDoor = doors.contains({column, row});
+      if (!isWall && !isDoor)
+        throw Failure(Format("the room {0} is open: column {1}, row {2}", room.label, column, row));
+      if (isDoor && (isWall || IsInTheWay(column, row)))
+        throw Failure(Format("something bars the room {0}: column {1}, row {2}", room.label, column, row));
     }
   }
 }

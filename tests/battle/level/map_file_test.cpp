@@ -129,6 +129,25 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
   }
 }
 
+TEST(MapFile, LetsNothingStandInADoor) {
+  const struct {
+    const char* thing;
+    bool bars;
+  } cases[] = {{"10000", true},  {"10200", true},  {"10300", true},    {"10703", true},  {"10901", true},
+               {"13012", true},  {"119999", true}, {"0 0 pit1", true}, {"10400", false}, {"10406", false},
+               {"10600", false}, {"10100", false}};  // spikes, mud, water and a tile: one walks over them
+  for (const auto& [thing, bars] : cases) {
+    SCOPED_TRACE(thing);
+    std::string text = LevelRun::drawing, error;
+    text.insert(text.find("grid"), "x "s + thing + "\n");
+    text.replace(text.find("##=....##"), 9, "##=...x##");  // the last cell of the start's door
+    try {
+      WriteLevelMap(text);
+    } catch (const Failure& failure) { error = failure.what(); }
+    EXPECT_EQ(error, bars ? "something bars the room start: column 7, row 9" : "");
+  }
+}
+
 TEST(MapFile, PutsAThingOnItsFloor) {
   std::string text = LevelRun::drawing;
   text.insert(text.find("grid"), "w 10600 10200\n");
