@@ -134,6 +134,7 @@ void Pilot::Note(const Player& hero) {
     room = at->index;
     seen.insert(room);
     wave = -1;
+    onHisWay = 0;
     const std::string& name = at->TmxInfo()->RoomName;  // with the room's numbers behind it
     tell(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
   }
@@ -358,7 +359,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
       // nearer, as who stands at the edge of its reach may be pushed out of it.
       if (!Press(hero, input)) WalkTo(hero, &at, portal->Position(), input);
     } else if (end && end != &at) {
-      if (const CRoomInstance* const next = NextRoom(level, at, end, seen)) WalkThroughDoor(hero, at, *next, input);
+      WalkThroughDoor(hero, at, NextRoom(level, at, end, seen), input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
       if (frames % 15 == 0) input.skillId = useThing;  // something lies on it: he takes that first
     } else {
@@ -366,19 +367,17 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     }
     return;
   }
-  if (const CRoomInstance* const next = NextRoom(level, at, nullptr, seen)) {
-    idle = 0;
-    WalkThroughDoor(hero, at, *next, input);
-  } else {
-    ++idle;
-  }
+  WalkThroughDoor(hero, at, NextRoom(level, at, nullptr, seen), input);
 }
 
-// To the cell before the door, and from there straight on.
-void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
+// To the cell before the door, and from there straight on. He gives up where no way leads on, or something bars it.
+void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to,
                             PlayerInput& input) {
-  const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to.TmxInfo();
-  const TSVector here = hero.Position(), beyond = to.GetRoomCenterWorldPos();
+  constexpr int longest = 3000;
+  idle = to && ++onHisWay <= longest ? 0 : idle + 1;
+  if (!to) return;
+  const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to->TmxInfo();
+  const TSVector here = hero.Position(), beyond = to->GetRoomCenterWorldPos();
   const bool alongZ = Touch(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);
   Vector2Int door{a.CenterX(), a.CenterY()};
   if (alongZ) {

@@ -33,7 +33,7 @@ class Pilot {
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
   void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input);
   void GoTo(const Player& hero, const CRoomInstance& room, const BaseEntity& thing, PlayerInput& input);
-  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to, PlayerInput& input);
+  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to, PlayerInput& input);
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   template <class Things>
   const BaseEntity* Choose(const Things& things, TSVector here) const;
@@ -55,4 +55,5 @@ class Pilot {
   int lastHit = 0;  // the frame in which that fell
   int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false;
+  int onHisWay = 0;  // out of this room, for so many frames
 };
