@@ -101,6 +101,7 @@ TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
       {"silent at first", {{.silent = true}, {.bytes = file}}, "done"},
       {"plain text", {{.bytes = file, .type = "text/plain"}}, "done"},
       {"lies elsewhere", {{.status = 302, .headers = elsewhere}}, "done"},
+      {"has moved for good", {{.status = 308, .headers = elsewhere}}, "done"},
       {"another range", {{.bytes = file, .shift = 7}}, oftenFailed},
       {"never a word", {{.silent = true}}, oftenFailed},
       {"missing", {{.status = 404}}, badRequest},

@@ -97,7 +97,7 @@ std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, in
     if (status == 416 && listener) listener->notifyOtherFile();
     if (status >= 400 && status <= 417) return Report("网络请求异常，请重试！");
     if (status >= 500 && status <= 505) return Report("发现服务器错误，请重试！");
-    const bool leadsOn = status >= 300 && status <= 307 && status != 304 && !answer->location.empty();
+    const bool leadsOn = status >= 300 && status <= 308 && status != 304 && !answer->location.empty();
     if (!leadsOn) return Report("网络未知异常，请重试！");
     fileURL = answer->location;
   }
