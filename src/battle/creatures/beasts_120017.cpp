@@ -15,6 +15,7 @@
 #include "battle/bullet/riding_blades.h"
 #include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
+#include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/hero_walk.h"
@@ -407,7 +408,17 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     m_Timmer += deltaTime;
     const ::Entity* const target = Target();
     if (m_Timmer >= 8 || !target) return SUCCESS;
-    if (Entity->Position().DistanceTo(target->Position()) > nearDistance) Moving(target->Position());
+    constexpr FP slack = 0.5_fp;  // else each hit that pushes it back would set it off
+    const bool walks = Entity->WalkCtrl->GetMoving();
+    const bool isNear = Entity->Position().DistanceTo(target->Position()) <= nearDistance + (walks ? 0 : slack);
+    const std::string_view state = Machine().CurStateName();  // its shot and its flinching are seen to their end
+    if (!isNear) {
+      if (!walks && state == "Idle") StartWalk();
+      Moving(target->Position());
+    } else if (walks && state == "Run") {
+      EndWalk();
+      path.clear();  // he will be elsewhere
+    }
     return RUNNING;
   }
   FP m_Timmer;  // s since its start

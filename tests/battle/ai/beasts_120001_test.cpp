@@ -255,6 +255,39 @@ TEST_F(Beasts120001Test, LieInWait) {
   EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
 }
 
+// Within its cloud it comes as near as it wants to be, and sets out again only for who really leaves.
+TEST_F(Beasts120001Test, WaitBesideWhoStands) {
+  const auto self = Add(120021);
+  const auto state = [&] { return self->AnimComp->AniFSMMachine->CurStateName(); };
+  const auto waits = [&](int frames) {
+    const TSVector place = self->Position();
+    for (; frames > 0; --frames) {
+      Step();
+      if (self->Position() != place || state() != "Idle") return false;
+    }
+    return true;
+  };
+  ASSERT_EQ(Shots(*self, 12002101, 1).size(), 1u);
+  ASSERT_TRUE(run.StepUntil([&] { return state() == "Idle"; }, 40));
+  EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 2, 0.3);
+  EXPECT_TRUE(waits(20));
+  run.Hero().SetPosition(self->Position() - TSVector{0, 0, 2.4_fp});
+  EXPECT_TRUE(waits(10));
+  run.Hero().SetPosition(self->Position() - TSVector{0, 0, 3.5_fp});
+  EXPECT_FALSE(waits(3));
+  ASSERT_TRUE(run.StepUntil([&] { return state() == "Idle"; }, 30));
+  EXPECT_TRUE(waits(10));
+
+  // The next time he stands beside it already, and sees the whole clip of its shot.
+  for (const auto& cloud : std::vector(run.World().BulletList)) cloud->DisposeAll();
+  ASSERT_EQ(Shots(*self, 12002101, 1).size(), 1u);
+  const TSVector place = self->Position();
+  for (int frame = 0; frame < 6; ++frame, Step()) EXPECT_EQ(state(), "Skill02") << frame;
+  Step(3);
+  EXPECT_TRUE(waits(60));
+  EXPECT_EQ(self->Position(), place);
+}
+
 TEST_F(Beasts120001Test, GetAboutWithWhatTheyFire) {
   for (const auto& [id, bullet] : {std::pair{120004, 12000401}, {120007, 12000701}}) {
     const auto self = Add(id);
