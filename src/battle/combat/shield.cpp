@@ -84,8 +84,10 @@ void Entity::OnOverHp(int64_t) {
   ++DataEntity->CurOverShieldNum;
 }
 
+// One for all layers.
 void Entity::AddOverShieldEffect(bool bAdd) {
-  if (const auto held = std::exchange(OverShieldEff, nullptr)) return held->DisposeAll();
+  if (bAdd && !IsGone(OverShieldEff.Get())) return;
+  if (const auto held = std::exchange(OverShieldEff, nullptr)) held->DisposeAll();
   const auto& data = DataEntity->ShieldOverData;
   if (bAdd && data && data->FxBean) {
     OverShieldEff = mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxBean, false));

@@ -53,8 +53,7 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   if (trap) d = 1;
   const FP more = DataEntity->attribute->BeHitAddPercent.Value();
   if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {
-    --DataEntity->CurOverShieldNum;
-    AddOverShieldEffect(false);
+    if (--DataEntity->CurOverShieldNum == 0) AddOverShieldEffect(false);
     AddOverShieldEndEffect();
     d = 0;
   } else if (d >= 1 && more > 0) {  // the blow that kills at once is near the largest number

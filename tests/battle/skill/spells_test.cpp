@@ -162,6 +162,30 @@ TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
   EXPECT_EQ(effects(), before);
 }
 
+TEST_F(SpellsTest, SpareHealingIsSeenAsLongAsALayerOfItIsLeft) {
+  const auto pictures = [&] {
+    run.Step();
+    return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [&](const PureEffectEntity* effect) {
+      return !IsGone(effect) && effect->Caller.Get() == &Hero() && !effect->AutoRelease;
+    });
+  };
+  const auto expect = [&](int layers) {
+    EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, layers);
+    EXPECT_EQ(pictures(), layers > 0);
+  };
+  Learn(overflowing);
+  expect(0);
+  int layers = 0;
+  for (const int change : {1, 1, -1, 1, -1, -1, 1, -1}) {
+    change > 0 ? Hero().ChangeHP(-30) : Hero().BeHit(nullptr, 20, {}, 0, false, {}, false);
+    expect(layers += change);
+  }
+  for (int i = 0; i < 3; ++i) Hero().ChangeHP(-30);  // there is no third one
+  expect(2);
+  Hero().RemovePassiveSkill(overflowing);
+  expect(0);
+}
+
 TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
   const auto target = Target({3, 0, 0});
   Learn(bomber);
