@@ -29,7 +29,7 @@ struct BattleReports : LobbyTest {
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
       Frame();
     hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().HostView()));
-    Pass(2);  // until he is seen
+    Pass(3);  // until he is seen
   }
   template <class Event>
   void Tell(Event event) {
@@ -56,6 +56,23 @@ TEST_F(BattleReports, WhatWorksOnHimStandsOnHisBar) {
   const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>();
   ASSERT_EQ(tips.size(), 1u);
   EXPECT_EQ(tips[0]->GetNode().Child("TextContext").Require<Text>().text, "Strong");
+}
+
+TEST_F(BattleReports, WhatHeIsToldComesUpOverHim) {
+  for (const char* const text : {"Strong", "Stronger"}) {  // the second one from the pool
+    X2MBridge::Post(LMEvent_OnBuffShowTip{.View = hero, .Tip = text, .Duration = 2});
+    const TextTips* tip = nullptr;
+    for (int frame = 0; frame < 20 && !tip; ++frame) {
+      Frame();
+      for (const TextTips* const shown : MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>()) tip = shown;
+    }
+    ASSERT_TRUE(tip);
+    const Vector3 place = tip->GetNode().local.position;
+    EXPECT_NE(place, Vector3{}) << text;
+    Frame();
+    EXPECT_EQ(tip->GetNode().local.position, place) << text;
+    Pass(3);
+  }
 }
 
 TEST_F(BattleReports, FiguresCarryWhatIsPutOnThem) {

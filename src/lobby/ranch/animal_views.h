@@ -21,7 +21,8 @@ class RL_Lobby_AnimalState : public Component {
   void ShowFeedState(bool likes);
 
  private:
-  void LateUpdate() override;  // when everybody has moved
+  void OnEnable() override { LateUpdate(); }  // the first time it is not updated before the next frame
+  void LateUpdate() override;                 // when everybody has moved
   void ShowNormalState();
   Child<Node> NormalState{this, "NormalState"}, FeedState{this, "FeedState"}, EnjoyIt{this, "FeedState/EnjoyIt"},
       NotEnjoy{this, "FeedState/NotEnjoy"};

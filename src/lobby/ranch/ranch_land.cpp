@@ -51,11 +51,11 @@ void RL_Lobby_Randland::VisitFriend() {
 
 void RL_Lobby_Randland::Update() {
   if (!CGameBootState::IsLobbyState()) return;
-  Own().PlaceDroppingName();
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
   if (TownRun::Get().visitsFriend || !hero) return;
   Rangeland_Module::GetModule().AskWhoHasGrown();
   Own().LookAround(*hero);
+  Own().PlaceDroppingName();  // which has just come up, perhaps
 }
 
 void RL_Lobby_Randland::OnDestroy() {

@@ -29,6 +29,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::SizeIs;
 
 namespace {
 
@@ -373,6 +374,25 @@ TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
   }
   EXPECT_EQ(account.Owns(dung, NotifyType_Store), 2);
   EXPECT_THAT(hand.Read(), Not(Contains("便便")));
+}
+
+TEST_F(RanchPlay, NamesComeUpOverWhatTheyName) {
+  Of(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
+  Begin({});
+  std::set<std::string> seen;
+  Hand walker{[&] {
+    Frame();
+    for (const auto& label : MarlGameViewMgr::Get().UIRoot_Common()->Children()) {
+      if (!label->ActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
+      if (seen.insert(label->name).second) EXPECT_NE(label->local.position, Vector3{}) << label->name;
+    }
+  }};
+  for (const auto& thing : std::vector(Node::Find("Rangeland")->Children())) {
+    if (thing->name.starts_with("BianBian")) walker.WalkTo(thing->World().position);
+  }
+  for (int step = 0; step < 10 && seen.size() < 2; ++step)
+    walker.WalkTo(RL_Lobby_AnimalManager::Instance().Find(1)->GetNode().World().position);
+  EXPECT_THAT(seen, SizeIs(2));
 }
 
 TEST_F(RanchPlay, HisButtonsFollowWhatTheServerHasTold) {
