@@ -302,6 +302,25 @@ TEST_F(BossesTest, FireBurnsWhoStaysInIt) {
   EXPECT_EQ(burns, 2);
 }
 
+// Between his skills he keeps his eyes on him.
+TEST_F(BossesTest, AWallOfFireComesBetweenHimAndWhomHeFights) {
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  const auto boss = Add(150005, middle);
+  for (const TSVector place : {TSVector{0, 0, 7}, {7, 0, 0}, {0, 0, -7}, {-7, 0, 0}, {5, 0, 5}}) {
+    run.Hero().SetPosition(middle + place);
+    Ref<BulletBaseEntity> wall;
+    for (int frame = 0; frame < 900 && !wall; ++frame) {
+      Step();
+      for (const auto& called : CalledBy(*boss)) called->DisposeAll();
+      if (const auto walls = Bullets(15000502); !walls.empty()) wall = walls[0];
+    }
+    ASSERT_TRUE(wall);
+    const TSVector ahead = wall->Position() - boss->Position(), way = run.Hero().Position() - boss->Position();
+    EXPECT_GT(ahead.Normalized().Dot(way.Normalized()), 0.99_fp);
+    wall->DisposeAll();
+  }
+}
+
 TEST_F(BossesTest, OrbsWaitAndThenLeaveTheirBoss) {
   const auto boss = Boss(150005, "15000504");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050401).empty(); }));
