@@ -18,6 +18,7 @@
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
+#include "config/tables/characters.h"
 #include "config/tables/events.h"
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
@@ -226,6 +227,22 @@ bool FightsBack(int monster) {
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
 }
 
+// His skill has steps, and nothing that he needs for them, or to be there, is missing.
+bool HeroCasts(int hero) {
+  ErrorLog log;
+  LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
+  run.EnterHall();
+  const auto casts = [&] {
+    const auto& skills = run.Hero().SkillComp->SkillList;
+    return !skills.empty() && skills[0]->state == SkillState::STARTED;
+  };
+  run.Step(2, 2);
+  const bool hasSteps = casts();  // else it is over by now
+  run.StepUntil([&] { return !casts(); });
+  EXPECT_THAT(log.Take(), testing::IsEmpty()) << hero;
+  return hasSteps;
+}
+
 struct Client : LobbyTest {
   void TestBody() override {}
   using LobbyTest::Frame, LobbyTest::Pass;
@@ -312,7 +329,10 @@ Ids FoodsOfTheTown() {
 
 TEST(Promises, ComeTrue) {
   LoadSampleGame();
-  Ids skills, weapons, parts, favours, achievements, challengers;
+  Ids heroes, skills, weapons, parts, favours, achievements, challengers;
+  for (const auto& figure : Data().GetAllCharacter_Char()) {
+    if (figure.iTypeID == 1) heroes.insert(figure.iID);
+  }
   for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
   for (const TItem& item : Data().GetAllItem()) {
     parts.merge(NamedIn(item.sWeaponParts, 0));
@@ -335,7 +355,8 @@ TEST(Promises, ComeTrue) {
     const char* what;
     Ids offered;
     bool (*comesTrue)(int id);
-  } promises[] = {{"skill", skills, SkillShows},
+  } promises[] = {{"hero", heroes, HeroCasts},
+                  {"skill", skills, SkillShows},
                   {"weapon", weapons, WeaponServes},
                   {"part of a weapon", parts, PartLasts},
                   {"food", FoodsOfTheTown(), FoodDoesGood},

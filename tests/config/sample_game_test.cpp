@@ -98,6 +98,8 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     EXPECT_TRUE(ParseFloat(figure.sAttackRange) && ParseFloat(figure.sscoutRange) && ParseInt(figure.sBackRatio));
     for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|'))
       EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));
+    const std::string body = ConfigMgr::ColliderCfgPath + std::to_string(figure.iID);
+    EXPECT_TRUE(figure.iReadCollider == 0 || Assets::Bytes(body)) << body;
     if (figure.iTypeID == 1) {
       const auto shield = CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|');
       ASSERT_EQ(shield.size(), 3u);
