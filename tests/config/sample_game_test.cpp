@@ -243,6 +243,8 @@ TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
     from[workshops[CDTMgr::SpliteStrToInt(formula.sMakeCondition.substr(0, 1), ';').at(0)]].insert(formula.iID);
     take(formula.sMakeFormula, wanted);
   }
+  for (const auto& award : data.GetAllTaskAward()) from["任务"].insert(award.iItemId);
+  for (const auto& wish : data.GetAllTaskDesire()) wanted.insert(wish.iItemId);
   for (const auto& crop : data.GetAllFarmItem()) from["农场"].insert(crop.iFruitID);
   std::set<int> caught;
   for (const auto& animal : data.GetAllPastureItem()) {
