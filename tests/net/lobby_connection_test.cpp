@@ -758,6 +758,7 @@ TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
     return std::exchange(hosts->tried, {});
   };
   const ServerAddress configured = std::exchange(FrameGameConfig::releaseSvr, {"M", 1});
+  IpPollManager::Instance().reset();  // the round of other tests would go on
   NetWorkMgr& network = *NetWorkMgr::Instance();
   network.pollIPList = {{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}};
   network.ConnectedToServer(true, false);

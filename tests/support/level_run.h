@@ -80,6 +80,7 @@ map
     for (const char* const map : {mapA, mapB}) Assets::Provide(map, WriteLevelMap(drawing));
     BattleRun::Publish([](BattleRun& run) { run.scene = ESceneState::Battle, run.uin = 7; });
     if (prepare) prepare();
+    ConfigMgr::Get().CallDestroy();  // a client may have read other maps before
     ConfigMgr::Get().CallAwake();
     FrameSyncMgr::battleSeed = 17;
     core->AttachNode(X2MBridge::InitStaticInstance());
