@@ -551,6 +551,52 @@ TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 50);
 }
 
+// Who writes tells nobody. A list that is laid out without need would undo what others have placed in it.
+TEST_F(EngineTest, ABoxFitsWhateverIsWrittenIntoItAndOnlyThen) {
+  Node &window = Node::Create("window"), &list = Node::Create("list", &window), &box = Node::Create("box", &list);
+  for (Node* const node : {&list, &box, &Node::Create("mark", &list)}) node->Add<Rectangle>();
+  list.Add<LayoutGroup>();
+  Text& text = box.Add<Text>();
+  text.fontSize = 10;
+  for (Node* const node : {&list, &box, &box}) node->Add<ContentSizeFitter>();  // one has come with art, too
+  const auto write = [&text](std::vector<const char*> words) {
+    return [&text, words] {
+      for (const char* const word : words) text.text = word;
+    };
+  };
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    float width;
+    bool isLaidOut;
+  } steps[] = {
+      {"as it was made", write({"ab"}), 10, true},
+      {"nothing", [] {}, 10, false},
+      {"a longer one", write({"abcd"}), 20, true},
+      {"nothing again", [] {}, 20, false},
+      {"another one, and back", write({"a", "abcd"}), 20, false},
+      {"several", write({"a", "", "abcdef"}), 30, true},
+      {"one while it is hidden", [&] { window.SetActive(false), write({"abcdefgh"})(); }, 30, false},
+      {"shown again", [&] { window.SetActive(true); }, 40, true},
+      {"hidden, and shown as it was", [&] { window.SetActive(false), window.SetActive(true); }, 40, false},
+      {"none", write({""}), 0, true},
+      {"nothing at last", [] {}, 0, false},
+  };
+  float& mark = list.Child("mark").local.position.x;
+  for (const auto& step : steps) {
+    constexpr float aside = 777;
+    mark = aside;
+    step.change();
+    Frame(0);
+    EXPECT_EQ(box.Require<Rectangle>().Size().x, step.width) << step.what;
+    EXPECT_EQ(mark != aside, step.isLaidOut) << step.what;
+  }
+  Node& copy = list.Clone(&window);
+  copy.Child("box").Require<Text>().text = "abc";
+  Frame(0);
+  EXPECT_EQ(copy.Child("box").Require<Rectangle>().Size().x, 15);
+}
+
 TEST_F(EngineTest, ANewFadeTakesThePlaceOfTheOldOne) {
   Image& image = Node::Create("image").Add<Image>();
   image.CrossFadeAlpha(0, 1);

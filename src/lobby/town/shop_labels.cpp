@@ -33,7 +33,6 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
   }
   Text_Price->text = isFreeForAd ? watchAd : std::to_string(price);
   GoldIcon->SetActive(!isFreeForAd);
-  GetNode().LayOutLater();
 }
 
 // --- everything else
@@ -64,7 +63,6 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
   Show(true);
-  GetNode().LayOutLater();
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {

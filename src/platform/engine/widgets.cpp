@@ -348,6 +348,12 @@ static Vector2 LayOutRow(const LayoutGroup& group) {
   return end;
 }
 
+// Who writes a text tells nobody.
+void ContentSizeFitter::LateUpdate() {
+  const Text* const text = GetNode().Get<Text>();
+  if (text && text->text != text->fitted) GetNode().LayOutLater();
+}
+
 // The inner ones first: their size decides how much room the outer ones need. A list that was moved stays where it is.
 void Node::LayOut() {
   if (!active || !std::exchange(isNoted, false)) return;
@@ -358,10 +364,11 @@ void Node::LayOut() {
   if (!isList) return;
   const LayoutGroup* const group = Get<LayoutGroup>();
   const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
+  Text* const text = Get<Text>();
+  if (text) text->fitted = text->text;
   if (!rectangle) return;
   const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
   const ScrollRect* const scroll = group && parent ? parent->Get<ScrollRect>() : nullptr;
-  const Text* const text = Get<Text>();
   const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;  // or there is nothing to scroll
   const bool fitsHeight = fitter ? fitter->vertical : scroll && scroll->vertical;
   if (fitsWidth) rectangle->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});

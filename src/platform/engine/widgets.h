@@ -95,6 +95,7 @@ struct TextState : GraphicState {
   int fontSize = 24;
   bool wraps = false;  // at the end of its rectangle, between words or behind a wide sign
   TextAnchor alignment = TextAnchor::MiddleCenter;
+  std::string fitted;  // what it was when it was laid out
 };
 // A wide sign is as wide as the font is high, any other half of that. Tags in <> count nothing.
 class Text : public Graphic<TextState> {
@@ -256,6 +257,7 @@ struct ContentSizeFitterState {
   bool horizontal = true, vertical = true;
 };
 class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // as large as its text or its cells
+  void LateUpdate() override;
   bool IsPartOfLayout() const override { return true; }
 };
 
