@@ -303,6 +303,22 @@ TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
   EXPECT_EQ(hidden, 2);
 }
 
+TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfArt) {
+  const struct { int art, window, seen; } cases[] = {{0, 0, 10}, {1, 0, 1}, {3, 0, 3}, {3, 6, 6}, {0, 1, 1}};
+  for (const auto& [art, window, seen] : cases) {
+    Node& list = Node::Create("list", &screen);
+    list.Add<Rectangle>();
+    list.Add<LayoutGroup>().columns = art;
+    for (int i = 0; i < 12; ++i) Node::Create("cell", &list).Add<Rectangle>();
+    window > 0 ? StandInRows(list, window) : StandInRows(list);
+    Frame(0);
+    const auto isInFirstRow = [&](const auto& cell) {
+      return cell->local.position.y == list.Children()[0]->local.position.y;
+    };
+    EXPECT_EQ(std::ranges::count_if(list.Children(), isInFirstRow), seen) << art << " " << window;
+  }
+}
+
 TEST_F(WidgetsTest, ABarCountsUp) {
   ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
   bar.SetCurrent(15);

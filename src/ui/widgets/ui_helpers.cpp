@@ -17,7 +17,8 @@ void SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
 void StandInRows(Node& list, int columns) {
   LayoutGroup& group = list.Require<LayoutGroup>();
   group.axis = LayoutAxis::Grid;
-  group.columns = columns;
+  if (columns > 0) group.columns = columns;
+  if (group.columns == 0) group.columns = 10;
   list.Add<ContentSizeFitter>();
 }
 

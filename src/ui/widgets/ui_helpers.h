@@ -9,8 +9,9 @@
 #include "shell/app/layers.h"
 
 void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
-// Its lines side by side, around its middle, however many there are. Ten have room on each screen.
-void StandInRows(Node& list, int columns = 10);
+// Its lines side by side, around its middle, however many there are. 0: as many columns as art gives it, or ten, which
+// have room on each screen.
+void StandInRows(Node& list, int columns = 0);
 
 // Draws an object over or under the widgets around it.
 class UISortingOrder : public Component {

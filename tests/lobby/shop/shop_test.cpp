@@ -99,6 +99,18 @@ TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   ExpectInReach(window, window.Below<ShopLimitedItem>());
 }
 
+// Art knows how many have room.
+TEST_F(ShopTest, LargerGoodsAreOnTheScreenToo) {
+  const Node& art = *Assets::Template("Prefab/UI/Shop/Shop_Panel");
+  LayoutGroup& goods =
+      art.Below<ShopLimitedItemsCtrl>(true).at(0)->GetNode().Child("ItemsParent").Require<LayoutGroup>();
+  goods.cellSize = {300, 150};
+  goods.columns = 3;
+  Open(PanelType::WindowID_Shop);
+  const Node& window = Node::Find("UIRoot")->Below<Shop_Panel>().at(0)->GetNode();
+  ExpectInReach(window, window.Below<ShopLimitedItem>());
+}
+
 TEST_F(ShopTest, HoweverMuchHeGetsAtOnceIsOnTheScreen) {
   Records<TItemInfo> all(12);
   for (auto& one : all) {
