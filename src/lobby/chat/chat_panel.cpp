@@ -75,15 +75,16 @@ void Chat_Panel::Fill() {
   const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
-  if (std::exchange(newestMessage, newest) != newest)
-    Run(After(0.05, [this] { ScrollView->Set({0, 0}); }));  // to the newest one, when all have their places
+  if (std::exchange(newestMessage, newest) == newest) return;
+  ScrollView->GetNode().LayOutLater();  // also bubbles that are used again
+  ScrollView->GetNode().LayOut();
+  ScrollView->Set({0, 0});  // to the newest one
 }
 
 void Chat_Panel::JumpToChat(int64_t friendId) {
   if (!Chat().GetModuleData().bEnableToUpdate) Chat().SendGetFirendMsgReq(friendId);  // his turn may be far off
   Select(friendId);
   Fill();
-  GetNode().LayOutLater();
 }
 
 // What is typed belongs to the conversation: it goes with it, and stays while messages arrive.

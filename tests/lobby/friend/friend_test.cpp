@@ -386,7 +386,6 @@ TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
   for (const auto& [press, last] : {std::pair("小华", "在吗"), {"小明", "你好"}, {"小华", "在吗"}}) {
     SCOPED_TRACE(press);
     hand.Press(press);
-    Pass(1);
     const Node& list = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView");
     const Node& talk = list.Child("Content");
     const auto words = talk.Below<Text>();
@@ -409,6 +408,7 @@ TEST_F(FriendTest, TheNewestMessageIsSeenHoweverLongTheyHaveTalked) {
   ScrollRect& talk = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
   talk.Set({0, 1});
   WriteToFriend(server, ming, own, "在吗");
-  Pass(1);
-  EXPECT_EQ(talk.Position().y, 0);
+  const auto& bubbles = talk.GetNode().Child("Content").Children();
+  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") Frame();
+  EXPECT_EQ(talk.Position().y, 0);  // from its first picture on
 }
