@@ -390,6 +390,42 @@ TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
   EXPECT_NEAR(ViewOf(*hero)->GetNode().World().position.z, 30, 0.5f);
 }
 
+// He is drawn behind where he is, and still on his way when the battle has him stand.
+TEST_F(Ahead, AMatesLegsGoAsLongAsHeIsSeenToGo) {
+  views.IsTeam = true;
+  const auto mate = Come({}, false);
+  const PlayerView& view = *ViewOf<PlayerView>(*mate);
+  const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  auto& animator = view.GetNode().Require<MarlAnimatorView>();
+  animator.ManualSetAniObj(view.Mask->AnimatorBodyObj.Get());
+  const auto tell = [&](const char* clip) {
+    if (!view.HasOwnLegs(clip)) animator.Play(clip, 0);
+  };
+  ShownEntity& real = shown[mate->ID];
+  real.viewMayFollow = true;
+  float glides = 0, went = 0;
+  for (int stop = 0; stop < 5; ++stop) {
+    tell("Run");
+    for (int picture = 0; picture < 60; ++picture) {
+      if (picture == 30) tell("Idle");
+      if (picture < 30 && picture % 2 == 0) real.position.x += 0.33_fp;
+      Publish();
+      const Vector3 before = view.GetNode().World().position;
+      Frame(0.033);
+      const float way = (view.GetNode().World().position - before).Length();
+      went += way;
+      if (body.IsPlaying("Idle")) glides += way;
+    }
+    EXPECT_TRUE(body.IsPlaying("Idle"));
+  }
+  EXPECT_GT(went, 20);
+  EXPECT_LT(glides, 5 * 0.1f);
+  tell("Dizzy");
+  EXPECT_TRUE(body.IsPlaying("Dizzy"));
+  tell("Idle");
+  EXPECT_TRUE(body.IsPlaying("Idle"));
+}
+
 // The battle waits for the view even of a figure that cannot be drawn, or could never end it.
 TEST_F(Ahead, AViewIsThereWithoutItsModel) {
   struct Logic : Object, IGEventListener {

@@ -169,7 +169,7 @@ void PlayerView::Update() {
   if (!shown) return;
   const Vector3 before = GetNode().World().position;
   Go(*shown);
-  if (IsSelf && MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().World().position - before).Length());
+  if (MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().World().position - before).Length());
 }
 
 void PlayerView::Go(const ShownEntity& shown) {
@@ -225,8 +225,8 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
 
 bool PlayerView::HasOwnLegs(const std::string& clip) const {
   const auto* const animator = GetNode().Get<MarlAnimatorView>();
-  return IsSelf && MarlGameViewMgr::Get().IsTeam && (clip == "Run" || clip == "Idle") && animator &&
-         (animator->IsPlaying("Run") || animator->IsPlaying("Idle"));
+  return MarlGameViewMgr::Get().IsTeam && (clip == "Run" || clip == "Idle") && animator &&
+         (animator->IsPlaying("Run") || (IsSelf && animator->IsPlaying("Idle")));
 }
 
 // A picture or two say nothing: who must follow the battle goes by its frames, and who has stopped is put right.
