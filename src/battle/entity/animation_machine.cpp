@@ -362,6 +362,12 @@ void AniFSMState::ShowClip() {
   fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
 }
 
+void AniFSMState::ShowInstead(AniFSMState& other) {
+  if (&other == &Seen()) return;
+  instead = &other == this ? nullptr : Ref(&other);
+  other.ShowClip();
+}
+
 bool AniFSMState::BeginRun() {
   ShowClip();
   const int before = exits;
@@ -377,7 +383,8 @@ void AniFSMState::Enter() { BeginRun(); }
 void AniFSMState::Exit() {
   ++exits;
   StopRun();
-  Ani.StopView(AniClipName);
+  Ani.StopView(Seen().AniClipName);
+  instead = nullptr;
 }
 
 // Each step may leave the state, or enter it again: then the others are not for this frame.

@@ -107,6 +107,9 @@ class AniFSMState : public Object {
   bool IsAnyToState = false, IsAnyFromState = false;
   bool IsOnlyCallback = false;  // the view does not play its clip
 
+  // The view plays that one's clip until this is left. How long it takes, and what it does, stay its own.
+  void ShowInstead(AniFSMState& other);
+
   // The states that may follow it, by their names.
   void AddTransition(std::string_view nameState);
   void RemoveTransition(std::string_view nameState) { std::erase(_listTransitions, nameState); }
@@ -138,6 +141,7 @@ class AniFSMState : public Object {
   void StopRun() { _tickAniPlayEnd = 0; }
   int Exits() const { return exits; }  // another number once it was left, or entered again
   FP Now() const;
+  AniFSMState& Seen() { return instead ? *instead : *this; }  // whose clip the view plays
 
   AnimatorComp& Ani;
   Entity& EntSelf;
@@ -149,6 +153,7 @@ class AniFSMState : public Object {
   const FP SpeedInit;
   FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
   int exits = 0;
+  Ref<AniFSMState> instead;
   std::vector<std::string> _listTransitions;
   FP time = -1;  // in place of the computed one, for that clip
   std::string timeClip;

@@ -109,6 +109,7 @@ void MoveComp::UpdateAnimOnRun(bool moved) {
   Player& player = GetPlayer();
   AnimatorComp& animator = *player.AnimComp;
   const std::string state(animator.AniFSMMachine->CurStateName());
+  TurnLegs(state);
   if (animator.IsAttacking()) {
     const MoveDirType dir = player.GetMoveDir();
     if (state == "Prepare" || state == "Cumulate") {
@@ -123,6 +124,20 @@ void MoveComp::UpdateAnimOnRun(bool moved) {
     ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
   } else if (!player.IsContinusAttackState) {
     ChangeAni("Idle");
+  }
+}
+
+// Who turns on his way goes on with his shots or his charge, which another state would begin anew. Only his legs turn,
+// and not at once: those of who wavers would tremble.
+void MoveComp::TurnLegs(std::string_view state) {
+  const MoveDirType dir = GetPlayer().GetMoveDir();
+  sameDir = std::exchange(lastDir, dir) == dir ? sameDir + 1 : 1;
+  if (sameDir < 3 || dir == MoveDirType::None) return;
+  const AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
+  constexpr std::string_view ways[][2] = {{"FowardAttackPrev", "BackAttackPrev"}, {"FowardCumulate", "BackCumulate"}};
+  for (const auto& [ahead, back] : ways) {
+    if (state != ahead && state != back) continue;
+    machine.GetState(state)->ShowInstead(*machine.GetState(dir == MoveDirType::Back ? back : ahead));
   }
 }
 

@@ -9,6 +9,8 @@
 #include "platform/handler.h"
 #include "shell/nodes/logic_node.h"
 
+enum class MoveDirType;
+
 class MoveComp : public BaseComponent, public IGEventListener {
  public:
   HandlerList<Player&> ActionPlayerMoveCallBack;  // told of each step, also one that leads nowhere
@@ -31,12 +33,15 @@ class MoveComp : public BaseComponent, public IGEventListener {
   Player& GetPlayer() const;
   TSVector AllowedStep(TSVector from, TSVector step) const;
   void UpdateAnimOnRun(bool moved);
+  void TurnLegs(std::string_view state);
   void UpdateAnimOnStand();
   void ChangeAni(std::string_view name);
   void ForceState(std::string_view name, bool history = false);
 
   bool bIsSetTemporarily = false, isEnablePlayRunAni = true;
   TSVector2 tempDir;
+  MoveDirType lastDir{};
+  int sameDir = 0;  // frames
   struct Snapshot {
     TSVector2 inputDir;
     Ref<CustomTSTransform> transform;

@@ -96,7 +96,7 @@ class AttackContinus : public HeroState {
   void Attack() {
     if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
     ReleaseShot();
-    if (!IsLoopAnim) ShowClip();
+    if (auto& seen = static_cast<AttackContinus&>(Seen()); !seen.IsLoopAnim) seen.ShowClip();
     UpdateNextAttackTime();
   }
 

@@ -106,6 +106,39 @@ TEST(AttackStates, WhoChargesOnTheWayMovesHisLegsEachTime) {
   }
 }
 
+// He goes on with his shots and his charge. The clip for the way back shows one shot, the one ahead goes on by itself.
+TEST(AttackStates, WhoTurnsOnHisWayTurnsHisLegs) {
+  const struct {
+    int weapon;
+    std::string ahead, back;
+    std::size_t clipsOnTheWayBack;
+  } cases[] = {{80001, "FowardAttackPrev", "BackAttackPrev", 3}, {80004, "FowardCumulate", "BackCumulate", 1}};
+  for (const auto& c : cases) {
+    Attacks weapon(c.weapon);
+    Player& hero = weapon.run.Hero();
+    const auto monster =
+        weapon.run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{3, 0, 0}, {});
+    monster->DataEntity->CurrentHP = 1'000'000;
+    const auto clips = [&](int way, int frames) {
+      weapon.run.stick = {way, 0};
+      weapon.run.Take<LMEvent_AniPlay>();
+      weapon.Shots(std::string(std::size_t(frames), 'h'));
+      std::vector<std::string> names;
+      for (const auto& event : weapon.run.Take<LMEvent_AniPlay>()) {
+        if (event.AniName == c.ahead || event.AniName == c.back) names.push_back(event.AniName);
+      }
+      return names;
+    };
+    weapon.Shots("phhh");
+    EXPECT_THAT(clips(1, 3), ElementsAre(c.ahead));
+    EXPECT_THAT(clips(-1, 2), IsEmpty());  // he wavers
+    EXPECT_THAT(clips(1, 3), IsEmpty());
+    EXPECT_THAT(clips(-1, 12), testing::AllOf(testing::SizeIs(c.clipsOnTheWayBack), testing::Each(c.back)));
+    EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);
+    EXPECT_THAT(clips(1, 12), ElementsAre(c.ahead));
+  }
+}
+
 // The first bow begins its charge while the gun's shot still runs, and goes before it has drawn.
 TEST(AttackStates, AWeaponThatGoesTakesItsChargeAlong) {
   Attacks gun(80001, [] {
