@@ -116,12 +116,15 @@ FP ChargeAction::GetCurrnetDistance(FP time) const {
   return acceleration * time * time / 2;
 }
 
-void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Position(); }
+void ChargeAction::OnStart(Entity& caller, Skill*, FP) {
+  orignalPos = caller.Position();
+  originDir = caller.transform->Forward();  // he turns to his target once he has passed it
+}
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // also when he gets up again before its time
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
-  const TSVector way = orignalPos + caller.transform->Forward() * GetCurrnetDistance(time) - caller.Position();
+  const TSVector way = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls, false, false));
   return TweenState::STARTED;

@@ -85,5 +85,5 @@ class ChargeAction : public SkillAction {
 
  private:
   FP distance;
-  TSVector orignalPos;
+  TSVector orignalPos, originDir;
 };

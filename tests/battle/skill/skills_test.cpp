@@ -119,6 +119,28 @@ TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   EXPECT_LT(Dummy().HPValue(), healthy);
 }
 
+// He looks at his target all the while: back, once he has passed it.
+TEST_F(SkillsTest, AChargeGoesOnPastItsTarget) {
+  Player& hero = run.Hero();
+  hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
+  const TSVector start = hero.Position(), ahead = hero.transform->Forward();
+  Dummy().SetPosition(start + ahead * 2);
+  run.stick = {0, -1};
+  run.Step(1, 2);
+  FP way;
+  bool looksBack = false;
+  for (int frame = 0; frame < 7; ++frame) {
+    run.Step();
+    const FP now = (hero.Position() - start).Dot(ahead);
+    EXPECT_GT(now, way) << frame;
+    way = now;
+    looksBack |= hero.transform->Forward().Dot(ahead) < 0;
+  }
+  EXPECT_GT(way, 3.9_fp);
+  EXPECT_TRUE(looksBack);
+}
+
 // A skill that is taken away in the middle leaves nothing behind.
 TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
   run.Step(1, 2);
