@@ -80,7 +80,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6165 kills=61 gold=814 hash=0878e98ffbc10901");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7205 kills=62 gold=860 hash=1ee7bd416bfd3352");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -395,7 +395,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=13 frames=10000 kills=100 gold=1009 hash=6c83fa51f25a9d46")
+              "result=stopped maps=12 frames=10000 kills=94 gold=1020 hash=3014e3a551f661cf")
         << int(threads);
   }
 }

@@ -8,6 +8,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/level/drop_chances.h"
 #include "battle/skill/active_skill.h"
 #include "battle/skill/skill_comp.h"
@@ -227,20 +228,30 @@ bool FightsBack(int monster) {
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
 }
 
-// His skill has steps, and nothing that he needs for them, or to be there, is missing.
+// His skill has steps, and nothing that he needs for them, or to be there, is missing. Whom it calls hurts somebody.
 bool HeroCasts(int hero) {
   ErrorLog log;
   LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
   run.EnterHall();
+  for (MonsterEntity* const dummy : run.World().GetMonsters()) {  // who comes to one in a cell's middle stands on him
+    dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
+  }
   const auto casts = [&] {
     const auto& skills = run.Hero().SkillComp->SkillList;
     return !skills.empty() && skills[0]->state == SkillState::STARTED;
   };
   run.Step(2, 2);
   const bool hasSteps = casts();  // else it is over by now
-  run.StepUntil([&] { return !casts(); });
+  const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
+  bool helps = !calls();
+  run.StepUntil([&] {
+    for (const auto& hit : run.Take<LMEvent_EnityBeHit>()) {
+      helps |= hit.SrcGo && hit.SrcGo->EntityAs<AssistCalledEntity>();
+    }
+    return !casts() && !calls();
+  });
   EXPECT_THAT(log.Take(), testing::IsEmpty()) << hero;
-  return hasSteps;
+  return hasSteps && helps;
 }
 
 struct Client : LobbyTest {
