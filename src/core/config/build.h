@@ -22,7 +22,7 @@ class Build {
   static constexpr bool govVersion = false, ActiveFirebase = false, IsServerMode = false;
   static inline bool IsChinaVer = false;  // tests look at both regions
 
-  static inline std::string versionName = "1.0.3";  // of the application, as the host knows it
+  static inline std::string versionName = "1.0.4";  // of the application, as the host knows it
   static int versionNumber() { return ResloveVersionNumber(versionName); }
 
   // 1.2.3 is 100200003. Numbers wrap at 32 bits; parts that are missing or no numbers count as 0.
