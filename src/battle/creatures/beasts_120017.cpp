@@ -411,11 +411,10 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     constexpr FP slack = 0.5_fp;  // else each hit that pushes it back would set it off
     const bool walks = Entity->WalkCtrl->GetMoving();
     const bool isNear = Entity->Position().DistanceTo(target->Position()) <= nearDistance + (walks ? 0 : slack);
-    const std::string_view state = Machine().CurStateName();  // its shot and its flinching are seen to their end
     if (!isNear) {
-      if (!walks && state == "Idle") StartWalk();
+      StartWalk();  // also while it flinches: a burst of shots would hold it there
       Moving(target->Position());
-    } else if (walks && state == "Run") {
+    } else if (walks && Machine().CurStateName() == "Run") {  // its shot and its flinching are seen to their end
       EndWalk();
       path.clear();  // he will be elsewhere
     }
