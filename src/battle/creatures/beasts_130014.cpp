@@ -179,6 +179,9 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a bla
     TakeUp(13001901);
     dashBullet = Carry(Shoot({0, 0, 1.25_fp}));
     Machine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
+    AtEnd("clip", [this] {  // which would go on over whom it has felled
+      if (Machine().CurStateName() == "RAW") Machine().ChangeState("Idle");
+    });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     const auto* const blade = dynamic_cast<const Bullet13001901*>(dashBullet.Get());

@@ -8,6 +8,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
 #include "battle/weapon/monster_weapon.h"
 #include "support/monster_hall.h"
 
@@ -87,6 +88,12 @@ TEST_F(Beasts130007Test, RunTheirTargetDownAlsoWithoutTheirBlade) {
   ASSERT_TRUE(blade[0]->IsDisposed());
   ASSERT_THAT(Shots(*lancer, 13001902, 1), SizeIs(1));  // its strike
   EXPECT_LT(lancer->Position().DistanceTo(run.Hero().Position()), 2);
+
+  // It does not run on the spot over whom it has felled.
+  ASSERT_THAT(Shots(*lancer, 13001901, 1), SizeIs(1));
+  LevelRun::Kill(run.Hero());
+  run.Step(2);
+  EXPECT_EQ(lancer->AnimComp->AniFSMMachine->CurStateName(), "Idle");
 }
 
 // They go on calling while they live, and whoever they have called goes with them.
