@@ -23,6 +23,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/events/views.h"
+#include "support/places.h"
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
 #include "ui/windows/common_windows.h"
@@ -113,6 +114,20 @@ TEST_F(ObjectsTest, LabelsThatFitTheirTextsFitTheNextOnes) {
       Frame(0.02);
       EXPECT_EQ(text.GetNode().Require<Rectangle>().Size().x, text.PreferredWidth()) << path << " " << price;
     }
+  }
+}
+
+// Also where art fits no text, and the label itself says how wide it is.
+TEST_F(ObjectsTest, ALabelStaysInItsListHoweverWideItIs) {
+  Node& art = *Assets::Template("Prefab/UI/NPC/Event_NPC_Tips");
+  art.Add<LayoutGroup>();
+  const Node& label = art.Clone(views.UIRoot_Common());
+  CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
+  tips.Init(*ViewOf(*DropItem(30101)), nullptr);
+  for (const int price : {1, 1000, 7}) {
+    tips.ShowRefeshInfo(price, 0);
+    Frame(0.02);
+    EXPECT_EQ(PlaceOf(label.Child("Tips01")).min.x, PlaceOf(label).min.x) << price;
   }
 }
 

@@ -63,6 +63,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
   Show(true);
+  GetNode().LayOutLater();  // what is as wide as its words now
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
