@@ -404,11 +404,11 @@ TEST_F(Ahead, AMatesLegsGoAsLongAsHeIsSeenToGo) {
   ShownEntity& real = shown[mate->ID];
   real.viewMayFollow = true;
   float glides = 0, went = 0;
-  for (int stop = 0; stop < 5; ++stop) {
+  for (const FP step : {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp}) {  // not all are as fast
     tell("Run");
     for (int picture = 0; picture < 60; ++picture) {
       if (picture == 30) tell("Idle");
-      if (picture < 30 && picture % 2 == 0) real.position.x += 0.33_fp;
+      if (picture < 30 && picture % 2 == 0) real.position.x += step;
       Publish();
       const Vector3 before = view.GetNode().World().position;
       Frame(0.033);

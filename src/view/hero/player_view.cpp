@@ -240,6 +240,8 @@ void PlayerView::MoveLegs(const ShownEntity& shown, float way) {
   }
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (!animator) return;
+  const bool ranBefore = std::exchange(isRunning, animator->IsPlaying("Run"));
+  if (isRunning && !ranBefore) ranLast = now;  // his first picture hardly moves
   const bool hasStopped = now - ranLast > longest, runs = !hasStopped && now - ranSince > longest;
   if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
   if (runs && animator->IsPlaying("Idle")) animator->Play("Run", 0);

@@ -64,4 +64,5 @@ class PlayerView : public EntityView, public IGEventListener {
   TSVector inputDir;  // of the stick, since the last frame
   bool bLastInput = false;
   double ranSince = 0, ranLast = 0;  // pictures in which he was drawn elsewhere
+  bool isRunning = false;            // showed "Run" in the last picture
 };
