@@ -90,7 +90,7 @@ void MoveComp::FrameTick() {
   }
   InvokePlayerMove();
   if (world.PauseAction()) return;  // the step has led him to a boss, and all stand still
-  UpdateAnimOnRun(moved != TSVector::zero);
+  UpdateAnimOnRun(moved);
 }
 
 // --- animations
@@ -105,11 +105,12 @@ void MoveComp::ChangeAni(std::string_view name) {
   if (GetPlayer().AnimComp->AniFSMMachine->CurStateName() != name) ForceState(name, true);
 }
 
-void MoveComp::UpdateAnimOnRun(bool moved) {
+void MoveComp::UpdateAnimOnRun(TSVector step) {
+  const bool moved = step != TSVector::zero;
   Player& player = GetPlayer();
   AnimatorComp& animator = *player.AnimComp;
   const std::string state(animator.AniFSMMachine->CurStateName());
-  TurnLegs(state);
+  TurnLegs(state, step);
   if (animator.IsAttacking()) {
     const MoveDirType dir = player.GetMoveDir();
     if (state == "Prepare" || state == "Cumulate") {
@@ -129,8 +130,10 @@ void MoveComp::UpdateAnimOnRun(bool moved) {
 
 // Who turns on his way goes on with his shots or his charge, which another state would begin anew. Only his legs turn,
 // and not at once: those of who wavers would tremble.
-void MoveComp::TurnLegs(std::string_view state) {
-  const MoveDirType dir = GetPlayer().GetMoveDir();
+void MoveComp::TurnLegs(std::string_view state, TSVector step) {
+  const FP along = step.Normalized().Dot(transform->Forward());  // a wall may lead him another way than his stick
+  const bool goesSideways = Abs(along) < 0.3_fp;
+  const MoveDirType dir = goesSideways ? MoveDirType::None : along < 0 ? MoveDirType::Back : MoveDirType::Foward;
   sameDir = std::exchange(lastDir, dir) == dir ? sameDir + 1 : 1;
   if (sameDir < 3 || dir == MoveDirType::None) return;
   const AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;

@@ -32,8 +32,8 @@ class MoveComp : public BaseComponent, public IGEventListener {
  private:
   Player& GetPlayer() const;
   TSVector AllowedStep(TSVector from, TSVector step) const;
-  void UpdateAnimOnRun(bool moved);
-  void TurnLegs(std::string_view state);
+  void UpdateAnimOnRun(TSVector step);
+  void TurnLegs(std::string_view state, TSVector step);
   void UpdateAnimOnStand();
   void ChangeAni(std::string_view name);
   void ForceState(std::string_view name, bool history = false);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -137,6 +138,25 @@ TEST(AttackStates, WhoTurnsOnHisWayTurnsHisLegs) {
     EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);
     EXPECT_THAT(clips(1, 12), ElementsAre(c.ahead));
   }
+}
+
+// His stick points away from the monster, but he slides along the wall towards it.
+TEST(AttackStates, WhoSlidesAlongAWallMovesHisLegsTheWayHeGoes) {
+  Attacks gun(80001);
+  Player& hero = gun.run.Hero();
+  gun.run.stick = {0, 1};
+  gun.run.Step(30);
+  const auto monster =
+      gun.run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
+  monster->DataEntity->CurrentHP = 1'000'000;
+  gun.run.stick = {0.3_fp, 1};
+  gun.Shots("ph");
+  EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "BackAttackPrev");
+  gun.run.Take<LMEvent_AniPlay>();
+  gun.Shots("hh");
+  const auto shown = gun.run.Take<LMEvent_AniPlay>();
+  const auto turned = [](const auto& event) { return event.AniName == "FowardAttackPrev"; };
+  EXPECT_EQ(std::ranges::count_if(shown, turned), 1);
 }
 
 // The first bow begins its charge while the gun's shot still runs, and goes before it has drawn.
