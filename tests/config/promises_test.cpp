@@ -243,15 +243,16 @@ bool HeroCasts(int hero) {
   run.Step(2, 2);
   const bool hasSteps = casts();  // else it is over by now
   const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
-  bool helps = !calls();
+  bool called = false, helped = false;
   run.StepUntil([&] {
+    called |= calls();
     for (const auto& hit : run.Take<LMEvent_EnityBeHit>()) {
-      helps |= hit.SrcGo && hit.SrcGo->EntityAs<AssistCalledEntity>();
+      helped |= hit.SrcGo && hit.SrcGo->EntityAs<AssistCalledEntity>();
     }
     return !casts() && !calls();
   });
   EXPECT_THAT(log.Take(), testing::IsEmpty()) << hero;
-  return hasSteps && helps;
+  return hasSteps && called == helped;
 }
 
 struct Client : LobbyTest {
