@@ -233,7 +233,7 @@ bool HeroCasts(int hero) {
   ErrorLog log;
   LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
   run.EnterHall();
-  for (MonsterEntity* const dummy : run.World().GetMonsters()) {  // who comes to one in a cell's middle stands on him
+  for (MonsterEntity* const dummy : run.World().GetMonsters()) {  // in a cell's middle helpers would stand on them
     dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
   }
   const auto casts = [&] {

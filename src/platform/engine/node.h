@@ -111,8 +111,8 @@ class Node : public Object {
   void SendMessage(std::string_view name, std::string_view text = {}) const;  // to its components
   // The whole tree with fresh components, named like this one and "(Clone)". It wakes when it is complete.
   Node& Clone(Node* newParent = nullptr) const;
-  // A list is laid out at the end of each frame in which something came, went or moved in it, or was shown or hidden,
-  // or a text that its place fits has changed. Sizes tell nobody: who changes some calls this.
+  // A list is laid out at the end of each frame in which something came, went or moved in it, was shown or hidden, or
+  // got another text that it has to fit. Sizes tell nobody: who changes some calls this.
   void LayOutLater();  // all lists in it
   void LayOut();       // at once, those that wait for it
 

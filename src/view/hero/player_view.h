@@ -32,8 +32,8 @@ class PlayerView : public EntityView, public IGEventListener {
   void ShowGoldFloatText(int change);
   void OnShowBuffTip(const std::string& tip);
 
-  // In a team a hero's legs go with what is drawn, and not with the battle's "Run" and "Idle": the own one has
-  // begun and ended before they come, and a friend is still on his way when he is told to stand.
+  // In a team a hero's legs go with what is drawn, and not with the battle's "Run" and "Idle": the own one has begun
+  // and ended before they come, and a friend is still on his way when he is told to stand. He sets out when told to.
   bool HasOwnLegs(const std::string& clip) const;
 
  private:
