@@ -38,7 +38,7 @@ void CMapMgr::ResetMap() {
   // The tables may be those of a later version, with maps that this one lacks. Where a level has no other one, the map
   // before comes again.
   std::erase_if(names, [](const std::string& name) {
-    return name.empty() || ConfigMgr::Get().LoadTmxStr(FileOf(name, GameMgr::Get()->GameData().ChapterStage())).empty();
+    return ConfigMgr::Get().LoadTmxStr(FileOf(name, GameMgr::Get()->GameData().ChapterStage())).empty();
   });
   if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
