@@ -414,9 +414,12 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     if (!isNear) {
       StartWalk();  // also while it flinches: a burst of shots would hold it there
       Moving(target->Position());
-    } else if (walks && Machine().CurStateName() == "Run") {  // its shot and its flinching are seen to their end
+    } else if (walks && Machine().CurStateName() == "Run") {
       EndWalk();
       path.clear();  // he will be elsewhere
+    } else if (walks) {
+      m_MoveData.direction = {};  // it stands, and its shot or its flinching is seen to its end
+      Entity->WalkCtrl->AIMoving(m_MoveData, false);
     }
     return RUNNING;
   }

@@ -278,11 +278,11 @@ TEST_F(Beasts120001Test, WaitBesideWhoStands) {
   ASSERT_TRUE(run.StepUntil([&] { return state() == "Idle"; }, 30));
   EXPECT_TRUE(waits(10));
   run.Hero().SetPosition(self->Position() - TSVector{0, 0, 3.5_fp});
-  for (int frame = 0; frame < 20; ++frame, Step()) {  // a burst of shots does not hold it there
+  for (int frame = 0; frame < 40; ++frame, Step()) {  // a burst of shots neither holds it there nor drives it past him
     self->SetHPValue(self->HPMaxValue());
     self->BeHit(nullptr, 1, {}, 0, false, {}, false);
+    if (frame > 20) EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 2, 0.3) << frame;
   }
-  EXPECT_LT(self->Position().DistanceTo(run.Hero().Position()), 2.5_fp);
 
   // The next time he stands beside it already, and sees the whole clip of its shot.
   for (const auto& cloud : std::vector(run.World().BulletList)) cloud->DisposeAll();
