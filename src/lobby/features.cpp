@@ -29,27 +29,27 @@
 #include "shell/app/game_boot.h"
 
 void SendFirstQueries() {
-  RoleEditing_Module::GetModule().AskAnew();
-  TeamUp_Module::GetModule().AskAnew();
-  WareHouse_Module::GetModule().AskAnew();
-  BackPack_Module::GetModule().AskAnew();
-  Achievement_Module::GetModule().AskAnew();
-  WorkShop_Module::GetModule().AskAnew();
-  WeaponPlatform_Module::GetModule().AskAnew();
-  Friend_Module::GetModule().AskAnew();
-  Mail_Module::GetModule().AskAnew();
-  RealName_Module::GetModule().AskAnew();
-  Rangeland_Module::GetModule().AskAnew();
-  NpcRewardTask_Module::GetModule().AskAnew();
-  Active_Moudle::GetModule().AskAnew();
-  AdPopMoudle::GetModule().AskAnew();
-  SignIn_SevenDayModule::GetModule().AskAnew();
+  RoleEditing_Module::GetModule().Refresh();
+  TeamUp_Module::GetModule().Refresh();
+  WareHouse_Module::GetModule().Refresh();
+  BackPack_Module::GetModule().Refresh();
+  Achievement_Module::GetModule().Refresh();
+  WorkShop_Module::GetModule().Refresh();
+  WeaponPlatform_Module::GetModule().Refresh();
+  Friend_Module::GetModule().Refresh();
+  Mail_Module::GetModule().Refresh();
+  RealName_Module::GetModule().Refresh();
+  Rangeland_Module::GetModule().Refresh();
+  NpcRewardTask_Module::GetModule().Refresh();
+  Active_Moudle::GetModule().Refresh();
+  AdPopMoudle::GetModule().Refresh();
+  SignIn_SevenDayModule::GetModule().Refresh();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   if (!CGameBoot::Instance()->IsSwitching()) {  // or else the next scene asks for what it shows
-    NPCTask_Module::GetModule().AskAnew();
-    if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();
+    NPCTask_Module::GetModule().Refresh();
+    if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().Refresh();
   }
-  Earnings_Module::GetModule().AskAnew();  // when all these have been answered
+  Earnings_Module::GetModule().Refresh();  // when all these have been answered
 }
 
 void CreateFirstModules() {

@@ -35,7 +35,7 @@ void HeartbeatMgr::sendPack() {
   hello->iSeq = ++nIndex_hello;
   hello->lEchoMS = LocalMilliseconds();
   hello->lRtt = _lastRTT;
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, OnRefusal::PassReply);
 }
 
 void HeartbeatMgr::recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp) {

@@ -11,17 +11,17 @@
 #include "proto/account.h"
 #include "shell/app/game_boot.h"
 
-static void WantConnection() {
+static void ReconnectIfNeeded() {
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
   const QVNetwork* const network = QVNetwork::Instance();
-  const bool underWay = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
-  if (!underWay && state && !state->IsReconnect) NetWorkMgr::Instance()->Reconnect();
+  const bool isConnecting = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
+  if (!isConnecting && state && !state->IsReconnect) NetWorkMgr::Instance()->Reconnect();
 }
 
 static void Send(E_MSG_ID id, const TarsStruct& record) {
   NetWorkMgr* const server = NetWorkMgr::Instance();
   if (!server) return;
-  WantConnection();
+  ReconnectIfNeeded();
   server->sendData(MsgEncoder::encodeRequest(record, id));
 }
 
@@ -34,9 +34,9 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
     CGameBoot::AddTaskInMainThread([=] { Send(id, *record); });
 }
 
-// --- questions
+// --- requests and their replies
 
-static constexpr double patience = 15, longest = 75, longestLogin = 60, longestEntry = 120;  // s
+static constexpr double overdueAfter = 15, timeout = 75, loginTimeout = 60, entryTimeout = 120;  // s
 
 static bool IsEntry(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -47,194 +47,210 @@ static bool IsLogin(E_MSG_ID id) {
 }
 static bool IsAboutAccount(E_MSG_ID id) { return IsLogin(id) || IsEntry(id); }
 
-bool ProtoController::IsAccountAsked() { return std::ranges::any_of(questions, IsAboutAccount, &Question::id); }
+bool ProtoController::IsAccountRequestPending() {
+  return std::ranges::any_of(pending, IsAboutAccount, &PendingRequest::id);
+}
 
-// What was asked on a connection that has ended stays open while there is something to hear of it.
+// A request of an older connection stays pending while received messages are still unhandled: its reply may be there.
 static bool IsCurrent(int connection) { return connection == QVNetwork::Instance()->Connections(); }
 
-// After a loss the server knows nobody until he has entered the game again.
-bool ProtoController::IsKnown() { return !Login_Control::IsLogined || IsCurrent(entered); }
+// On a new connection the server accepts nothing else from a player who was logged in until he has entered the game.
+bool ProtoController::IsPlayerKnown() { return !Login_Control::IsLogined || IsCurrent(enteredConnection); }
 
-bool ProtoController::IsLoginLost() {
-  return std::ranges::any_of(questions, [](const auto& question) {
-    return IsAboutAccount(question->id) && IsCurrent(question->connection) &&
-           question->age > (IsEntry(question->id) ? longestEntry : longestLogin);
+bool ProtoController::IsLoginOverdue() {
+  return std::ranges::any_of(pending, [](const auto& request) {
+    return IsAboutAccount(request->id) && IsCurrent(request->connection) &&
+           request->age > (IsEntry(request->id) ? entryTimeout : loginTimeout);
   });
 }
 
-Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
+Handler<> ProtoController::HelloAsRefresh() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
-void ProtoController::Ask(Ref<Question> question) {
+void ProtoController::Ask(Ref<PendingRequest> request) {
   const QVNetwork* const network = QVNetwork::Instance();
-  if (!network) return sendMsg(question->id, question->request);  // nobody will ever answer
-  WantConnection();                                               // though this may have to wait for a login
-  question->connection = network->Connections();
-  question->isLook = asksAnew;
-  question->isAlone = asksAlone;
-  question->age = ageOfDoubt;
-  if (asksAnew) lists.insert(question->id);
-  const bool waitsForNone = IsAboutAccount(question->id) || question->id == E_MSG_ID::E_MSG_ID_HELLO;
-  if (asksAnew || asksAlone || waitsForNone) return question->GoOut();
-  held.push_back(std::move(question));
-  SendHeld();
+  if (!network) return sendMsg(request->id, request->request);  // no reply can ever come
+  ReconnectIfNeeded();                                          // also if the request is queued until a login
+  request->connection = network->Connections();
+  request->isRefresh = isRefreshing;
+  request->isExclusive = isInExclusiveTurn;
+  request->age = refreshAge;
+  if (isRefreshing) refreshIds.insert(request->id);
+  const bool isNeverQueued = IsAboutAccount(request->id) || request->id == E_MSG_ID::E_MSG_ID_HELLO;
+  if (isRefreshing || isInExclusiveTurn || isNeverQueued) return request->Send();
+  queued.push_back(std::move(request));
+  SendQueued();
 }
 
-void ProtoController::Tell(E_MSG_ID id, Ref<TarsStruct> record) { Ask(Make<Report>(id, std::move(record))); }
+void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) { Ask(Make<Report>(id, std::move(record))); }
 
-void ProtoController::Question::GoOut() {
-  if (IsEntry(id)) entered = -1;  // also on a connection that he has entered on before
+void ProtoController::PendingRequest::Send() {
+  if (IsEntry(id)) enteredConnection = -1;  // also if the player enters again on the same connection
   sendMsg(id, request);
-  connection = QVNetwork::Instance()->Connections();  // it may be the first to want one
-  questions.emplace_back(this);
+  connection = QVNetwork::Instance()->Connections();  // sendMsg may have begun a new one
+  pending.emplace_back(this);
 }
 
-void ProtoController::Alone(std::function<void()> then) {
-  WantConnection();
-  const auto turn = Make<Turn>(std::move(then));
+void ProtoController::AskExclusively(std::function<void()> then) {
+  ReconnectIfNeeded();
+  const auto turn = Make<ExclusiveTurn>(std::move(then));
   if (const QVNetwork* const network = QVNetwork::Instance()) turn->connection = network->Connections();
-  held.insert(asksAnew ? held.begin() : held.end(), turn);  // after a login: before what he has pressed since
-  if (!asksAnew) SendHeld();
+  // The turns of a refresh come before what the player has pressed since the connection was lost.
+  queued.insert(isRefreshing ? queued.begin() : queued.end(), turn);
+  if (!isRefreshing) SendQueued();
 }
 
-void ProtoController::Turn::GoOut() {
-  asksAlone = true;
+void ProtoController::ExclusiveTurn::Send() {
+  isInExclusiveTurn = true;
   try {
     then();
   } catch (...) { ReportFailure("alone"); }
-  asksAlone = false;
+  isInExclusiveTurn = false;
 }
 
-void ProtoController::SendHeld(bool allIsHeard) {
-  if (held.empty() || !IsKnown()) return;
-  const auto isInTheWay = [](const Ref<Question>& question) {
-    return !question->isSpare && (question->isAlone || dynamic_cast<Turn*>(held.front().Get()));
+// Sends the queued requests in their order, up to the first one that has to wait. isAllHandled: no received message is
+// left. An exclusive turn waits for that, because such a message could still change what the turn looks at.
+void ProtoController::SendQueued(bool isAllHandled) {
+  if (queued.empty() || !IsPlayerKnown()) return;
+  const auto blocksNext = [](const Ref<PendingRequest>& request) {
+    return !request->isRedundant && (request->isExclusive || dynamic_cast<ExclusiveTurn*>(queued.front().Get()));
   };
-  while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
-    const Ref next = held.front();
-    if (!allIsHeard && NetWorkMgr::IsConnected() && dynamic_cast<Turn*>(next.Get())) return;
-    held.erase(held.begin());
-    next->GoOut();
+  while (!queued.empty() && std::ranges::none_of(pending, blocksNext)) {
+    const Ref next = queued.front();
+    if (!isAllHandled && NetWorkMgr::IsConnected() && dynamic_cast<ExclusiveTurn*>(next.Get())) return;
+    queued.erase(queued.begin());
+    next->Send();
   }
 }
 
-bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
-  const auto isSame = [&](const Ref<Question>& question) {
-    return question->id == id && !question->isSpare && (!IsEntry(id) || IsCurrent(question->connection)) &&
-           question->request->Encoded() == request.Encoded();
+// A refresh always sends its requests again: an equal one that is pending may be the one whose reply was lost.
+bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& record) {
+  const auto isSame = [&](const Ref<PendingRequest>& request) {
+    return request->id == id && !request->isRedundant && (!IsEntry(id) || IsCurrent(request->connection)) &&
+           request->request->Encoded() == record.Encoded();
   };
-  return !asksAnew && (std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame));
+  return !isRefreshing && (std::ranges::any_of(pending, isSame) || std::ranges::any_of(queued, isSame));
 }
 
 bool ProtoController::IsAsked(E_MSG_ID id) {
-  const auto isSame = [&](const Ref<Question>& question) { return question->id == id && !question->isSpare; };
-  return std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame);
+  const auto isSame = [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isRedundant; };
+  return std::ranges::any_of(pending, isSame) || std::ranges::any_of(queued, isSame);
 }
 
-bool ProtoController::IsAwaited(bool (*isMeant)(E_MSG_ID id, const TarsStruct& request)) {
-  if (!NetWorkMgr::IsConnected() || !IsKnown()) return false;
-  const auto isDue = [=](const Ref<Question>& question) {
-    return question->request && !question->isDoubted && isMeant(question->id, *question->request);
+bool ProtoController::IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request)) {
+  if (!NetWorkMgr::IsConnected() || !IsPlayerKnown()) return false;
+  const auto isExpected = [=](const Ref<PendingRequest>& request) {
+    return request->request && !request->isOverdue && isMatch(request->id, *request->request);
   };
-  return std::ranges::any_of(questions, isDue) ||
-         (std::ranges::none_of(questions, &Question::isDoubted) && std::ranges::any_of(held, isDue));
+  return std::ranges::any_of(pending, isExpected) ||
+         (std::ranges::none_of(pending, &PendingRequest::isOverdue) && std::ranges::any_of(queued, isExpected));
 }
 
-// Once: the answer to another one may have been a log-out.
-void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& reply) {
-  if (std::erase(questions, question) + std::erase(held, question) == 0) return;
+// Takes a request off its list and calls its callback. Does nothing if the request has ended already: the callback of
+// another one may have logged the player out.
+void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply) {
+  if (std::erase(pending, request) + std::erase(queued, request) == 0) return;
   try {
-    // What was refused may have been done before, and he would see it for ever.
-    if (!question->Answer(reply) && !question->isLook && IsKnown()) Look(question->askAnew, question->age);
-  } catch (...) { ReportFailure(NameOf(question->id)); }
+    // The server also refuses what it has done already, for example if the first reply was lost. A refresh shows that.
+    if (!request->Finish(reply) && !request->isRefresh && IsPlayerKnown()) CallRefresh(request->refresh, request->age);
+  } catch (...) { ReportFailure(NameOf(request->id)); }
 }
 
-// What is asked to find out about another one is as old as that one: no chain of lists goes on for ever.
-void ProtoController::Look(const ::Handler<>& askAnew, double age) {
-  asksAnew = true;
-  ageOfDoubt = age;
+// The new requests take over the age of the one that they are about. So they time out with it, and a server that never
+// replies doesn't cause one refresh after the other for ever.
+void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
+  isRefreshing = true;
+  refreshAge = age;
   try {
-    askAnew();
+    refresh();
   } catch (...) { ReportFailure("ask anew"); }
-  asksAnew = false;
-  ageOfDoubt = 0;
+  isRefreshing = false;
+  refreshAge = 0;
 }
 
-bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
-  const auto asked = std::ranges::find_if(
-      questions, [&](const Ref<Question>& question) { return question->id == id && !question->isUnreadable; });
-  if (asked == questions.end()) return false;
-  const Ref question = *asked;
+bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
+  const auto found = std::ranges::find_if(
+      pending, [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isUnreadable; });
+  if (found == pending.end()) return false;
+  const Ref request = *found;
   if (!reply && IsAboutAccount(id)) {
-    End(question, nullptr);
+    End(request, nullptr);
     return true;
   }
   if (!reply) {
-    question->isUnreadable = true;
-    if (!question->isLook) question->waited = patience;  // a list that is always damaged is asked for once in a while
+    request->isUnreadable = true;
+    // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
+    // requested in each frame.
+    if (!request->isRefresh) request->waited = overdueAfter;
     return true;
   }
-  // Either this answer is late, or the first one never came. Then all later ones would be one behind.
-  for (auto later = asked + 1; (question->isDoubted || question->isSpare) && later != questions.end(); ++later) {
-    (*later)->isSpare |= (*later)->id == id && lists.contains(id);
+  // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
+  // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
+  for (auto later = found + 1; (request->isOverdue || request->isRedundant) && later != pending.end(); ++later) {
+    (*later)->isRedundant |= (*later)->id == id && refreshIds.contains(id);
   }
-  for (const auto& older : std::vector(questions.begin(), asked)) {
-    if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
+  // The server replies to the requests of one feature in their order. So if an older one of this owner is overdue, its
+  // reply was lost.
+  for (const auto& older : std::vector(pending.begin(), found)) {
+    if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
-  if (entry && entry->iRet == 0) entered = question->connection;
-  asksAnew = IsEntry(id);  // what is held would change what the first lists are compared with
-  End(question, reply);
-  asksAnew = false;
-  SendHeld();
-  // After a login this is the last of the first queries: the connection holds.
-  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !IsWaiting())
+  if (entry && entry->iRet == 0) enteredConnection = request->connection;
+  // Everything that is requested in this callback comes before the queued requests, which could change its result.
+  isRefreshing = IsEntry(id);
+  End(request, reply);
+  isRefreshing = false;
+  SendQueued();
+  // With the last reply after a login the connection has proved itself.
+  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !HasPendingRequests())
     state->ReconnectCount = 0;
   return true;
 }
 
-// What he has done without a connection is told once he is back: nobody does it again.
-static bool IsDeed(E_MSG_ID id) {
+// Reports of what the player has done. If they are still queued when the connection is lost, they stay queued: he can't
+// do it again.
+static bool IsReportOfDeed(E_MSG_ID id) {
   using enum E_MSG_ID;
   return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
 }
 
-void ProtoController::LoseQuestions(int connection) {
-  for (const auto* const list : {&questions, &held}) {
-    const auto isLost = [=](const Ref<Question>& question) {
-      return question->connection < connection && (list != &held || !IsDeed(question->id));
+void ProtoController::EndLostRequests(int connection) {
+  for (const auto* const list : {&pending, &queued}) {
+    const auto isLost = [=](const Ref<PendingRequest>& request) {
+      return request->connection < connection && (list != &queued || !IsReportOfDeed(request->id));
     };
     for (auto lost = std::ranges::find_if(*list, isLost); lost != list->end();
          lost = std::ranges::find_if(*list, isLost))
       End(Ref(*lost), nullptr);
   }
-  SendHeld();
+  SendQueued();
 }
 
-void ProtoController::Pass(double seconds) {
-  SendHeld(true);
-  for (const auto& question : std::vector(questions)) {
-    question->waited += seconds;
-    question->age += seconds;
-    if (IsEntry(question->id) && std::fmod(question->age, patience) < seconds)
-      sendMsg(question->id, question->request);  // each 15 s; the first answer counts
-    if (question->age > longest && !IsAboutAccount(question->id)) End(question, nullptr);
+void ProtoController::AdvanceTimeouts(double seconds) {
+  SendQueued(true);
+  for (const auto& request : std::vector(pending)) {
+    request->waited += seconds;
+    request->age += seconds;
+    if (IsEntry(request->id) && std::fmod(request->age, overdueAfter) < seconds)
+      sendMsg(request->id, request->request);  // each 15 s; the first reply counts
+    if (request->age > timeout && !IsAboutAccount(request->id)) End(request, nullptr);
   }
-  const auto isLate = [](const Ref<Question>& question) {
-    return question->waited > patience && !question->isSpare && !IsAboutAccount(question->id);
+  const auto isLate = [](const Ref<PendingRequest>& request) {
+    return request->waited > overdueAfter && !request->isRedundant && !IsAboutAccount(request->id);
   };
-  for (auto late = std::ranges::find_if(questions, isLate); late != questions.end();
-       late = std::ranges::find_if(questions, isLate)) {
-    const ::Handler<> askAnew = (*late)->askAnew;
-    for (const auto& question : questions) {
-      if (question->askAnew != askAnew) continue;
-      question->isDoubted |= isLate(question);
-      question->waited = 0;
+  for (auto late = std::ranges::find_if(pending, isLate); late != pending.end();
+       late = std::ranges::find_if(pending, isLate)) {
+    const ::Handler<> refresh = (*late)->refresh;
+    for (const auto& request : pending) {
+      if (request->refresh != refresh) continue;
+      request->isOverdue |= isLate(request);
+      request->waited = 0;
     }
-    const std::vector before = questions;
-    Look(askAnew, (*late)->age);
-    if (questions.size() > before.size()) continue;
-    for (const auto& question : before) {  // nothing of it is shown: there is nothing to find out
-      if (question->isDoubted && question->askAnew == askAnew) End(question, nullptr);
+    const std::vector before = pending;
+    CallRefresh(refresh, (*late)->age);
+    if (pending.size() > before.size()) continue;
+    // The owner shows nothing, so no reply could tell whether the server has done what was asked.
+    for (const auto& request : before) {
+      if (request->isOverdue && request->refresh == refresh) End(request, nullptr);
     }
   }
 }

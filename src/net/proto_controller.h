@@ -8,61 +8,69 @@
 
 #include "net/message_router.h"
 
-// What the player is told when a server refuses.
+// The texts for the error codes with which the server refuses a request.
 struct ProtoErrorTip {
   static std::string GetErrorText(int code);
   static void ShowTips(int code);
 };
 
-// Whether the player is told by then, or whoever asked says what there is to say.
-enum class Refusals { Told, HandedOver };
+// What happens if the server refuses a request, that is, if its reply has an error code.
+enum class OnRefusal {
+  ShowText,   // the player sees the error's text, and the callback gets no reply
+  PassReply,  // the callback gets the reply with its error code; the player sees nothing
+};
 
 class ProtoController : public MessageRouter<ProtoController> {
  public:
-  // Any thread; the sender leaves the record alone from here on. Connects again when there is no connection, and the
-  // message waits for it.
+  // Sends a record without waiting for a reply. Without a connection it starts a reconnect, and the message is sent
+  // afterwards. Any thread; the caller must not change the record any more.
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
-  static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for who wants to look, also without a server
+  static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for tests: sees each record, also offline
 
-  // Sends a request, and brings its answer together with what was asked:
-  //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer);
-  // There is none when the server refused (the player has been told), and when it was lost. With Refusals::HandedOver a
-  // refusal comes as it is, and nobody has been told. After a log-out nobody hears. Main thread. A number that is asked
-  // for here is never sent by sendMsg: its replies would answer the wrong question.
+  // Sends a request, and calls `then` with this request and its reply:
+  //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
+  // The reply is null if the server refused (see OnRefusal) or if the reply was lost. After a log-out, `then` is not
+  // called any more. Main thread.
   //
-  // What else the answer will need is carried along, and comes back behind it:
+  // The callback can also get a value that was passed to Ask:
   //   ProtoController::Ask(id, request, this, &M::OnAward, IsInTown());
-  //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& answer, bool wasInTown);
+  //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& reply, bool wasInTown);
   //
-  // Replies have no number either, so a question waits for its own until the connection ends, 75 s at most. It is given
-  // up earlier only when it has waited for long, and the server has answered something of the same feature that was
-  // asked later. To find out, whoever asks has a public function AskAnew(), which asks for all that he shows: where
-  // that is nothing, the question ends at once. Without the function a hello must do. After each login it is called,
-  // too. So whoever hears of no answer asks for nothing himself: what the server has made of it comes by itself.
+  // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
+  // an id that is used here must not be sent with sendMsg, too: its reply would go to the wrong request.
   //
-  // Whoever looks after the accounts may be slow while all others answer. So a login, registration or entry ends with
-  // its own answer or with the connection, which the first two end after a minute. An entry is repeated every 15 s, and
-  // ends it after two minutes.
+  // If no reply comes for 15 s, the request is overdue, and the server may or may not have done what it asked for. Then
+  // the owner's public function Refresh() is called. It has to request everything that the owner shows. The overdue
+  // request ends, with a null reply, when a later request of this owner gets its reply, or at once if Refresh()
+  // requests nothing. Owners without Refresh() get a hello to the server in its place. A request also ends with its
+  // connection, or after 75 s. Refresh() is called after each login, too, so callbacks without a reply need not request
+  // anything.
+  //
+  // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
+  // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
+  // is sent again every 15 s, and has 120 s.
   template <class Request, class Owner, class Base, class Reply>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                  void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
+                  void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowText) {
     CheckRecord(id, typeid(Reply));
-    Ask(Make<AskedBy<Request, Reply>>(id, request, refusals, AnewBy(owner), ::Handler(owner, then)));
+    Ask(Make<TypedRequest<Request, Reply>>(id, request, onRefusal, RefreshOf(owner), ::Handler(owner, then)));
   }
   template <class Request, class Owner, class Base, class Reply, class Carried>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                   void (Base::*then)(const Request&, const Ref<Reply>&, Carried), std::type_identity_t<Carried> carried,
-                  Refusals refusals = Refusals::Told) {
+                  OnRefusal onRefusal = OnRefusal::ShowText) {
     CheckRecord(id, typeid(Reply));
-    Ask(Make<AskedBy<Request, Reply, Carried>>(id, request, refusals, AnewBy(owner), ::Handler(owner, then), carried));
+    Ask(Make<TypedRequest<Request, Reply, Carried>>(id, request, onRefusal, RefreshOf(owner), ::Handler(owner, then),
+                                                    carried));
   }
-  // The same, unless it is under way already: for what a player may press twice.
+  // Like Ask, but does nothing while an equal request waits. For everything that the player may press twice.
   template <class Request, class... Rest>
   static void AskOnce(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
+  // True while a request with this id and the same content is pending or queued.
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
-  // Whether it is under way, with an ad or without: what can be had for one is had once.
+  // The same, whatever the request's field `isForAd` says: the player gets the thing once, paid for or for an ad.
   template <class Request>
   static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
     const auto isOtherAsked = [&] {
@@ -72,70 +80,70 @@ class ProtoController : public MessageRouter<ProtoController> {
     const bool other = isOtherAsked(), same = isOtherAsked();
     return other || same;
   }
-  static bool IsAsked(E_MSG_ID id);  // or another one for the same thing: there is only one to be had
-  // Whether an answer to something of that kind is to come soon: neither without a connection, nor before the server
-  // knows him again, nor when it is doubted or waits behind what is.
-  static bool IsAwaited(bool (*isMeant)(E_MSG_ID id, const TarsStruct& request));
-  // For what is never answered: after a loss it, too, waits until the server knows him again.
-  static void Tell(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls it as soon as nothing is open that was asked before, and its news are heard. What it asks stands alone: all
-  // else waits until that has ended, but for what AskAnew() asks. So one can tell what it has changed. A connection
-  // that ends first forgets it.
-  static void Alone(std::function<void()> then);
+  // The same, whatever the request's content is.
+  static bool IsAsked(E_MSG_ID id);
+  // True while the reply to a matching request is expected soon. False without a connection, until the player has
+  // logged in again, and while the request is overdue or queued behind an overdue one.
+  static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
+  // Sends a record that gets no reply. Unlike sendMsg, it waits until the player has logged in again after a loss.
+  static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
+  // Calls `then` as soon as no other request is pending and all received messages have been handled. The requests that
+  // `then` sends have the connection to themselves: all others are queued until these have ended, except for those of
+  // Refresh(). So the caller can tell what his requests have changed. `then` is not called if the connection ends
+  // before.
+  static void AskExclusively(std::function<void()> then);
 
-  // For the connection. A reply takes the oldest question of its number, if there is one; none: nobody can read it.
-  static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
-  static void LoseQuestions(int connection);  // of connections before this one
-  static bool IsAccountAsked();               // a login, registration or entry is under way
-  static bool IsLoginLost();                  // or a registration or entry: it has waited too long
-  static void Pass(double seconds);           // the server has had so much more time, and all that it said is heard
-  static bool IsWaiting() { return !std::ranges::all_of(questions, &Question::isSpare); }
-  static void ForgetQuestions() { questions.clear(), held.clear(); }
+  // --- for the connection
+  // Gives a reply to its request. Null: the reply couldn't be decoded. False: no request waits for this id.
+  static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
+  static void EndLostRequests(int connection);  // those of connections before this one
+  static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
+  static bool IsLoginOverdue();                 // one of these has used up its time
+  // Call it with the seconds since the last call, when all received messages have been handled.
+  static void AdvanceTimeouts(double seconds);
+  static bool HasPendingRequests() { return !std::ranges::all_of(pending, &PendingRequest::isRedundant); }
+  static void ForgetRequests() { pending.clear(), queued.clear(); }
 
  private:
-  // A question is held until it may go out, and open from then on. An open one may become
-  //   doubted:     no answer has come for 15 s. What its feature shows is asked for anew, and the next answer to
-  //                something that the feature has asked later ends it
-  //   unreadable:  an answer has come, and nobody knows what it said. It takes no other, and is soon doubted; a list
-  //                that is asked for anew only when its 15 s are over
-  //   spare:       one for the same list has had an answer, perhaps this one's. Nobody waits for another
-  // Whoever asked hears of its end once: 75 s after it went out or with the connection at the latest. Logins,
-  // registrations and entries become none of these, and have their own times, as told above.
-  struct Question : Object {
-    Question(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> askAnew)
-        : id(id), request(std::move(request)), askAnew(askAnew) {}
-    virtual void GoOut();
-    virtual bool Answer(const Ref<TarsStruct>& reply) = 0;  // false: it was refused, and the player has been told
+  // A request, from Ask until it ends. First it may be queued, then it is pending.
+  struct PendingRequest : Object {
+    PendingRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
+        : id(id), request(std::move(request)), refresh(refresh) {}
+    virtual void Send();
+    virtual bool Finish(const Ref<TarsStruct>& reply) = 0;  // false: refused, and the player has seen the error's text
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
-    const ::Handler<> askAnew;  // for what shows whether it was done
-    bool isAlone = false;       // all others wait for its end
-    bool isLook = false;        // asks anew for what is shown, and changes nothing
-    int connection = 0;         // that it was asked on
-    double waited = 0;          // s, since what is shown was asked for
-    double age = 0;             // s, since it was asked, or what it is to find out about
-    bool isDoubted = false, isUnreadable = false, isSpare = false;
+    const ::Handler<> refresh;  // its replies show whether the server has done what was asked
+    bool isExclusive = false;   // sent in an exclusive turn: all others are queued until it ends
+    bool isRefresh = false;     // sent by a refresh or right after a login
+    int connection = 0;         // on which it was asked, and then the one on which it was sent
+    double waited = 0;          // s, since it was sent or the last refresh of its owner
+    double age = 0;             // s, since it was sent. A refresh is as old as the request that caused it
+    bool isOverdue = false;     // no reply for 15 s, so refresh was called
+    bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
+    bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
   };
-  struct Turn : Question {  // of who asks alone
-    explicit Turn(std::function<void()> then) : Question({}, nullptr, SayHello()), then(std::move(then)) {}
-    void GoOut() override;
-    bool Answer(const Ref<TarsStruct>&) override { return true; }
+  struct ExclusiveTurn : PendingRequest {  // is only ever queued
+    explicit ExclusiveTurn(std::function<void()> then)
+        : PendingRequest({}, nullptr, HelloAsRefresh()), then(std::move(then)) {}
+    void Send() override;
+    bool Finish(const Ref<TarsStruct>&) override { return true; }
     const std::function<void()> then;
   };
-  struct Report : Question {
-    Report(E_MSG_ID id, Ref<TarsStruct> record) : Question(id, std::move(record), SayHello()) {}
-    void GoOut() override { sendMsg(id, request); }
-    bool Answer(const Ref<TarsStruct>&) override { return true; }
+  struct Report : PendingRequest {  // is only ever queued
+    Report(E_MSG_ID id, Ref<TarsStruct> record) : PendingRequest(id, std::move(record), HelloAsRefresh()) {}
+    void Send() override { sendMsg(id, request); }
+    bool Finish(const Ref<TarsStruct>&) override { return true; }
   };
   template <class Request, class Reply, class... Carried>
-  struct AskedBy : Question {
+  struct TypedRequest : PendingRequest {
     using Then = ::Handler<const Request&, const Ref<Reply>&, Carried...>;
-    AskedBy(E_MSG_ID id, const Ref<Request>& request, Refusals refusals, ::Handler<> askAnew, Then then,
-            const std::decay_t<Carried>&... carried)
-        : Question(id, request, askAnew), refusals(refusals), then(then), carried(carried...) {}
-    bool Answer(const Ref<TarsStruct>& record) override {
+    TypedRequest(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, ::Handler<> refresh, Then then,
+                 const std::decay_t<Carried>&... carried)
+        : PendingRequest(id, request, refresh), onRefusal(onRefusal), then(then), carried(carried...) {}
+    bool Finish(const Ref<TarsStruct>& record) override {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
-      const bool isRefused = reply && reply->iRet != 0 && refusals == Refusals::Told;
+      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowText;
       if (isRefused) {
         ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;
@@ -144,29 +152,30 @@ class ProtoController : public MessageRouter<ProtoController> {
                  carried);
       return !isRefused;
     }
-    const Refusals refusals;
+    const OnRefusal onRefusal;
     const Then then;
     const std::tuple<std::decay_t<Carried>...> carried;
   };
   template <class Owner>
-  static ::Handler<> AnewBy(Owner* owner) {
-    if constexpr (requires { owner->askAnew; })  // who hears for somebody else has his
-      return owner->askAnew;
-    else if constexpr (requires { owner->AskAnew(); })
-      return {owner, &Owner::AskAnew};
+  static ::Handler<> RefreshOf(Owner* owner) {
+    if constexpr (requires { owner->refresh; })  // a member that leads to another module's Refresh()
+      return owner->refresh;
+    else if constexpr (requires { owner->Refresh(); })
+      return {owner, &Owner::Refresh};
     else
-      return SayHello();
+      return HelloAsRefresh();
   }
-  static ::Handler<> SayHello();
-  static bool IsKnown();
-  static void Ask(Ref<Question> question);
-  static void SendHeld(bool allIsHeard = false);
-  static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);
-  static void Look(const ::Handler<>& askAnew, double age);
-  static inline std::vector<Ref<Question>> questions;  // that have been sent, the oldest first
-  static inline std::vector<Ref<Question>> held;       // until they may go out
-  static inline std::set<E_MSG_ID> lists;              // and hellos: one answer is as good as the other
-  static inline int entered = 0;                       // the connection on which he has entered the game
-  static inline bool asksAnew = false, asksAlone = false;
-  static inline double ageOfDoubt = 0;  // s, of what is asked anew for
+  static ::Handler<> HelloAsRefresh();
+  static bool IsPlayerKnown();
+  static void Ask(Ref<PendingRequest> request);
+  static void SendQueued(bool isAllHandled = false);
+  static void End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply);
+  static void CallRefresh(const ::Handler<>& refresh, double age);
+  static inline std::vector<Ref<PendingRequest>> pending;  // wait for their replies, the oldest first
+  static inline std::vector<Ref<PendingRequest>> queued;   // wait to be sent
+  static inline std::set<E_MSG_ID> refreshIds;             // were sent by a Refresh(): any reply to this id serves all
+  static inline int enteredConnection = 0;  // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
+  static inline bool isRefreshing = false;  // requests made now belong to a refresh, and aren't queued
+  static inline bool isInExclusiveTurn = false;
+  static inline double refreshAge = 0;  // s, the age of requests made now
 };

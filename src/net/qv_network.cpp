@@ -37,7 +37,7 @@ void QVNetwork::Awake() {
 
 void QVNetwork::OnDestroy() {
   CloseConnection();
-  ProtoController::ForgetQuestions();
+  ProtoController::ForgetRequests();
   for (const auto& one : ended) one->Join();
   if (netFSM) netFSM->GetNode().Destroy();
   QVBehaviour::OnDestroy();
@@ -205,11 +205,11 @@ void QVNetwork::Update() {
     HandleMessageQueue();
   }
   if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
-  ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
+  ProtoController::EndLostRequests(msgQueue.empty() ? connections : msgQueue.front().connection);
   if (IsConnected() && msgQueue.empty()) {
     const double passed = std::min(Time::UnscaledDelta(), 1.0);  // what came while the device slept is only now read
-    ProtoController::Pass(passed);
-    unanswered = ProtoController::IsWaiting() ? unanswered + passed : 0;
+    ProtoController::AdvanceTimeouts(passed);
+    unanswered = ProtoController::HasPendingRequests() ? unanswered + passed : 0;
   }
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
@@ -227,7 +227,7 @@ void QVNetwork::CheckConnection() {
     unreachable = !IsNetworkReachable();
   }
   constexpr double longestAnswer = 30;  // s
-  const bool silent = unanswered > longestAnswer || ProtoController::IsLoginLost() ||
+  const bool silent = unanswered > longestAnswer || ProtoController::IsLoginOverdue() ||
                       now - connection->decoder.LastMsgTime() > longestSilence * second;
   if (!unreachable && !silent) return;
   Close();
@@ -302,7 +302,7 @@ void QVNetwork::HandleMessageQueue() {
     break;
   }
   for (const auto& [id, type, message] : due) {
-    if (type == E_MSG_TYPE_RESPONSE && ProtoController::Answer(id, message)) continue;
+    if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, message)) continue;
     if (message && (type != E_MSG_TYPE_NOTIFY || IsHeard(id))) ProtoController::simuRecvMsg(id, message);
   }
 }
@@ -352,7 +352,7 @@ bool NetWorkMgr::CloseSocketConnect() {
   network->netStateNotifyer = nullptr;
   network->Leave();
   network->DropMessages();
-  ProtoController::ForgetQuestions();
+  ProtoController::ForgetRequests();
   return true;
 }
 

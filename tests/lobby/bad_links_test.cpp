@@ -64,10 +64,10 @@ class Evening {
     }
     link.delay = server.manners.takes = 0;
     // What is on its way comes, and what is lost shows, one after the other.
-    for (int i = 0; i < 9 || (i < 30 && ProtoController::IsWaiting()); ++i) Pass(10);
-    Earnings_Module::GetModule().AskAnew();  // a reward that was forgotten twice comes with the next login
+    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) Pass(10);
+    Earnings_Module::GetModule().Refresh();  // a reward that was forgotten twice comes with the next login
     Pass(5);
-    for (int i = 0; i < 20 && ProtoController::IsWaiting(); ++i) Pass(0.1);  // for a hello
+    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) Pass(0.1);  // for a hello
   }
 
   // The link dies so many pictures after the last kill.
@@ -112,7 +112,7 @@ class Evening {
 
   // What he sees before and after all of it is asked for once more.
   void ExpectTheTruth() {
-    EXPECT_FALSE(ProtoController::IsWaiting());
+    EXPECT_FALSE(ProtoController::HasPendingRequests());
     const std::string seen = Seen();
     SendFirstQueries();
     player.Pass(5);

@@ -333,8 +333,8 @@ TEST_F(Lobby, AFailingHandlerKeepsNothingFromTheOthers) {
 
 struct Questions : Lobby {
   struct Asker : Object {
-    void Ask(int mail, Refusals refusals = Refusals::Told) {
-      ProtoController::AskOnce(deletion, Request(mail), this, &Asker::OnDeleted, refusals);
+    void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowText) {
+      ProtoController::AskOnce(deletion, Request(mail), this, &Asker::OnDeleted, onRefusal);
     }
     void OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
       heard.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
@@ -370,7 +370,7 @@ TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
   AnswerHellos();
   Connect();
   for (const int mail : {1, 2, 1}) asker->Ask(mail);  // pressed twice
-  asker->Ask(3, Refusals::HandedOver);
+  asker->Ask(3, OnRefusal::PassReply);
   asker->Ask(4);
   std::size_t sent = 0;
   ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 4; }));
@@ -438,7 +438,7 @@ TEST_F(Questions, AServerThatAnswersNothingIsLeft) {
 // What it shows tells what became of a question.
 TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
   struct Shop : Object {
-    void AskAnew() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
+    void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
     void Buy(int mail) { ProtoController::AskOnce(deletion, Request(mail), this, &Shop::OnBought, mail * 10); }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
       heard.push_back(list ? list->sTitle : "no list");
@@ -476,7 +476,7 @@ TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
 
 TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
   struct Window : Object {
-    void AskAnew() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
+    void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) { lists += list ? 1 : 0; }
     int lists = 0;
   };
@@ -485,16 +485,16 @@ TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
             [](LobbyClient& client, const TMsgReqSysNotices&) { client.Answer(notices, Make<TMsgResSysNotices>()); });
   Connect();
   server.Forget(notices);
-  window->AskAnew();
+  window->Refresh();
   Pass(16);
   ASSERT_TRUE(Until([&] { return window->lists == 1; }));
-  EXPECT_FALSE(ProtoController::IsWaiting());
+  EXPECT_FALSE(ProtoController::HasPendingRequests());
   bool isAlone = false;
-  ProtoController::Alone([&] { isAlone = true; });
+  ProtoController::AskExclusively([&] { isAlone = true; });
   ASSERT_TRUE(Until([&] { return isAlone; }));
   Pass(40);
   EXPECT_EQ(window->lists, 1);  // it is not asked for again
-  window->AskAnew();
+  window->Refresh();
   ASSERT_TRUE(Until([&] { return window->lists == 2; }));
 }
 
@@ -507,7 +507,7 @@ TEST_F(Questions, TwoForgottenHellosHoldNobodyUp) {
   AnswerHellos();
   Pass(16);
   bool isAlone = false;
-  ProtoController::Alone([&] { isAlone = true; });
+  ProtoController::AskExclusively([&] { isAlone = true; });
   const int64_t end = clock.Monotonic() + 10'000'000'000;  // before the next hello
   EXPECT_TRUE(Until([&] { return isAlone || clock.Monotonic() > end; }) && isAlone);
 }
@@ -527,7 +527,7 @@ TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
     return sent;
   };
   asker->Ask(1);
-  ProtoController::Alone([&] { asker->Ask(2), asker->Ask(3); });
+  ProtoController::AskExclusively([&] { asker->Ask(2), asker->Ask(3); });
   asker->Ask(4);
   Pass(1);
   EXPECT_THAT(sends(1), ElementsAre(1));
@@ -543,13 +543,13 @@ TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
 TEST_F(Questions, WhatIsNeverAnsweredWaitsForNobodyAndHoldsNobodyUp) {
   Connect();
   asker->Ask(1);
-  ProtoController::Tell(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
+  ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
   asker->Ask(2);
   std::size_t sent = 0;
   EXPECT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
   server.Write(Reply(0) + Reply(0));
   ASSERT_TRUE(Hears(2));
-  EXPECT_FALSE(ProtoController::IsWaiting());
+  EXPECT_FALSE(ProtoController::HasPendingRequests());
 }
 
 TEST_F(Questions, AnAnswerIsHeardThoughTheDeviceSleptMeanwhile) {

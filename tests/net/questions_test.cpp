@@ -31,7 +31,7 @@ struct Feature : Object {
 
 template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
 struct FeatureOf : Feature {
-  void AskAnew() {
+  void Refresh() {
     if (!showsNothing) ProtoController::Ask(list, Make<ListRequest>(), this, &FeatureOf::OnList);
   }
   void Change() override {
@@ -78,7 +78,7 @@ class Evening : EngineRun {
     Login_Control::IsLogined = true;
     features[Draw(3)]->showsNothing = Draw(2);
     if (Draw(2)) never = std::next(replies.begin(), 2 + Draw(int(replies.size()) - 2))->first;
-    player->onEntered = [this] { mails->AskAnew(), store->AskAnew(), heroes->AskAnew(); };
+    player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
   }
   ~Evening() {
@@ -90,7 +90,7 @@ class Evening : EngineRun {
     for (int second = 0; second < 900; ++second) {
       if (Draw(8) == 0) features[Draw(4)]->Change();
       if (Draw(40) == 0 && !std::exchange(wantsTurn, true)) {
-        ProtoController::Alone([this] {
+        ProtoController::AskExclusively([this] {
           wantsTurn = false;
           features[Draw(4)]->Change();
         });
@@ -107,9 +107,9 @@ class Evening : EngineRun {
   }
 
   void ExpectThatNobodyWaits() {
-    EXPECT_FALSE(ProtoController::IsWaiting());
+    EXPECT_FALSE(ProtoController::HasPendingRequests());
     bool isAlone = false;
-    ProtoController::Alone([&] { isAlone = true; });
+    ProtoController::AskExclusively([&] { isAlone = true; });
     Pass();
     EXPECT_TRUE(isAlone);
     for (const auto& feature : features) EXPECT_EQ(feature->heard, feature->asked);
@@ -130,7 +130,7 @@ class Evening : EngineRun {
     player->Enter();
     EXPECT_TRUE(hasAskedToEnter);
     for (int heard = Draw(4); heard > 0 && !before.empty(); --heard) AnswerFirst(before);
-    ProtoController::LoseQuestions(network->Connections());
+    ProtoController::EndLostRequests(network->Connections());
   }
 
   // Each number's answers come in their order, and those of others whenever they like.
@@ -149,8 +149,8 @@ class Evening : EngineRun {
   void Pass() {
     ++now;
     while (!answers.empty() && answers.begin()->first <= now) AnswerFirst(answers);
-    ProtoController::Pass(1);
-    if (ProtoController::IsLoginLost()) Lose();
+    ProtoController::AdvanceTimeouts(1);
+    if (ProtoController::IsLoginOverdue()) Lose();
     if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
 
@@ -158,7 +158,7 @@ class Evening : EngineRun {
   void AnswerFirst(Answers& due) {
     const E_MSG_ID id = due.extract(due.begin()).mapped();
     const bool isDamaged = !isGood && Draw(20) == 0, isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
-    ProtoController::Answer(id, isDamaged ? nullptr : replies.at(id)(isRefused));
+    ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(isRefused));
   }
 
   template <class Reply>

@@ -166,7 +166,7 @@ TEST_F(RewardTest, IsNotMistakenWhenBagOrWarehouseWasNotKnown) {
       server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
       if (looks) {  // while his reward waits for its turn
         server.manners.takes = 2;
-        Mail_Module::GetModule().AskAnew();
+        Mail_Module::GetModule().Refresh();
         hand.Press("领取");
         App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
                                                                       : PanelType::WindowID_BackPack);

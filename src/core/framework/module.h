@@ -2,7 +2,7 @@
 //   class Mail_Module : public Module<Mail_Module> {
 //    public:
 //     struct ModuleData { Records<TMail> mails; };
-//     void AskAnew();  // for all that it shows: after each login, and when an answer stays away
+//     void Refresh();  // for all that it shows: after each login, and when an answer stays away
 //     void SendReadMailReq(int mailID) {
 //       const auto request = Make<TMsgReqReadMail>();
 //       request->iMailId = mailID;

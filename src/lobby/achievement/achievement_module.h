@@ -67,7 +67,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   int GetMaxActivedAchiId();                      // his highest trophy, or 0
   static std::string StarTime(int64_t unixTime);  // "2021.03.07"
 
-  void AskAnew() { SendQueryMuseumReq(); }
+  void Refresh() { SendQueryMuseumReq(); }
   void SendQueryMuseumReq();
   static void SendAchiValuereq(int type, int value);  // an EN_ACHI_TYPE, and how often or how much
   void SendActivateAchiReq(int achievement);

@@ -17,7 +17,7 @@ class Active_Moudle : public Module<Active_Moudle> {
   };
   static inline int RewardRadio = 1;                   // of the battle that is played
   static double GetActiveResidueTime(int activeType);  // seconds, below 0 when it is over; -1 when there is none
-  void AskAnew() { SendReqActiveList(); }
+  void Refresh() { SendReqActiveList(); }
   void SendReqActiveList();
 
  private:

@@ -33,7 +33,7 @@ void AdPopMoudle::Forget() {
 }
 
 // The data may have been brought up to date before the login.
-void AdPopMoudle::AskAnew() {
+void AdPopMoudle::Refresh() {
   ReadLimits();
   SendQueryADCnt();
 }

@@ -20,7 +20,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
     std::vector<int> AdCount;                    // watched today, by kind; empty until the server has told
   };
 
-  void AskAnew();
+  void Refresh();
   void SendQueryADCnt();
   void SendReqCostCnt(ShowTypeEnum kind);  // one more was watched; for Watch
   bool CanPlayAd(ShowTypeEnum kind);

@@ -117,7 +117,7 @@ void BackPack_Module::Forget() {
 
 void BackPack_Module::SendPropAllDataReq() {
   ProtoController::Ask(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
-                       Refusals::HandedOver);
+                       OnRefusal::PassReply);
 }
 
 void BackPack_Module::LookAgain() {
@@ -167,7 +167,7 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
   request->lUniqID = change->item.UID;
   request->shWear = change->item.Wear;
   ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
-                       Refusals::HandedOver);
+                       OnRefusal::PassReply);
 }
 
 Ref<BagLedger::Change> BackPack_Module::Use(const PropData& item) { return TakeOut(Change::Uses, item); }
@@ -273,14 +273,14 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   request->usIndex1 = index1;
   request->usIndex2 = index2;
   const auto move = GetModuleData().ledger.Begin(Change::Moves);
-  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move, OnRefusal::PassReply);
 }
 
 void BackPack_Module::SendPropTidyReq() {
   const auto request = Make<TMsgReqTidyBag>();
   if (ProtoController::IsAsked(E_MSG_ID_BAG_TIDY, *request)) return;
   const auto move = GetModuleData().ledger.Begin(Change::Moves);
-  ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, OnRefusal::PassReply);
 }
 
 void BackPack_Module::UpdateItemWear(const PropData& tool) {

@@ -32,7 +32,7 @@ class BackPack_Module : public Module<BackPack_Module> {
     bool isStale = false;                        // the server's last list could not be read, or was refused
   };
 
-  void AskAnew() { SendPropAllDataReq(); }
+  void Refresh() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
   void LookAgain();                       // for whoever looks into it: asks for what did not come
   void PickUp(const PropData& item);      // what finds no place lies before the hero again

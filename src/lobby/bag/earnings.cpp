@@ -98,7 +98,7 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
 // Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
 void Earnings_Module::AskNext(bool hasLooked) {
   if (!Next()) return;  // or all others would wait for nothing
-  ProtoController::Alone([=, this] {
+  ProtoController::AskExclusively([=, this] {
     const Ref earning = Next();
     if (!earning || answered) return;
     if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
@@ -145,9 +145,9 @@ void Earnings_Module::AwaitNews(float seconds) {
   AskNext();
 }
 
-void Earnings_Module::AskAnew() {
+void Earnings_Module::Refresh() {
   if (!Next()) return;
-  ProtoController::Alone([this] {
+  ProtoController::AskExclusively([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
     for (const auto& earning : earnings) {
       if (IsHis(earning)) earning->had.clear();
@@ -164,7 +164,7 @@ void Earnings_Module::AskAnew() {
 Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request) {
   BackPack_Module* const bag = &BackPack_Module::GetModule();
   const Ref<Earning> reward = Make<EarnedBy<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
-      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, Refusals::Told, Handler<>(bag, &BackPack_Module::AskAnew),
+      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowText, Handler<>(bag, &BackPack_Module::Refresh),
       Handler(bag, &BackPack_Module::OnEarned));
   for (const auto& item : request->vecChangeItem)
     reward->items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});

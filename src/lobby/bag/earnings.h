@@ -19,8 +19,8 @@ class Earnings_Module : public Module<Earnings_Module> {
  public:
   template <class Request, class Owner, class Base, class Reply>
   static void Earn(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
-    const auto earning = Make<EarnedBy<Request, Reply>>(id, request, refusals, Handler<>(owner, &Owner::AskAnew),
+                   void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowText) {
+    const auto earning = Make<EarnedBy<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
                                                         Handler<const Request&, const Ref<Reply>&>(owner, then));
     earning->items = std::move(items);
     GetModule().Add(earning);
@@ -31,7 +31,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void OnLedAway();
   void ReadFromLocal();                                    // once, before anything is earned
   int Owed(E_MSG_ID id, const TarsStruct& request) const;  // so often he has earned what it asks for
-  void AskAnew();                                          // after a login, for what the server has not counted
+  void Refresh();                                          // after a login, for what the server has not counted
 
  private:
   struct Earning : Object {
@@ -49,25 +49,25 @@ class Earnings_Module : public Module<Earnings_Module> {
   };
   template <class Request, class Reply>
   struct EarnedBy : Earning {
-    EarnedBy(E_MSG_ID id, const Ref<Request>& request, Refusals refusals, Handler<> askAnew,
+    EarnedBy(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, Handler<> refresh,
              Handler<const Request&, const Ref<Reply>&> then)
-        : Earning(id, request), askAnew(askAnew), refusals(refusals), then(then) {}
+        : Earning(id, request), refresh(refresh), onRefusal(onRefusal), then(then) {}
     void Ask() override {
       const Ref<Request> asked(static_cast<Request*>(request.Get()));
-      ProtoController::Ask(id, asked, this, &EarnedBy::OnAnswer, Refusals::HandedOver);
+      ProtoController::Ask(id, asked, this, &EarnedBy::OnAnswer, OnRefusal::PassReply);
     }
     void OnAnswer(const Request& asked, const Ref<Reply>& reply) {
       const Ref<Earning> keep(this);
       const Ref<Reply> answer = reply && IsServersTrouble(reply->iRet) ? nullptr : reply;
       const bool isRefused = answer && answer->iRet != 0;
       GetModule().OnAnswer(keep, bool(answer), isRefused);
-      if (!isRefused || refusals == Refusals::HandedOver) return then(asked, answer);
+      if (!isRefused || onRefusal == OnRefusal::PassReply) return then(asked, answer);
       ProtoErrorTip::ShowTips(answer->iRet);
       then(asked, nullptr);
-      askAnew();  // it may have been done before
+      refresh();  // it may have been done before
     }
-    const Handler<> askAnew;
-    const Refusals refusals;
+    const Handler<> refresh;
+    const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> then;
   };
   static bool IsServersTrouble(int code);

@@ -63,7 +63,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   bool CheckOpen();                                                               // who pays them knows the player
   void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);  // by their desires
 
-  void AskAnew() { ReqGetDayTaskInfo(0); }
+  void Refresh() { ReqGetDayTaskInfo(0); }
   void ReqGetDayTaskInfo(int task);  // 0: all
   void ReqDrawDayTaskAward(int task, bool doubled);
   static bool IsBeingClaimed(int task);                                 // and the server has not answered
@@ -73,7 +73,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
 
  private:
   void OnCreate() override;
-  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { AskAnew(); }
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { Refresh(); }
   void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
   void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
   void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // what became of it comes as news of that person

@@ -46,7 +46,7 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   request->sCont = ChatText::ToSend(typed);
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
-  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed, OnRefusal::PassReply);
   return true;
 }
 
@@ -122,7 +122,7 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
   ProtoController::AskOnce(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
-                           Refusals::HandedOver);  // nobody needs to know
+                           OnRefusal::PassReply);  // nobody needs to know
 }
 
 bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }

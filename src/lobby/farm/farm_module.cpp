@@ -111,7 +111,7 @@ void Farm_Module::SendReqUproot(int soil) {
 void Farm_Module::SendReqQueryOneFarm(int soil) {
   const auto request = Make<TMsgReqQueryOneFarm>();
   request->iSoilID = soil;
-  ProtoController::AskOnce(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown, Refusals::HandedOver);
+  ProtoController::AskOnce(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown, OnRefusal::PassReply);
 }
 
 void Farm_Module::AskWhetherGrown(int soil) {

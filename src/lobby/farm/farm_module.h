@@ -39,7 +39,7 @@ class Farm_Module : public Module<Farm_Module> {
     bool IsCanPlantItem() const;  // there, where he stands
   };
 
-  void AskAnew() { SendReqQueryFarmInfo(); }
+  void Refresh() { SendReqQueryFarmInfo(); }
   static void SendReqQueryFarmInfo();
   static void SendReqFarming(int seed);              // on the plot for which he chose it
   static void SendReqFarmSF(int item, int bagCell);  // fertilises the plot at the hero

@@ -51,7 +51,7 @@ void BattleGuide_Module::Tell(int step, NewbieType type, bool isAgain) {
   request->iStep = step;
   request->iNewBieType = int(type);
   ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp, isAgain,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
   if (rsp && rsp->iRet == 0) {
@@ -90,5 +90,5 @@ void BattleGuide_Module::GetRecommandNameRsp(const TMsgReqGetRecommandName&, con
 void BattleGuide_Module::SendReportNewPlayerReq(NewPlayerReport report) {
   const auto request = Make<TMsgReqReportNewPlayer>();
   request->iID = int(report);
-  ProtoController::Tell(E_MSG_ID_REPORT_NEW_PLAYER, request);
+  ProtoController::SendReport(E_MSG_ID_REPORT_NEW_PLAYER, request);
 }

@@ -29,7 +29,7 @@ Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& player) {
 
 // --- friends
 
-void Friend_Module::AskAnew() {
+void Friend_Module::Refresh() {
   SendGetFriendListReq();
   SendGetApplyListReq();
 }
@@ -138,7 +138,7 @@ void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
 }
 
 void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer) {
-  if (answer) AskAnew();
+  if (answer) Refresh();
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {

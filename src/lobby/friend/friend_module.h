@@ -15,7 +15,7 @@ class Friend_Module : public Module<Friend_Module> {
     bool ShowInviteBtn = false;  // he is in a room, to which he may invite them
   };
 
-  void AskAnew();
+  void Refresh();
   void SendGetFriendListReq();
   bool Search(const std::string& typed);  // false: that is no account's number, or his own
   void SendFindUserByUinReq(const Ref<TFriendAccountID>& player);

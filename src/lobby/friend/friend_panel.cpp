@@ -114,7 +114,7 @@ class Friend_Panel : public CPanelBase {
   }
 
   void OnOpen() override {
-    Friends().AskAnew();
+    Friends().Refresh();
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }

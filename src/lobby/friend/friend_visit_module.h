@@ -19,7 +19,7 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
   void GoHome();  // nothing when he is there
   // Whoever refuses a visit may be no friend any more.
-  const Handler<> askAnew{&Friend_Module::GetModule(), &Friend_Module::AskAnew};
+  const Handler<> refresh{&Friend_Module::GetModule(), &Friend_Module::Refresh};
 
  private:
   void Forget() override;

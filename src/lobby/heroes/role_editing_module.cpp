@@ -226,7 +226,7 @@ bool RoleEditing_Module::IsAskedAsFirst(int hero) {
 }
 void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
   ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, AsFirst(hero), this, &RoleEditing_Module::OnFirstChosen,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 // He goes on with the hero that he has got.
 void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {

@@ -39,7 +39,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   static bool MayChoose();                         // not while he is in a team's room, which he is told
   Additional_Attributes Sum(int hero, int stars);  // what his first steps add
 
-  void AskAnew() { SendGetAllRoleReq(); }
+  void Refresh() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
   void SendSelectRoleReq(int hero);
   void SendUnlockRoleReq(int hero);

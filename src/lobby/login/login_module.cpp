@@ -103,7 +103,7 @@ void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
   if (Login_Control::IsLogined) return;
   const Ref<TarsStruct> before = GetModuleData().pressedFor;
   const bool isSame = before && before->Encoded() == request->Encoded();  // to log in or to register
-  if (isSame && ProtoController::IsAccountAsked()) return;
+  if (isSame && ProtoController::IsAccountRequestPending()) return;
   if (before && !isSame) {
     const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
@@ -119,7 +119,7 @@ void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
   GetModuleData().pressedFor = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
-  ProtoController::Ask(id, request, this, then, Refusals::HandedOver);
+  ProtoController::Ask(id, request, this, then, OnRefusal::PassReply);
 }
 
 // Tells what went wrong.
@@ -212,7 +212,7 @@ void Login_Module::SendZoneListReq() {
 }
 
 // Where there is nothing to ask for, a hello tells whether the others are still to be answered.
-void Login_Module::AskAnew() {
+void Login_Module::Refresh() {
   if (mFirstRequestZone)
     SendZoneListReq();
   else
@@ -230,7 +230,7 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
 void Login_Module::SendSysNoticesReq() {
   Connect();
   ProtoController::AskOnce(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this, &Login_Module::SysNoticesRsp,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
@@ -279,7 +279,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   const auto request = Make<TMsgReqEnterGame>();
   request->stTokenInfo = login->stTokenInfo;
   request->stMobilePhoneInfo = phone;
-  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, Refusals::HandedOver);
+  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, OnRefusal::PassReply);
 }
 
 // It speaks of the server, which may let him in a moment later, and not of him.

@@ -48,7 +48,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendPlatRegistReq(const std::string& account, const std::string& password);
   void SendRegistryByTourist();
   void SendZoneListReq();
-  void AskAnew();  // for the list of zones, as long as there is none
+  void Refresh();  // for the list of zones, as long as there is none
   void SendSysNoticesReq();
   bool IsToBeShown();    // the announcement, without being asked for
   void OnNoticeShown();  // not again

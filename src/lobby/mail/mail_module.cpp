@@ -63,7 +63,7 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
   request->iMailId = mailID;
   request->iMailType = uint8_t(mailType);
   GetModuleData().MailReadItemList.insert(mailID);
-  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, Refusals::HandedOver);
+  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, OnRefusal::PassReply);
 }
 
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {

@@ -342,7 +342,7 @@ static void Offer(const std::function<void(std::optional<TownRun::Store>& store)
 }
 
 // The shop asks: its list shows what has become of a purchase without an answer.
-void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().AskAnew(); }
+void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(); }
 
 // He clears his shelves and names no price until he is back: the next goods may cost more.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {

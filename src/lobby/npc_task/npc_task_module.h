@@ -47,7 +47,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   static void SetNPCCreated();  // the town is built anew
 
   // --- people and their tasks
-  void AskAnew() { SendReqQueryTaskInfo(); }
+  void Refresh() { SendReqQueryTaskInfo(); }
   static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
   void SendReqQueryNpcBaseInfo(int npc);
   void SendReqAddNpc(int npc);        // he knows the player from now on: for the debug tool

@@ -26,7 +26,7 @@ static constexpr int untilNextTry = 10;  // s
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
   ProtoController::AskOnce(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
-                           &NPCTask_Module::OnTour, Refusals::HandedOver);
+                           &NPCTask_Module::OnTour, OnRefusal::PassReply);
 }
 
 // She has something new for him.

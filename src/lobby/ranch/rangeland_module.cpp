@@ -118,7 +118,7 @@ void Rangeland_Module::SendPastureQueryOneReq(int slot) {
   const auto request = Make<TMsgReqPastureQueryOne>();
   request->iSlotID = slot;
   ProtoController::AskOnce(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnQueriedOne,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 
 void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {

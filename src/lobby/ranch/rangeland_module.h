@@ -35,7 +35,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
     std::optional<Pasture> own;  // while that is a friend's
   };
 
-  void AskAnew() { SendQueryPastureInfoReq(); }
+  void Refresh() { SendQueryPastureInfoReq(); }
   void SendQueryPastureInfoReq();
   void SendPastureUpReq();  // the next level, for its price
   void SendPastureGrazeReq(int animal, int index);

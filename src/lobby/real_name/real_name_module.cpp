@@ -63,7 +63,7 @@ void RealName_Module::Accept() {
 }
 
 // Last evening's notice is over when the server has let him in again. A night without play goes on after midnight.
-void RealName_Module::AskAnew() {
+void RealName_Module::Refresh() {
   constexpr double longest = 12 * 60 * 60;  // s
   if (GetModuleData().NotifyMsgAnti && Time::Real() - GetModuleData().noticeCame > longest) {
     GetModuleData().NotifyMsgAnti = nullptr;

@@ -21,7 +21,7 @@ class RealName_Module : public Module<RealName_Module> {
   static bool IsLimit(const TMsgNotifyAnti& notice);  // for the young, and not for who has not been checked
   void Accept();  // the notice: who may not play any longer is sent out, or has to pass the check
 
-  void AskAnew();
+  void Refresh();
   void SendQueryRealNameInfo();
   // The name and the number belong together, says a service that may take its time; then the server hears of it.
   void Verify(const std::string& name, const std::string& idNumber);

@@ -47,7 +47,7 @@ static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType:
 void AloneRevive_Moudle::Pay() {
   if (!CanAsk()) return;
   if (GetModuleData().had == 0) return SendReqRebirth(ReviveType::LumoCoin);
-  ProtoController::Alone([this, fall = GetModuleData().fall] {
+  ProtoController::AskExclusively([this, fall = GetModuleData().fall] {
     if (GetModuleData().fall != fall || !CanAsk()) return;
     if (Coins() < GetModuleData().had) return GetUp();
     SendReqRebirth(ReviveType::LumoCoin);
@@ -74,7 +74,7 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   const auto request = data.asked = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
   ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
-                       Refusals::HandedOver);
+                       OnRefusal::PassReply);
 }
 
 void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& answer) {

@@ -69,7 +69,7 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
-  const bool isClaiming = Time::Real() < claimsUntil && ProtoController::IsWaiting();
+  const bool isClaiming = Time::Real() < claimsUntil && ProtoController::HasPendingRequests();
   const bool isComing = Time::Real() < comesUntil && AdPlayCb;  // the next one would take its place
   if (NeedResend || isClaiming || isComing) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);

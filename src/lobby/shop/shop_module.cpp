@@ -48,9 +48,9 @@ Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
   return nullptr;
 }
 
-void Shop_Module::AskAnew() {
+void Shop_Module::Refresh() {
   SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  RoleEditing_Module::GetModule().AskAnew();  // he may have bought one of the heroes
+  RoleEditing_Module::GetModule().Refresh();  // he may have bought one of the heroes
 }
 
 void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
@@ -217,7 +217,7 @@ void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
     Shop_Module::GetModule().Show(answer);
 }
 
-void CommonShop_Module::AskAnew() {
+void CommonShop_Module::Refresh() {
   ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
 }
 void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
@@ -231,7 +231,7 @@ void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TM
   const int kind = answer->iSaleType;
   if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // some servers name none
   Shop_Module::GetModule().Show(answer);
-  AskAnew();  // it may have been refused
+  Refresh();  // it may have been refused
 }
 
 void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
@@ -240,7 +240,7 @@ void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
   Rewards items = RewardsOf(answer.vecItemInfo);
   if (sale && sale.mapped()) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));
-  AskAnew();
+  Refresh();
 }
 
 // --- ads
@@ -254,7 +254,7 @@ int Shop_Module::WatchAdGetTicketNum() {
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
   Earnings_Module::Earn({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
-                        Make<TMsgReqWatchAD>(), this, then, Refusals::HandedOver);
+                        Make<TMsgReqWatchAD>(), this, then, OnRefusal::PassReply);
 }
 
 template <bool show>

@@ -31,7 +31,7 @@ class Shop_Module : public Module<Shop_Module> {
   static int Left(const TSaleItemInfo& saleInfo);                        // to be bought, without what he is owed
   static int WatchAdGetTicketNum();                                      // for each ad
 
-  void AskAnew();
+  void Refresh();
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
   bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
   void TakeForAd(const TSaleItemInfo& saleInfo);                           // one for each that he has watched
@@ -61,7 +61,7 @@ class CommonShop_Module : public Module<CommonShop_Module> {
   struct ModuleData {
     std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad pays
   };
-  void AskAnew();                                                  // for his shelves
+  void Refresh();                                                  // for his shelves
   void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
   static bool IsAsked(int sale);                                   // it lies on no shelf until the server has answered
   void OnLate(const Ref<TMsgResBuySaleItem>& answer);              // to whichever of the two shops

@@ -27,7 +27,7 @@ class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
   bool CheckOpen() { return GetModuleData().HasSignInDay < SignIn_MaxDayNum; }
   void LoginAutoPop();
 
-  void AskAnew() { ReqGetSevenDaySignInInfo(); }
+  void Refresh() { ReqGetSevenDaySignInInfo(); }
   void ReqGetSevenDaySignInInfo();
   void ReqSevenDaySignTaskAward(int day);         // nothing for any other than the next
   void ChangeServTime(const std::string& sTime);  // for the debug tool

@@ -49,7 +49,7 @@ void Battle_Module::Note(const Ref<Record>& record) {
 // What counts waits until he is in the game again.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
-  ProtoController::Ask(id, request, this, &Battle_Module::OnReported<Request, Reply>, Refusals::HandedOver);
+  ProtoController::Ask(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
 }
 template <class Request, class Reply>
 void Battle_Module::OnReported(const Request&, const Ref<Reply>& reply) {

@@ -150,7 +150,7 @@ void TeamMatch::AskForMembers() {
   if (stage != Stage::Gathers) return;
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
   for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
-  ProtoController::Ask(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnMembers, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnMembers, OnRefusal::PassReply);
 }
 
 void TeamMatch::OnMembers(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& answer) {

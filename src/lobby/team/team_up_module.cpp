@@ -116,7 +116,7 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoo
 bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
   if (!IsPlaying()) return true;
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
-                           &TeamUp_Module::OnDeclined, Refusals::HandedOver);
+                           &TeamUp_Module::OnDeclined, OnRefusal::PassReply);
   return false;
 }
 
@@ -298,7 +298,7 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
   const auto request = Make<TMsgReqQueryCurrentRoom>();
   request->lGID = Login_Module::Uin;
   ProtoController::AskOnce(E_MSG_ID_QUERY_CURRENT_ROOM, request, this, &TeamUp_Module::OnCurrentRoom,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 
 // During a run alone there is none for him: its captain would take him out of the run.
@@ -315,7 +315,7 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   request->iMapID = room->iMapID;
   TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
-                           Refusals::HandedOver);
+                           OnRefusal::PassReply);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
@@ -429,7 +429,7 @@ void TeamUp_Module::TellWeapons() {
   toldWeapons = weapons;
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;
-  ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, OnRefusal::PassReply);
 }
 
 void TeamUp_Module::SendPvpMatchStartReq() {
@@ -461,7 +461,7 @@ void TeamUp_Module::StartAlone() {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   const bool isChanging = rack.GetModuleData().bar == WeaponPlatform_Module::Bar::Changing;
-  if (isChanging || ProtoController::IsAwaited(IsForTheRun)) return FloatTipsManager::Show("正在准备，请稍候");
+  if (isChanging || ProtoController::IsReplyExpected(IsForTheRun)) return FloatTipsManager::Show("正在准备，请稍候");
   if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) rack.Doubt();  // nobody knows when he will hear of it
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();

@@ -43,7 +43,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendQueryRoomListReq(int64_t room = 0, int count = 50);
   Records<TMatchRoomInfo> RoomsToShow();  // the one that was looked for first, and once
   void AskForRooms();                     // once in a while, however often he wants to see them
-  void AskAnew() { SendQueryCurrentRoomReq(); }
+  void Refresh() { SendQueryCurrentRoomReq(); }
   void SendQueryCurrentRoomReq();
   void Invite(const TFriendAccountID& player);  // into his room; not again at once
   void SendAcceptJoinRoomReq(bool accept, int64_t inviter);

@@ -44,7 +44,7 @@ void DataTableUpdateManager::Ask(Then then) {
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;
-  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, then, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::PassReply);
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {

@@ -61,7 +61,7 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   list->sCRC = LowerCase(Digits(_config.GetConfigCrc()));
   request->vecFileData = {list};
   ProtoController::Ask(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this, &ResourceUpdateManager::parse_Res_Download_Rsp,
-                       Refusals::HandedOver);
+                       OnRefusal::PassReply);
 }
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {

@@ -45,7 +45,7 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
 // --- what he asks for
 
 void M::SendStoreQueryReq() {
-  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried, Refusals::HandedOver);
+  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried, OnRefusal::PassReply);
 }
 void M::LookAgain() {
   if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();

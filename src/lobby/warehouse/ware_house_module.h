@@ -26,7 +26,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
     std::vector<Stored> GetSortedItems() const;  // the best quality first
   };
 
-  void AskAnew() { SendStoreQueryReq(); }
+  void Refresh() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
   void LookAgain();       // for whoever looks into it: asks for what was refused
   void SendStoreUpReq();  // the next level, for its price

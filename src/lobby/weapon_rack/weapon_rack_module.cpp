@@ -36,7 +36,7 @@ static bool IsKnown(int weapon) {
 
 void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
   GetModuleData().bar = Bar::Unknown;
-  AskAnew();
+  Refresh();
 }
 
 void WeaponPlatform_Module::OnWorldGone() {
@@ -64,7 +64,7 @@ void WeaponPlatform_Module::OnEnterFight() {
 }
 
 // What was forged or taken just before the connection was lost, the server alone knows.
-void WeaponPlatform_Module::AskAnew() {
+void WeaponPlatform_Module::Refresh() {
   ModuleData& data = GetModuleData();
   if (CGameBoot::IsBattleState() && !data.areAtHome) Report(data.told.back());  // what he has left behind
   if (data.bar == Bar::NoTown) return;
@@ -175,7 +175,7 @@ void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
   request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // each empty hand
   GetModuleData().told.push_back(list);
   ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
-                       Refusals::HandedOver);
+                       OnRefusal::PassReply);
 }
 
 // What was lost or refused is said again with the next change or list, and the first refusal at once.

@@ -34,7 +34,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
   void OnHeroChange();                                       // who takes them over
   void Doubt();                                              // the server may have given him others
-  void AskAnew();  // also in the middle of a town or run: what was lost is said again
+  void Refresh();  // also in the middle of a town or run: what was lost is said again
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
   void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
   void UpdateWeaponPlatform();  // shows what there is by now

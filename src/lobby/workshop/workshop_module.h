@@ -28,7 +28,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
     bool mayHaveUnlocked = false;          // an answer was lost: the next list tells
   };
 
-  void AskAnew() { SendGetWorkshopInfoReq(); }
+  void Refresh() { SendGetWorkshopInfoReq(); }
   void SendGetWorkshopInfoReq();
   void SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level);
   void SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock);  // one request for both

@@ -156,7 +156,7 @@ TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
   asker->Ask();
   Pass(9);
   EXPECT_THAT(Hear(), ElementsAre());
-  EXPECT_TRUE(ProtoController::IsWaiting());
+  EXPECT_TRUE(ProtoController::HasPendingRequests());
   Pass(12);
   EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
   asker->Ask();

@@ -101,7 +101,7 @@ TEST_F(AchievementTest, OpenWindowsHearOfNewHonour) {
        {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}, {WindowID_ShowAchie, "初出茅庐"}}) {
     MuseumOf(server.Account(77))->iCurrHonor = 0;
     for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 0;
-    museum.AskAnew();
+    museum.Refresh();
     Open(window);
     if (window == WindowID_ShowAchie) Press("添加展示");
     EXPECT_THAT(hand.Read(), Not(Contains(news)));
@@ -125,12 +125,12 @@ TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
 
 TEST_F(AchievementTest, AnAwardWhoseAnswerWasLostMakesRoomForTheNext) {
   MuseumOf(server.Account(77))->iCurrHonor = 30;
-  museum.AskAnew();
+  museum.Refresh();
   Open(WindowID_AchievementPanel);
   EXPECT_THAT(hand.Read(), Contains("达到10点奖励"));
   server.Damage(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
   Press("领取奖励");
-  museum.AskAnew();  // as after each login
+  museum.Refresh();  // as after each login
   Frames();
   EXPECT_THAT(hand.Read(), Contains("达到30点奖励"));
 }

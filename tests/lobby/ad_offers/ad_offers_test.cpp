@@ -70,7 +70,7 @@ TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
 
 TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
   ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // by the data from before an update
-  ads.AskAnew();
+  ads.Refresh();
   Frames();
   const auto left = [] { return TownRun::Get().adsLeft.at(DIQIFreeBuy); };
   const int most = left();
@@ -116,7 +116,7 @@ TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
   server.manners.takes = 3;
   take(std::to_string(price));
   EXPECT_EQ(take("观看广告"), 0);
-  ads.AskAnew();  // all else goes on meanwhile
+  ads.Refresh();  // all else goes on meanwhile
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.Pass(5);
   EXPECT_EQ(take("观看广告"), 1);

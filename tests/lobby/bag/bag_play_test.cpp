@@ -448,7 +448,7 @@ TEST_F(BagPlay, WhatHeEarnsIsNotTakenForWhatHePicksUp) {
 TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
   constexpr int beans = 10;
   Shop_Module& shop = Shop_Module::GetModule();
-  shop.AskAnew();
+  shop.Refresh();
   EnterBattle();
   server.Change(account, {{beans, 100}});
   Frames();

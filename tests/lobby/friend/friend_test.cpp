@@ -104,7 +104,7 @@ TEST_F(FriendTest, AnApplicantWhomHeHasAnsweredIsNotListedAgain) {
   Open();
   hand.Press("添加好友");
   server.manners.takes = 4;
-  Friend_Module::GetModule().AskAnew();
+  Friend_Module::GetModule().Refresh();
   hand.Press("同意", "小华");
   for (int i = 0; i < 100; ++i) {
     Pass(0.1);
@@ -122,7 +122,7 @@ TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
   WriteToFriend(server, ming, own, "你好");
   Pass(3);
   EXPECT_THAT(hand.Read(), Not(Contains("你好")));
-  Friend_Module::GetModule().AskAnew();  // as after each login
+  Friend_Module::GetModule().Refresh();  // as after each login
   Pass(1);
   EXPECT_THAT(hand.Read(), Contains("你好"));
 }
@@ -341,7 +341,7 @@ TEST_F(FriendTest, WhoClosesTheWindowTooSoonReadsHisFriendsOffLine) {
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "你好");
   Open();
-  Friend_Module::GetModule().AskAnew();
+  Friend_Module::GetModule().Refresh();
   while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   server.silent = true;

@@ -108,13 +108,13 @@ TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
 TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
   server.Change(account, {{wheat, 30}}, NotifyType_Store);
   GiveHero(account, ranger)->nLvl = 3;
-  RoleEditing_Module::GetModule().AskAnew();
+  RoleEditing_Module::GetModule().Refresh();
   Pass(0.5);
   hand.Press("升级");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "750"}));
   LoseAnswerTo([&] { hand.Press("升星"); });
-  RoleEditing_Module::GetModule().AskAnew();  // as after each login
+  RoleEditing_Module::GetModule().Refresh();  // as after each login
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"开局更强", "800"}));
 }

@@ -403,7 +403,7 @@ TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsOneConnection) {
   server.Forget(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
   const int before = server.accepted;
-  while (!ProtoController::IsLoginLost()) Frame(0.1);
+  while (!ProtoController::IsLoginOverdue()) Frame(0.1);
   for (int i = 0; i < 6; ++i) server.Write(LobbyServer::Frame(E_MSG_ID_HELLO, TMsgResHello()));  // one is heard a frame
   Pass(3);
   EXPECT_EQ(server.accepted, before + 1);

@@ -305,7 +305,7 @@ TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
   server.Change(account, {{12, 80}, {2, 100}});
-  shop.AskAnew();
+  shop.Refresh();
   Pass(0.5);
   const auto answer = [&](int sale, bool namesType) {
     const bool isHero = sale == linglings;
@@ -348,7 +348,7 @@ TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
   server.Change(account, {{beans, 20}});
-  shop.AskAnew();
+  shop.Refresh();
   Pass(0.5);
   shop.SendBuySaleItemReq(*shop.Find(301), 1);
   CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
@@ -467,7 +467,7 @@ TEST_F(ShopTest, HoweverMuchTheAdShopSellsIsOnTheScreen) {
 
 TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  shop.AskAnew();
+  shop.Refresh();
   const auto isLit = [&] {
     Pass(31);  // until the town has heard some news
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->Active();
@@ -480,7 +480,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     player.clock.Advance(86400LL * 1'000'000'000);
     if (day == 1) {  // also when the first list is lost
       server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-      for (int i = 0; i < 2; ++i) shop.AskAnew(), Pass(0.5);
+      for (int i = 0; i < 2; ++i) shop.Refresh(), Pass(0.5);
     }
     EXPECT_TRUE(isLit());
   }

@@ -72,7 +72,7 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
   };
   EXPECT_TRUE(comes());
   hand.Press("返回");
-  days.AskAnew();  // as after a lost connection
+  days.Refresh();  // as after a lost connection
   Pass(2);
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
   EXPECT_TRUE(comes());

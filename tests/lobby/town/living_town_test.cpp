@@ -459,7 +459,7 @@ TEST_F(LivingTown, MidnightBringsNewBountiesAndTheNextDaysAward) {
   const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
   BountiesOf(server.Account(77))[0]->bTaskState = E_TASK_STATE_ALREADY;
-  board.AskAnew();
+  board.Refresh();
   NPCTask_Module::SendNpcDaliyAward(false);
   Pass(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);

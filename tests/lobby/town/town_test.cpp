@@ -133,7 +133,7 @@ struct TownTest : testing::Test {
     const auto tasks = Make<TMsgResGetTaskInfo>();
     tasks->vecTaskData = {TaskOf(1)};
     NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
-    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
     Frame(6);
   }
 };
@@ -278,10 +278,10 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
     people->vecBaseNpcInfo.back()->iNpcID = id;
     people->vecBaseNpcInfo.back()->bVanish = id == 2004;
   }
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
   const auto tasks = Make<TMsgResGetTaskInfo>();
   tasks->vecTaskData = {TaskOf(2)};
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   EXPECT_FALSE(GetNpc(2004));
   ASSERT_TRUE(GetNpc(2001));
@@ -302,7 +302,7 @@ TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
     tasks->vecTaskData.back()->bTaskState = id == gunsmiths ? 3 : 0;
   }
   NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = tasks->vecTaskData[0]});
   Frame(6);
@@ -316,7 +316,7 @@ TEST_F(TownTest, ATaskThatNewerDataDoNotKnowLeavesRoomForOthers) {
   tasks->vecTaskData = {TaskOf(traders), TaskOf(traders)};
   tasks->vecTaskData[0]->iTaskId = gone;
   NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   ASSERT_TRUE(npc.TaskInfo);
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
@@ -402,10 +402,10 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   merchant->iLvl = 1;
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
   people->vecBaseNpcInfo = {merchant};
-  ProtoController::Answer(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
+  ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
   const auto store = Make<TMsgResHHZStore>();
   store->vecSaleID = {9001, 9002, 9003};
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
   Frame(6);
   const auto presses = [&](int shelf) {
     StandAt({0, 0, -25});
@@ -414,8 +414,8 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
     Press();
     Press();
     const auto done = Recorder::Take();
-    ProtoController::Answer(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
-    ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // he has more of them
+    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
+    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // he has more of them
     return std::ranges::count(done, "sends TMsgReqBuySaleItem");
   };
   EXPECT_EQ(presses(50016), 1);
@@ -429,7 +429,7 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   const auto restock = [&](int sale) {
     store->vecSaleID = {9001, sale, 9002};
     NPCTask_Module::GetModule().SendReqHHZStore();
-    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
+    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
     Frame(6);
   };
   StandAt({0, 0, -25});
@@ -458,7 +458,7 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
     tour->stTumeimeiInfo->AwardStatus = uint8_t(status);
     tour->stTumeimeiInfo->vecDayAward = {Make<TItemInfo>()};
     NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
-    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour));
+    EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour));
   };
   tell(0);
   Frame(6);
@@ -470,7 +470,7 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   Frame(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
-  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
+  EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
   Seconds(1);
   EXPECT_EQ(count(), 1u);
   Seconds(2);

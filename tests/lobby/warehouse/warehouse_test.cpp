@@ -133,7 +133,7 @@ TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
   mail->vecAccessoryData[0]->iItemId = timber;
   mail->vecAccessoryData[0]->iItemCount = 4;
   SendMail(account, mail);
-  Shop_Module::GetModule().AskAnew();
+  Shop_Module::GetModule().Refresh();
   Open(PanelType::WindowID_WareHouse);
   for (const int soil : {1, 2}) {
     Farm_Module::GetModule().GetModuleData().sowsOn = soil;

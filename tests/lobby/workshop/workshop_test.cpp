@@ -71,7 +71,7 @@ struct WorkshopTest : LobbyTest {
   void ComeAnew() {  // after another login
     ModuleBase::ForgetAll(true);
     Login_Module::Uin = account.uin;
-    RoleEditing_Module::GetModule().AskAnew();
+    RoleEditing_Module::GetModule().Refresh();
     Come();
   }
   void Use(const std::string& house) {
@@ -198,7 +198,7 @@ TEST_F(WorkshopTest, WhoseAnswerWasLostBuysNoWeaponByUnlockingItAgain) {
   hand.Press("解锁");
   Pass(0.5);
   EXPECT_EQ(account.Owns(coins), had);
-  WorkShop_Module::GetModule().AskAnew();  // as after each login
+  WorkShop_Module::GetModule().Refresh();  // as after each login
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("购买"));
   hand.Press("购买");
@@ -399,7 +399,7 @@ TEST_F(RackTest, WhoseLinkDiesBeforeARunFindsAtHomeWhatHeTook) {
     server.Drop();
     for (int i = 0; i < pictures; ++i) Frame();
     EXPECT_LT(SetOut(), 1);
-    WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+    WeaponPlatform_Module::GetModule().Refresh();  // as after each login
     Pass(1);
     Come();
     EXPECT_THAT(Bar(), ElementsAre(gun, blade));
@@ -480,7 +480,7 @@ TEST_F(RackTest, IsRightAgainAfterALostConnection) {
     server.losesAnswers = false;
     server.Drop();
     Pass(2);
-    WeaponPlatform_Module::GetModule().AskAnew();
+    WeaponPlatform_Module::GetModule().Refresh();
     Pass(1);
   };
   lose([&] { Order(smithy, "游侠手枪", "购买"); });
@@ -505,7 +505,7 @@ TEST_F(RackTest, TheSecondOfTwoIsHisThoughItsAnswerIsLost) {
     server.losesAnswers = server.silent = false;
     server.Drop();
     Pass(2);
-    rack.AskAnew();  // as after each login
+    rack.Refresh();  // as after each login
     Pass(1);
     EXPECT_THAT(Bar(), ElementsAre(hasArrived ? bow : gun, blade));
     EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
@@ -518,7 +518,7 @@ TEST_F(RackTest, AListThatIsOlderThanHisHandDisarmsNobody) {
   server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   Pass(1);
-  WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+  WeaponPlatform_Module::GetModule().Refresh();  // as after each login
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
   Pass(200);
@@ -528,7 +528,7 @@ TEST_F(RackTest, AListThatIsOlderThanHisHandDisarmsNobody) {
 
 TEST_F(RackTest, WhatIsGivenLateComesWithHisOtherWeapons) {
   account.Keeps<TownWeapons>() = {.bar = {bow}, .rack = {0, gun}};
-  WeaponPlatform_Module::GetModule().AskAnew();
+  WeaponPlatform_Module::GetModule().Refresh();
   Pass(1);
   server.manners.takes = 2;
   Use("50031");
@@ -545,7 +545,7 @@ TEST_F(RackTest, WhatAnotherDeviceHasChangedIsNotToldAway) {
   account.Keeps<TownWeapons>().bar = {gun};
   server.Drop();
   Pass(2);
-  WeaponPlatform_Module::GetModule().AskAnew();  // as after each login
+  WeaponPlatform_Module::GetModule().Refresh();  // as after each login
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(gun));
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
@@ -632,7 +632,7 @@ TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
   rack.SendWeaponPlatPickReq(1);
   Frame();  // he has the bow
   LoseAnswerTo([&] { rack.SendWeaponPlatPickReq(1); });
-  rack.AskAnew();  // as after each login
+  rack.Refresh();  // as after each login
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
