@@ -66,7 +66,7 @@ template <int radius>  // thousandths
 class BroadBullet : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, FP(radius) / 1000, false, {});
+    OnCreatePhxCapsule(id, 3, FP(radius) / 1000);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

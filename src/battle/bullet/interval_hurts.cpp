@@ -124,7 +124,7 @@ bool BulletHurtPath::TriHurtEntity(Entity& entity) {
 
 void BulletIntervalHurt::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
-  OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6}, {}, false);
+  OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6});
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
 

@@ -76,7 +76,7 @@ void BulletLaser::LetGo() {
 
 void BulletSubLaser::OnBindPhysics(int id) {
   OnBeforePhysics(id);
-  OnCreatePhxBox(id, TSVector::one, {}, true);
+  CreateKinematicBox(id, TSVector::one);
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
 

@@ -7,7 +7,7 @@
 
 void BulletBlow::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
-  OnCreatePhxBox(id, BodySize(), BodyCenter(), false);
+  OnCreatePhxBox(id, BodySize(), BodyCenter());
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
 
@@ -49,6 +49,6 @@ void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
 }
 
 void Bullet13002401::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {4, 2, 4}, {}, false);
+  OnCreatePhxBox(id, {4, 2, 4});
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }

@@ -8,7 +8,7 @@
 #include "shell/app/layers.h"
 
 void Bullet11002201::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {2, 4, 0.2_fp}, {}, false);
+  OnCreatePhxBox(id, {2, 4, 0.2_fp});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

@@ -40,7 +40,7 @@ namespace {
 class Bullet11001901 : public BulletBaseEntity {  // the shock of a landing, as wide as who lands
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
-    OnCreatePhxCapsule(id, scale.y, scale.x, false, {});
+    OnCreatePhxCapsule(id, scale.y, scale.x);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -128,7 +128,7 @@ class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each h
 class Bullet11003001 : public BulletBaseEntity {  // a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, RowRange(), false, {});
+    OnCreatePhxCapsule(id, 9, RowRange());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

@@ -86,7 +86,7 @@ class Bullet12000701 : public BulletBaseEntity {  // a cube around a rolling mon
  protected:
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxBox(id, TSVector::one * 1.8_fp, {}, false);
+    OnCreatePhxBox(id, TSVector::one * 1.8_fp);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -130,7 +130,7 @@ class Bullet12001302 : public Bullet11001001 {  // a pool that stays where its m
  protected:
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 1.5_fp, 1.5_fp, false, {});
+    OnCreatePhxCapsule(id, 1.5_fp, 1.5_fp);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

@@ -86,7 +86,7 @@ class Bullet14000501 : public BulletBaseEntity {  // strikes one hero, in a sing
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     const FP range = RowRange();
-    OnCreatePhxCapsule(id, range, range, false, {});
+    OnCreatePhxCapsule(id, range, range);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
   void CallAwake() override {

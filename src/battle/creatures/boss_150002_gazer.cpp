@@ -65,7 +65,7 @@ class Bullet15000203 : public BulletGroundBeam {
 class Bullet15000204 : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, 0.3_fp, false, {});
+    OnCreatePhxCapsule(id, 3, 0.3_fp);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

@@ -27,7 +27,7 @@ class Bullet15000403 : public BulletBaseEntity {
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, 3, false, {});
+    OnCreatePhxCapsule(id, 3, 3);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

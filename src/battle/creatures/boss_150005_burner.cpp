@@ -32,7 +32,7 @@ class Bullet15000501 : public BulletBaseEntity {  // touches nobody in its first
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
           if (IsGone(self.Get())) return;
-          self->OnCreatePhxCapsule(id, 2, 2, false, {});
+          self->OnCreatePhxCapsule(id, 2, 2);
           self->GoLogic->SetLayer(CLayerMgr::Bullet);
         },
         1);
@@ -51,7 +51,7 @@ class Bullet15000502 : public BulletBaseEntity {
   }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxBox(id, {11, 6, 1}, {0, 3, 1}, false);
+    OnCreatePhxBox(id, {11, 6, 1}, {0, 3, 1});
     GoLogic->SetLayer(CLayerMgr::Hide);
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {

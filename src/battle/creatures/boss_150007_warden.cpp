@@ -244,7 +244,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
     owner->DispatchEvent(EntityEvent::RegEffect, 0, {recoverEff});
   }
   void OnBindPhysics(int id) override {
-    OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0}, false);
+    OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0});
     GoLogic->SetLayer(CLayerMgr::BulletResist);
   }
   void SetActive(bool bActive) override {  // it comes and goes a moment after it was told to

@@ -29,7 +29,7 @@ class Bullet15001001 : public Bullet11002201 {  // a thicker wall, which stops n
   Bullet15001001() { PassesShields = false; }
 
  private:
-  void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}, {}, false); }
+  void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}); }
 };
 
 // Tips over while it flies. Two rings follow where it bursts, the second of which hunts.

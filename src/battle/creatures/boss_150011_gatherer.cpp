@@ -176,7 +176,7 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
 
 class EntityComp15001105 : public EntityComp, public IAttackable {  // the orb: a hero who hits it makes the boss fire
   void OnBindPhysics(int id) override {
-    OnCreatePhxCapsule(id, 5, 5, false, {});
+    OnCreatePhxCapsule(id, 5, 5);
     GoLogic->SetLayer(CLayerMgr::Stone);
   }
   void BeHit(GameBattleActType, const BattleCommand& data) override {

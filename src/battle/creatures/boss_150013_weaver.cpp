@@ -27,7 +27,7 @@ namespace {
 class Bullet1500130302 : public BulletBaseEntity {  // a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, RowRange(), false, {});
+    OnCreatePhxCapsule(id, 9, RowRange());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

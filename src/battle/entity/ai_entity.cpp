@@ -110,7 +110,7 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
   if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
     BindPhysicsByCfg(IDType, id, *collider);
   } else {
-    OnCreatePhxCapsule(id, 3, defaultRadius, false, {});
+    OnCreatePhxCapsule(id, 3, defaultRadius);
   }
   if (GoLogic) GoLogic->SetLayer(layer);
 }

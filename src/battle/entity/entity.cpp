@@ -328,9 +328,8 @@ void Entity::BindPhysicsByCfg(int, int id, const CustomColliderData& data) {
   const auto units = [&](int value) { return FP(value) * scale / 1000; };
   const TSVector center{units(data.centerX), units(data.centerY), units(data.centerZ)};
   switch (data.ColliderType) {
-    case CostomColliderType::Box:
-      return OnCreatePhxBox(id, {units(data.x), units(data.y), units(data.z)}, center, false);
-    case CostomColliderType::Capsule: return OnCreatePhxCapsule(id, units(data.y), units(data.x), false, center);
+    case CostomColliderType::Box: return OnCreatePhxBox(id, {units(data.x), units(data.y), units(data.z)}, center);
+    case CostomColliderType::Capsule: return OnCreatePhxCapsule(id, units(data.y), units(data.x), center);
   }
 }
 

@@ -26,7 +26,7 @@ void CRoomObjGoodEntity10300::CallAwake() {
 
 void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
   CRoomObjGoodEntityBase::OnBindPhysics(id);
-  OnCreatePhxBox(id, {1, DefaultHeight, 1}, {}, true);
+  CreateKinematicBox(id, {1, DefaultHeight, 1});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

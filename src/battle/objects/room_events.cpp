@@ -71,7 +71,7 @@ std::vector<std::string> RoomEvent::GoodsOf(std::string_view cell) const {
 void RoomEvent::OnBindPhysics(int id) { MakeBody(id, {1.2_fp, 5, 1.2_fp}, {0, 0, 0.5_fp}); }
 
 void RoomEvent::MakeBody(int id, TSVector size, TSVector center) {
-  OnCreatePhxBox(id, size, center, false);
+  OnCreatePhxBox(id, size, center);
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

@@ -54,6 +54,6 @@ void CRoomObjGoodEntityBase::OnBindPhysics(int) {
 }
 
 void CRoomObjGoodEntity10702::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp}, {}, false);
+  OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }

@@ -38,7 +38,7 @@ void CRoomObjGoodEntityBreakBase::OnDispose() {
 
 void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
   CRoomObjGoodEntityBase::OnBindPhysics(id);
-  OnCreatePhxBox(id, {1, DefaultHeight, 1}, {}, true);
+  CreateKinematicBox(id, {1, DefaultHeight, 1});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

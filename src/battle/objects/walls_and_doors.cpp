@@ -7,7 +7,7 @@
 #include "shell/post.h"
 
 void CRoomObjGoodEntity10000::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {1, 5, 1}, {}, true);
+  CreateKinematicBox(id, {1, 5, 1});
   GoLogic->SetLayer(CLayerMgr::MapOutWall);
 }
 void CRoomObjGoodEntity10000::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
@@ -16,9 +16,9 @@ void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
   const int length = Length();
   const FP middle = FP(length / 2) - 0.5_fp;
   if (IDType % 2 != 0) {
-    OnCreatePhxBox(id, {1, 5, length}, {0, 0, middle}, true);
+    CreateKinematicBox(id, {1, 5, length}, {0, 0, middle});
   } else {
-    OnCreatePhxBox(id, {length, 5, 1}, {middle, 0, 0}, true);
+    CreateKinematicBox(id, {length, 5, 1}, {middle, 0, 0});
   }
   GoLogic->SetLayer(CLayerMgr::MapOutWall);
 }
@@ -30,15 +30,15 @@ TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
 
 void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
   const int side = (IDType - 10200) % 10 + 1;
-  OnCreatePhxBox(id, {side, 5, side}, {0, 0, side / 2}, true);
+  CreateKinematicBox(id, {side, 5, side}, {0, 0, side / 2});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 
 void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
   switch (IDType) {
-    case 10502: OnCreatePhxBox(id, {5, 5, 1}, {2, 0, 0}, true); break;
-    case 10503: OnCreatePhxBox(id, {1, 5, 5}, {0, 0, 2}, true); break;
-    default: OnCreatePhxBox(id, {1, 8, 1}, {}, true);
+    case 10502: CreateKinematicBox(id, {5, 5, 1}, {2, 0, 0}); break;
+    case 10503: CreateKinematicBox(id, {1, 5, 5}, {0, 0, 2}); break;
+    default: CreateKinematicBox(id, {1, 8, 1});
   }
   GoLogic->SetLayer(CLayerMgr::Hide);
 }

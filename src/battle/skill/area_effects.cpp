@@ -58,9 +58,9 @@ EffectShapeData::EffectShapeData(const TFx_fx& cfg)
 
 void EffectEntity::OnBindPhysics(int id) {
   if (ShapeType == ::ShapeType::Capsule) {
-    OnCreatePhxCapsule(id, size.z, size.y, false, center);
+    OnCreatePhxCapsule(id, size.z, size.y, center);
   } else {
-    OnCreatePhxBox(id, size, center, false);
+    OnCreatePhxBox(id, size, center);
   }
   GoLogic->SetLayer(CLayerMgr::BattleHits);
 }

@@ -10,7 +10,7 @@
 #include "shell/post.h"
 
 void CLobbyObjEntity50250::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {1, 3, 1}, {}, false);
+  OnCreatePhxBox(id, {1, 3, 1});
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

@@ -28,7 +28,7 @@ bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
   return false;  // the same news is for land and crop
 }
 
-void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}, {}, false); }
+void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
 
 // Only the land that can be bought next stands in the way.
 void CLobbyObjEntity50100::OnSoil() {

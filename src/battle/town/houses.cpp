@@ -50,7 +50,7 @@ void CLobbyObjEntityBase::OnBindPhysics(int id) {
   reach = row.reach;
   bEnableOprate = row.operable;
   if (row.box == TSVector::zero) return;
-  OnCreatePhxBox(id, row.box, {}, false);
+  OnCreatePhxBox(id, row.box);
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

@@ -121,7 +121,7 @@ void BaseEntity::UnRegisterComp(BaseComponent& com) {
   std::erase(mComs, keep);
 }
 
-void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp, false, {}); }
+void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp); }
 
 namespace {
 
@@ -139,17 +139,23 @@ void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVec
 
 }  // namespace
 
-void BaseEntity::OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center) {
+void BaseEntity::OnCreatePhxCapsule(int id, FP length, FP radius, TSVector center) {
   const auto collider = Make<CustomTSCapsuleCollider>();
   collider->SetRadius(radius);
   collider->SetLength(length);
-  BuildBody(*this, id, collider, center, isKinematic);
+  BuildBody(*this, id, collider, center, false);
 }
 
-void BaseEntity::OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic) {
+static Ref<CustomTSCollider> Box(TSVector size) {
   const auto collider = Make<CustomTSBoxCollider>();
   collider->SetSize(size);
-  BuildBody(*this, id, collider, center, isKinematic);
+  return collider;
+}
+void BaseEntity::OnCreatePhxBox(int id, TSVector size, TSVector center) {
+  BuildBody(*this, id, Box(size), center, false);
+}
+void BaseEntity::CreateKinematicBox(int id, TSVector size, TSVector center) {
+  BuildBody(*this, id, Box(size), center, true);
 }
 
 void BaseEntity::OnCreatephxCone(int id, FP height, FP radius, bool isKinematic) {

@@ -102,8 +102,10 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void ForgetView() { BaseEntView = nullptr; }                              // which may soon show somebody else
   void SetDisposed();                                                               // it has ended
   void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;  // on the game's bus
-  void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
-  void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
+  // The body, for OnBindPhysics. Its center is relative to the entity's place.
+  void OnCreatePhxCapsule(int id, FP length, FP radius, TSVector center = {});
+  void OnCreatePhxBox(int id, TSVector size, TSVector center = {});
+  void CreateKinematicBox(int id, TSVector size, TSVector center = {});  // two kinematic bodies report no contact
 
   WorldMgr* mWorldMgr = nullptr;  // set when it wakes; outlives every entity's behaviour
   bool mViewBinded = false;
