@@ -690,7 +690,7 @@ TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
   const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().HostView())->Bar()->GetNode();
   for (int hit = 0; hit < 3; ++hit) {
     hero.SetHPValue(hero.HPValue() - hit);
-    hero.BeHit(nullptr, 10, hero.Position(), 0, false, {}, false);
+    hero.BeHit({.num = 10});
     for (int frame = 0; frame < 2; ++frame) Frame();
     EXPECT_EQ(bar.Child("TxtHpShieldNum").Require<Text>().text,
               Format("{0}+{1}", hero.HPValue(), hero.DataEntity->GetCurrentShield()));

@@ -81,7 +81,7 @@ struct Life : MonsterHall {
       const bool fights = frame < 240;
       if (fights && frame % 60 == 0) Come(brute, {0, 0, 3});
       if (fights && frame % 20 == 0) Come(chaser, {-2, 0, 1}), Come(spitter, {3, 0, 2});
-      if (frame == 80) Hero().BeHit(nullptr, int(Hero().HPValue()) - most / 5, middle, 0, true, {}, false);
+      if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - most / 5});
       if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // he is healed
       if (!fights && frame % 10 == 0) Win();
       const bool fires = frame % 80 < 40;
@@ -142,7 +142,7 @@ bool WeaponServes(int weapon) {
     life.Pass(frame);
     if (victim->HPValue() < whole) return true;
   }
-  life.Hero().BeHit(nullptr, int(life.Hero().HPMaxValue()) * 2, life.middle, 0, true, {}, false);
+  life.Hero().BeHit({.num = int(life.Hero().HPMaxValue()) * 2});
   return !life.Hero().IsDead();
 }
 

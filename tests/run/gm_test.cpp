@@ -110,7 +110,7 @@ TEST_F(GmTest, ChangesTheHeroWhoPlaysAlone) {
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
   Send("英雄免伤");
   const int64_t life = Hero().HPValue();
-  Hero().BeHit(nullptr, 1, {}, 0, false, EAttackType::Normal, false);
+  Hero().BeHit({.num = 1});
   EXPECT_EQ(Hero().HPValue(), life);
   Send("英雄免伤");
   Send("跳到x关，组队不可用", "2");

@@ -137,7 +137,7 @@ map
     Step(10);
     stick = {};
   }
-  static void Kill(Entity& entity) { entity.BeHit(nullptr, 999999, entity.Position(), 0, true, {}, false); }
+  static void Kill(Entity& entity) { entity.BeHit({.num = 999999}); }
 
   void Forget() {
     main->events.clear();

@@ -57,7 +57,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
       WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
   };
   if (value == 0) {
-    if (record.type == EAttackType::Miss && source) self->BeHit(sourceGo, 0, {}, 0, true, EAttackType::Miss, false);
+    if (record.type == EAttackType::Miss && source) self->BeHit({.src = sourceGo, .atkType = EAttackType::Miss});
     return leaveDebuffs();  // a bullet that misses has them, too
   }
 
@@ -85,6 +85,9 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);
     if (buff && row && row->iOverType == BuffOverType::HasLevels) buff->DecreaseLevel();
   }
-  self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
+  self->BeHitAdd({.src = sourceGo,
+                  .num = int(value),
+                  .backRatio = snapshot ? snapshot->BackRatio : FP(0),
+                  .atkType = record.type});
   leaveDebuffs();
 }

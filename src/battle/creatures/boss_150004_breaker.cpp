@@ -123,8 +123,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
     }
     Entity->SetPosition(targetPos);  // also when it was too fast, or something held it
     for (Player* const player : worldMgr->GetPlayers()) {
-      if (player->Position().DistanceTo(targetPos) <= 5)
-        player->BeHit(nullptr, 3, player->Position(), 0, false, {}, false);
+      if (player->Position().DistanceTo(targetPos) <= 5) player->BeHit({.num = 3});
     }
   }
 

@@ -133,10 +133,9 @@ class Entity : public BaseEntity, public IAttackable {
   bool IsDizzy() const;
   void OnDizzy(bool stunned);  // from CEntityData::UpdateDizzy, which counts the stuns
 
-  // --- hits (hit_reaction.cpp). Positive numbers are damage in BeHit and healing in BeHitAdd.
-  virtual void BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
-                     bool bKillSelf);
-  void BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType);
+  // --- hits (hit_reaction.cpp)
+  void BeHit(const HpChange& hit);  // a positive number is damage
+  void BeHitAdd(HpChange change);   // a positive number is healing
   void ChangeHP(int64_t value);
   virtual void SendChangeHPView(int64_t deltaHP);
   bool GetCanHitted() const;
@@ -237,7 +236,7 @@ class Entity : public BaseEntity, public IAttackable {
  protected:
   void OnBindComps() override;
   void BindPhysicsByCfg(int, int id, const CustomColliderData& data);
-  virtual void OnBeHit(LogicGo* src, int num, TSVector hitPos);
+  void OnBeHit();
   virtual CAttackedData OnHittedData(CAttackedData data, bool, FP) { return data; }
   virtual void OnHpChange(int64_t before, int64_t after, int64_t current);
   virtual void OnMoveStart() {}

@@ -31,25 +31,24 @@ static int64_t CreditedPlayer(BaseEntity* source) {
   return player ? player->PlayerUinID : 0;
 }
 
-void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
-                   bool bKillSelf) {
-  const Ref<BaseEntity> source(src ? src->Entity() : nullptr);
+void Entity::BeHit(const HpChange& hit) {
+  const Ref<BaseEntity> source(hit.src ? hit.src->Entity() : nullptr);
   const int sourceID = source ? source->ID : 0;
   CMapMgr* const map = CMapMgr::Get();
   const bool hero = TypeEntity == ETypeEntity::Hero, trap = TypeEntity == ETypeEntity::NeutralTrap;
   if (IsMonster() && map) map->DispatchEvent(EntityEvent::MonsterBeHit, 0, {Ref<BaseEntity>(this), sourceID});
-  if (bNeedFight && !bKillSelf && !hero && !trap) {
+  if (hit.bNeedFight && !hero && !trap) {
     const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
     if (!room || room->RoomState() != ERoomState::eFight) return;
   }
   if (IsDead() || IsDisposed()) return;
 
-  int d = num;
+  int d = hit.num;
   if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;
   if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) d = 0;
   if (!hero && BattleRun::Get().mHackAttack) d = 999999;
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();
-  if (num >= 0 && !GetCanHitted()) return;  // he can still be healed
+  if (hit.num >= 0 && !GetCanHitted()) return;  // he can still be healed
   if (trap) d = 1;
   const FP more = DataEntity->attribute->BeHitAddPercent.Value();
   if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {
@@ -77,18 +76,17 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
                                      .Num = int(shown),
                                      .HP = int(HPValue()),
                                      .MaxHP = int(HPMaxValue()),
-                                     .SrcGo = Ref<LogicGo>(src),
-                                     .HitPos = hitPos,
-                                     .AtkType = atkType,
+                                     .SrcGo = Ref<LogicGo>(hit.src),
+                                     .AtkType = hit.atkType,
                                      .PlayerUin = CreditedPlayer(source.Get())});
   if (lost < 0) return;
 
-  OnBeHit(src, damage, hitPos);
+  OnBeHit();
   if (EnableHittedAni && !IsBusy()) Flinch();
-  if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(src);
+  if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(hit.src);
   HittedSrc = source;
   if (!source) return;
-  ExtraBackRatio = backRatio;
+  ExtraBackRatio = hit.backRatio;
   lastHittedTime = mWorldMgr->CurTime();
   HittedSrcPos = source->Position();
   SetHittedBack();
@@ -107,12 +105,13 @@ void Entity::Flinch() {
   if (TypeEntity != ETypeEntity::Boss || state == "Idle" || state == "Run") AnimComp->ForceState("Hitted");
 }
 
-void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType) {
-  num = std::max(num, -std::numeric_limits<int>::max());  // the lowest number has no opposite
-  BeHit(src, -num, hitPos, backRatio, bNeedFight && num <= 0, atkType, false);
+void Entity::BeHitAdd(HpChange change) {
+  if (change.num > 0) change.bNeedFight = false;                         // monsters can be healed at any time
+  change.num = -std::max(change.num, -std::numeric_limits<int>::max());  // the lowest number has no opposite
+  BeHit(change);
 }
 
-void Entity::OnBeHit(LogicGo*, int, TSVector) { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {}); }
+void Entity::OnBeHit() { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {}); }
 
 void Entity::ChangeHP(int64_t value) {
   const int64_t wanted = HPValue() - value;

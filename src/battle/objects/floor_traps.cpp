@@ -97,7 +97,7 @@ void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
 void CRoomObjGoodEntityTrapBase::Treat(Player& player) {
   if (player.IsInvisible) return;
   if (IsDue(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buff)) {
-    player.BeHit(GoLogic.Get(), attack, Position(), 0, false, {}, false);
+    player.BeHit({.src = GoLogic.Get(), .num = attack});
   }
   GiveBuff(player);
 }

@@ -199,7 +199,7 @@ void MechanismEarthCoreRoomMgrHelper::TriggerPlayersHurt() {
     if (found == PlayerTriggerDic.end() || found->second.InRangeCnt < 1 || player->IsDead()) continue;
     if (Now() <= found->second.LastTriTime + demageInterval) continue;
     found->second.LastTriTime = Now();
-    player->BeHitAdd(nullptr, -trapDamage, player->Position(), 0, true, EAttackType::Normal);
+    player->BeHit({.num = trapDamage});
     world.SendBuff(player, buff);
   }
 }

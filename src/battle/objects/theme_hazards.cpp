@@ -35,9 +35,7 @@ bool MechanismEntity::IsNear(const BaseEntity& entity, FP range) const {
   return entity.Position().DistanceTo(Position()) < range;
 }
 
-void MechanismEntity::Hurt(Entity& target, int damage) {
-  target.BeHitAdd(GoLogic.Get(), -damage, target.Position(), 0, true, EAttackType::Normal);
-}
+void MechanismEntity::Hurt(Entity& target, int damage) { target.BeHit({.src = GoLogic.Get(), .num = damage}); }
 
 void MechanismEntity::HurtHeroes(FP range, int damage, int buff) {
   for (Player* const player : mWorldMgr->GetPlayers()) {

@@ -35,7 +35,7 @@ class KillRateRecover : public KillSpell {
     const CEntityData& own = *_EntSrc->DataEntity;
     const auto* const band = own.KillRateRecData.FilterDataOne(own.GetHPPercent());
     if (!band || RandomMgr::Get().Range(FP(0), FP(1)) >= band->Rate) return;
-    _EntSrc->BeHitAdd(_EntSrc->GoLogic.Get(), band->Num, {}, 0, true, EAttackType::Normal);
+    _EntSrc->BeHitAdd({.src = _EntSrc->GoLogic.Get(), .num = band->Num});
   }
 };
 

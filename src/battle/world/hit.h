@@ -67,6 +67,15 @@ struct CAttackedData {
   void AddBackRatio(FP ratio) { backtatio *= ratio; }
 };
 
+// What Entity::BeHit and BeHitAdd do to the HP of an entity.
+struct HpChange {
+  LogicGo* src = nullptr;                     // the attacker's body. null: nobody's, and nothing throws the entity back
+  int num = 0;                                // HP
+  FP backRatio = 0;                           // how far the attacker throws the entity back
+  EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
+  bool bNeedFight = true;                     // hurts monsters only during a fight
+};
+
 enum class GameBattleActType {
   EBattle_Action_Hitted_Once,
   EBattle_Action_Dead_Before,

@@ -127,7 +127,7 @@ void CreateTeam(int heroes) {
 
 void KillSelf(const GmArguments&) {
   if (!CGameBoot::IsBattleState()) return;
-  WithHero([](WorldMgr&, Player& hero) { hero.BeHit(nullptr, 999, {}, 0, true, EAttackType{}, true); });
+  WithHero([](WorldMgr&, Player& hero) { hero.BeHit({.num = 999}); });
 }
 
 void DebugPlayerAttr(const GmArguments&) {

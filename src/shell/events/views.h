@@ -51,7 +51,6 @@ struct LMEvent_EnityBeHit : EventKey<EventId::L2M_EntityBeHit> {
   int Num = 0;
   int HP = 0, MaxHP = 0;  // after it
   Ref<LogicGo> SrcGo;
-  TSVector HitPos;
   EAttackType AtkType{};
   int64_t PlayerUin = 0;  // whom it counts for; 0: nobody
 };

@@ -280,7 +280,7 @@ TEST_F(Beasts120001Test, WaitBesideWhoStands) {
   run.Hero().SetPosition(self->Position() - TSVector{0, 0, 3.5_fp});
   for (int frame = 0; frame < 40; ++frame, Step()) {  // a burst of shots neither holds it there nor drives it past him
     self->SetHPValue(self->HPMaxValue());
-    self->BeHit(nullptr, 1, {}, 0, false, {}, false);
+    self->BeHit({.num = 1, .bNeedFight = false});
     if (frame > 20) EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 2, 0.3) << frame;
   }
 

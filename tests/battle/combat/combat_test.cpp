@@ -370,7 +370,7 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
 
   Give(hero, 9009);
   const FP end = hero.GetBuffByID(9009)->EndTime();
-  enemy->BeHit(hero.GoLogic.Get(), 400000, enemy->Position(), 0, true, {}, false);
+  enemy->BeHit({.src = hero.GoLogic.Get(), .num = 400000});
   EXPECT_EQ(hero.GetBuffByID(9009)->EndTime() - end, FP(1) / 2);
 
   ErrorLog log;

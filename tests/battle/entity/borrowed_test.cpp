@@ -101,7 +101,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
       case 3: return hero.RemovePassiveSkill(2001 + Draw(18));
       case 4: return run.World().SendBuff(&hero, &hero, 9002 + Draw(5));
       case 5: return run.World().SendBuff(&hero, &hero, 9004);
-      case 6: return hero.BeHit(nullptr, Draw(60), {}, 0, false, {}, false);
+      case 6: return hero.BeHit({.num = Draw(60)});
       case 7:
         if (Draw(4) == 0) run.Kill(hero);
         return;

@@ -36,7 +36,7 @@ class LivingEntity : public testing::Test {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
   void Hit(Entity& target, int num, FP backRatio = 0, bool bNeedFight = false) {
-    target.BeHit(run.Hero().GoLogic.Get(), num, {}, backRatio, bNeedFight, EAttackType::Normal, false);
+    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .backRatio = backRatio, .bNeedFight = bNeedFight});
   }
   std::vector<int> Shown() {  // the numbers over the heads
     run.Step();
@@ -94,7 +94,7 @@ TEST_F(LivingEntity, HealsBeyondItsMaximumIntoOneFreeHit) {
   data.ShieldOverData = std::make_shared<OverShieldData>();
   data.ShieldOverData->MaxNum = 1;
   const int64_t full = hero.HPMaxValue();
-  for (int i = 0; i < 2; ++i) hero.BeHitAdd(nullptr, 30, {}, 0, false, EAttackType::Add);
+  for (int i = 0; i < 2; ++i) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});
   EXPECT_EQ(data.CurOverShieldNum, 1);
   Hit(hero, 40);
   EXPECT_EQ(hero.HPValue(), full);
@@ -129,7 +129,7 @@ TEST_F(LivingEntity, IsPushedToTheEndWhateverHitsItMeanwhile) {
   for (Entity* const target : {static_cast<Entity*>(monster.Get()), static_cast<Entity*>(boss.Get())}) {
     Hit(*target, 1, 3);
     run.Step(2);
-    target->BeHit(nullptr, 1, {}, 3, false, EAttackType::Normal, false);
+    target->BeHit({.num = 1, .backRatio = 3, .bNeedFight = false});
   }
   run.Step(6);
   EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);

@@ -69,7 +69,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
                                       "Prepare",   "Cumulate", "Skill01",    "JumpPrev",    "BackAttackPrev", "Call",
                                       "AttackEnd", "Fell",     "Continuous", "FowardSkill", "BackSkill"};
     switch (Draw(16)) {
-      case 0: return one.BeHit(other.GoLogic.Get(), Draw(60), {}, Few(), false, EAttackType::Normal, false);
+      case 0: return one.BeHit({.src = other.GoLogic.Get(), .num = Draw(60), .backRatio = Few(), .bNeedFight = false});
       case 1: return void(one.SetHitted(nullptr));
       case 2: return one.AddBuff(5001 + Draw(5));
       case 3: return one.RemoveAllBuffs();

@@ -237,7 +237,7 @@ TEST_F(HeroTest, GetsLifeAndEnergyForHitsAndKills) {
   const auto gain = [&](BaseEntity& source, int num) {
     hero.DataEntity->CurrentMP = 10;
     hero.SetHPValue(10);
-    monster->BeHit(source.GoLogic.Get(), num, {}, 0, false, EAttackType::Normal, false);
+    monster->BeHit({.src = source.GoLogic.Get(), .num = num, .bNeedFight = false});
     return std::pair(hero.HPValue() - 10, hero.DataEntity->CurrentMP - 10);
   };
   EXPECT_EQ(gain(hero, 1), std::pair(int64_t(2), int64_t(3)));
@@ -346,7 +346,7 @@ TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
     }
   });
   const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
-  monster->BeHit(run.Hero().GoLogic.Get(), 99, {}, 0, false, EAttackType::Normal, false);
+  monster->BeHit({.src = run.Hero().GoLogic.Get(), .num = 99, .bNeedFight = false});
   run.Step();
   const auto reports = run.Take<LMEvent_ReportKill>();
   ASSERT_THAT(reports, SizeIs(1));

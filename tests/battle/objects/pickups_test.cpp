@@ -253,7 +253,7 @@ struct Heart : CGameObjFoodBaseEntity {
 
 TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
   Player& hero = run.Hero();
-  hero.BeHit(nullptr, 50, hero.Position(), 0, true, {}, false);
+  hero.BeHit({.num = 50});
   const int64_t hurt = hero.HPValue();
   const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
   heart->SetEndPosition({}, hero.Position());

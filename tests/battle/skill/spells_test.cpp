@@ -156,7 +156,7 @@ TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
   Learn(overflowing);
   Hero().ChangeHP(-30);
   EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, 1);
-  Hero().BeHit(nullptr, 20, {}, 0, false, {}, false);
+  Hero().BeHit({.num = 20});
   EXPECT_GT(effects(), before);
   run.Step(40);
   EXPECT_EQ(effects(), before);
@@ -177,7 +177,7 @@ TEST_F(SpellsTest, SpareHealingIsSeenAsLongAsALayerOfItIsLeft) {
   expect(0);
   int layers = 0;
   for (const int change : {1, 1, -1, 1, -1, -1, 1, -1}) {
-    change > 0 ? Hero().ChangeHP(-30) : Hero().BeHit(nullptr, 20, {}, 0, false, {}, false);
+    change > 0 ? Hero().ChangeHP(-30) : Hero().BeHit({.num = 20});
     expect(layers += change);
   }
   for (int i = 0; i < 3; ++i) Hero().ChangeHP(-30);  // there is no third one
@@ -241,7 +241,7 @@ TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
 TEST_F(SpellsTest, HitsAndFoodTellWhetherHisHitPointsAreFew) {
   const auto isStrong = [&, usual = Hero().DataEntity->GetAttackBase()](int share) {
     Hero().DataEntity->CurrentShield = 0;
-    Hero().BeHitAdd(nullptr, int(Hero().HPMaxValue() * share / 100 - Hero().HPValue()), {}, 0, true, {});
+    Hero().BeHitAdd({.num = int(Hero().HPMaxValue() * share / 100 - Hero().HPValue())});
     return Hero().DataEntity->GetAttackBase() > usual;
   };
   Learn(desperate);
@@ -292,10 +292,10 @@ TEST_F(SpellsTest, KillsHealAndBringTheSkillBackSooner) {
   const auto wait = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
   const int64_t hurt = Hero().HPValue();
   FP before = wait();
-  another->BeHit(nullptr, 999999, {}, 0, true, {}, false);
+  another->BeHit({.num = 999999});
   EXPECT_EQ(Hero().HPValue(), hurt);
   EXPECT_EQ(wait(), before);
-  mine->BeHit(Hero().GoLogic.Get(), 999999, {}, 0, true, {}, false);
+  mine->BeHit({.src = Hero().GoLogic.Get(), .num = 999999});
   EXPECT_EQ(Hero().HPValue(), hurt + 50);
   EXPECT_EQ(before - wait(), 0.5_fp);
 }

@@ -408,7 +408,7 @@ TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
   Pick(rifle);
   Pick(bell);
   Hero().DataEntity->CurrentShield = 0;
-  Hero().BeHit(nullptr, 99999, middle, 0, true, {}, true);
+  Hero().BeHit({.num = 99999});
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_EQ(Hero().HPValue(), 50);
   EXPECT_THAT(Carried(), ElementsAre(rifle));
