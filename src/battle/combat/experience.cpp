@@ -78,5 +78,5 @@ void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
 }
 
 void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
-  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
+  if (!args.empty()) PlayEffect(FX_ID_LEVUP);
 }

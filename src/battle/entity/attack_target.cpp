@@ -111,6 +111,6 @@ void Entity::ResumeVisible() {
 void Entity::SetViewInvisible() {
   constexpr int vanish = 8100003;
   X2MBridge::Post(LMEvent_StartInvisible{.View = EntView});
-  PlayEffect(vanish, Position(), transform->GetRotation(), true, true);
+  PlayEffect(vanish);
 }
 void Entity::ResumeViewVisible() { X2MBridge::Post(LMEvent_ResumeVisible{.View = EntView}); }

@@ -187,8 +187,9 @@ class Entity : public BaseEntity, public IAttackable {
   FP GetScoutRange() const;
 
   // --- effects (entity_effects.cpp)
-  void PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis = 0,
-                  float effectScale = 0);  // scale 0: the effect's own
+  void PlayEffect(int fxID);                                                     // where it stands, and turned like it
+  void PlayEffect(int fxID, TSVector pos, Rotation rot, float effectScale = 0);  // scale 0: the effect's own
+  void PlayEffectAhead(int fxID, FP distance);  // in front of the body, wherever its view stands by then
   void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);
   Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime);
   Ref<PureEffectEntity> CreatePureEffectByID(int fxID, Rotation rot, TSVector offset);

@@ -9,20 +9,20 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-void Entity::PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis,
-                        float effectScale) {
-  X2MBridge::Post(LMEvent_EntityPlayEff{.view = EntView,
-                                        .fxID = fxID,
-                                        .pos = pos,
-                                        .rota = rot,
-                                        .setPos = setPos,
-                                        .setRot = setRot,
-                                        .fowardDis = fowardDis.ToFloat(),
-                                        .scale = effectScale});
+void Entity::PlayEffect(int fxID) { PlayEffect(fxID, Position(), transform->GetRotation()); }
+
+void Entity::PlayEffect(int fxID, TSVector pos, Rotation rot, float effectScale) {
+  X2MBridge::Post(LMEvent_EntityPlayEff{
+      .view = EntView, .fxID = fxID, .pos = pos, .rota = rot, .setPos = true, .setRot = true, .scale = effectScale});
+}
+
+void Entity::PlayEffectAhead(int fxID, FP distance) {
+  X2MBridge::Post(
+      LMEvent_EntityPlayEff{.view = EntView, .fxID = fxID, .setPos = true, .fowardDis = distance.ToFloat()});
 }
 
 void Entity::PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale) {
-  if (hittedFxID > 0) PlayEffect(hittedFxID, pos, rot, true, true, 0, effectScale.ToFloat());
+  if (hittedFxID > 0) PlayEffect(hittedFxID, pos, rot, effectScale.ToFloat());
 }
 
 // An effect of the table that goes with the entity.

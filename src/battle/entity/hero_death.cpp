@@ -90,7 +90,7 @@ void Player::StandUp(int64_t hp) {
 void Player::ShowRevived() {
   constexpr int revived = 4000225;
   X2MBridge::Send_LMEvent_PlayerDead(ID, false, mWorldMgr->AllPlayerIsDead());
-  PlayEffect(revived, Position(), transform->GetRotation(), true, true);
+  PlayEffect(revived);
 }
 
 void Player::OnRevive() {

@@ -96,9 +96,7 @@ void MonsterEntity::OnDead() {
     if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
-  later(1, [](MonsterEntity& boss) {
-    boss.PlayEffect(FXID_BOMB, boss.Position(), boss.transform->GetRotation(), true, true);
-  });
+  later(1, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
   later(3, [](MonsterEntity& boss) { boss.DeadProper(); });
 }
 

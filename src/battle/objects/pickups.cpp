@@ -129,7 +129,7 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
 void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector from) {
   const auto* const body = player.GoLogic ? player.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
-  player.PlayEffect(FXID_GET_AWARDS, player.Position() + from * radius, player.transform->GetRotation(), true, true);
+  player.PlayEffect(FXID_GET_AWARDS, player.Position() + from * radius, player.transform->GetRotation());
   SetIsDeleate(true);
 }
 

@@ -189,11 +189,7 @@ void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
 
 // --- the types of attack
 
-void HeroWeaponRemote::PlayCastEffect() {
-  const CustomTSTransform& transform = *player->transform;
-  player->PlayEffect(CurData->GetMagicCastFxID(), transform.Position() + transform.Forward() * 0.5_fp,
-                     transform.GetRotation(), true, false, 0.5_fp);
-}
+void HeroWeaponRemote::PlayCastEffect() { player->PlayEffectAhead(CurData->GetMagicCastFxID(), 0.5_fp); }
 
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {

@@ -163,6 +163,5 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
     data.RunningAtkData->AddDebuffsToTarget(EntTarget);
   }
   constexpr int plainHit = 4000098;
-  EntTarget.PlayEffect(args.HittedFxID != 0 ? args.HittedFxID : plainHit, EntTarget.Position(),
-                       EntTarget.transform->GetRotation(), true, true);
+  EntTarget.PlayEffect(args.HittedFxID != 0 ? args.HittedFxID : plainHit);
 }
