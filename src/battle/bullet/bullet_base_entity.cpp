@@ -117,8 +117,8 @@ void BulletBaseEntity::CallStart() {
 }
 
 Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner) {
-  const auto made =
-      mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot, owner, true, {}, true, WeaponData);
+  const auto made = mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot,
+                                                    {.owner = owner, .weaponData = WeaponData});
   const Ref<BulletBaseEntity> child(dynamic_cast<BulletBaseEntity*>(made.Get()));
   child->Initialize(true);
   CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};

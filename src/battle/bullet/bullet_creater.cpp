@@ -6,9 +6,9 @@
 #include "battle/world/world_mgr.h"
 
 Ref<BulletBaseEntity> CBulletCreater::GenerateBullet(const Args& args) {
-  const auto made = WorldMgr::Get()->CreateEntityByTypeID(args.BulletID, ETypeEntity::Bullet, args.pos,
-                                                          Rotation::Euler(0, args.rota, 0), args.EntSelf, true, {},
-                                                          args.faceTarget, args.WeaponData);
+  const auto made = WorldMgr::Get()->CreateEntityByTypeID(
+      args.BulletID, ETypeEntity::Bullet, args.pos, Rotation::Euler(0, args.rota, 0),
+      {.owner = args.EntSelf, .weaponData = args.WeaponData, .faceTarget = args.faceTarget});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   bullet->ElemType = args.elemType;
   bullet->Initialize(args.showCreateEffect);

@@ -179,9 +179,9 @@ void BulletRasengan::OnInitialize() {
   _curRadius = radiusMin;
   const BaseEntity& from = EntityOwn ? static_cast<BaseEntity&>(*EntityOwn) : *this;
   for (int i = 0; i < mCfg.numSubBullet; ++i) {
-    const auto made =
-        mWorldMgr->CreateEntityByTypeID(mCfg.subBulletID, ETypeEntity::Bullet, from.Position(),
-                                        from.transform->GetRotation(), EntityOwn.Get(), true, {}, true, WeaponData);
+    const auto made = mWorldMgr->CreateEntityByTypeID(mCfg.subBulletID, ETypeEntity::Bullet, from.Position(),
+                                                      from.transform->GetRotation(),
+                                                      {.owner = EntityOwn.Get(), .weaponData = WeaponData});
     const Ref<BulletBaseEntity> orb(dynamic_cast<BulletBaseEntity*>(made.Get()));
     orb->Initialize(true);
     orb->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));

@@ -309,8 +309,8 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
 struct AIBehavior_move15000705 : AIBehavior_told {
   AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {
     const CustomTSTransform& at = *entity.transform;
-    const auto made = worldMgr->CreateEntityByTypeID(15000705, ETypeEntity::EntityComp,
-                                                     at.Position() + at.Forward() * 3, at.GetRotation(), &entity);
+    const auto made = worldMgr->CreateEntityByTypeID(
+        15000705, ETypeEntity::EntityComp, at.Position() + at.Forward() * 3, at.GetRotation(), {.owner = &entity});
     compShield = dynamic_cast<EntityComp*>(made.Get());
     SetShieldActive(false);
   }

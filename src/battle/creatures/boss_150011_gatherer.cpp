@@ -208,8 +208,8 @@ struct AIBehavior_move15001105 : AIBehavior_told {
     while (!IsExpire(startTime, duration)) co_await NextFrame();
   }
   void CreateSpace(TSVector centerPos) {
-    const auto compSpace =
-        worldMgr->CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, centerPos, Rotation::identity, Entity);
+    const auto compSpace = worldMgr->CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, centerPos,
+                                                          Rotation::identity, {.owner = Entity});
     if (auto* const part = dynamic_cast<EntityComp*>(compSpace.Get())) part->SetOwner(Entity);
     if (compSpace) AtEnd("space", [compSpace] { compSpace->DisposeAll(); });
   }

@@ -36,7 +36,7 @@ void GoodBaseCtrl::FrameTick() {
 Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool bSetEndPos,
                                          bool itemCanOperate) {
   Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
-                                                               Rotation::identity, nullptr, true, dropObj.DropData);
+                                                               Rotation::identity, {.content = dropObj.DropData});
   auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
   if (!pickup) return made;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);

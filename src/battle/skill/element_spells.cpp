@@ -165,8 +165,8 @@ class ElemPath : public CPassiveSpell {
   }
 
   Ref<BaseEntity> Drop(TSVector place, Rotation rotation, bool showEffect) {
-    auto made = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation, _EntSrc,
-                                                      showEffect);
+    auto made = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation,
+                                                      {.owner = _EntSrc, .showEff = showEffect});
     if (auto* const piece = dynamic_cast<SkillGoodBase*>(made.Get())) piece->Init(*_EntSrc, *this);
     return made;
   }

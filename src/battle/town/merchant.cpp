@@ -90,8 +90,8 @@ void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
   const auto drop =
       BattleDropObject::CreateDropObj(WeaponData::IsWeapon(prop->IiD) ? PropType::eWeapon : PropType::eItem, prop->IiD,
                                       prop->Numebr, 0, prop->Wear, 0, EDropItemFrom::eDefault, BattleRun::Get().uin);
-  const auto made = mWorldMgr->CreateEntityByTypeID(item, ETypeEntity::Foods, place, Rotation::identity, nullptr, true,
-                                                    drop->DropData);
+  const auto made =
+      mWorldMgr->CreateEntityByTypeID(item, ETypeEntity::Foods, place, Rotation::identity, {.content = drop->DropData});
   shown = Ref(dynamic_cast<CGameObjFoodEntity4001*>(made.Get()));
   if (shown) shown->CanOperate = false;
 }

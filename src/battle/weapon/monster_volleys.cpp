@@ -34,7 +34,7 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, 
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector pos, Rotation rot) {
   const int id = mWp->DataMgr().BulletID;
-  const auto made = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::Bullet, pos, rot, mWp->EntSelf);
+  const auto made = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::Bullet, pos, rot, {.owner = mWp->EntSelf});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   const auto& row = mWp->DataMgr().WeapCfg;
   const FP scale = row ? ParseFP(row->sModelScale) : FP(1);

@@ -281,9 +281,9 @@ void CWeaponComp::CreateBullet(WeaponData& weapon) {
 
 Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
                                                     WeaponData* weaponData, bool faceTarget) {
-  const auto made =
-      WorldMgr::Get()->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
-                                            EntSelf, true, {}, faceTarget, Ref<WeaponData>(weaponData));
+  const auto made = WorldMgr::Get()->CreateEntityByTypeID(
+      bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
+      {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   bullet->Initialize(true);
   bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntSelf,

@@ -51,7 +51,8 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
 
   const TSVector born = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
   const Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(
-      bulletID, ETypeEntity::Bullet, born, shot.rot, &player, true, {}, false, Ref<WeaponData>(&wpData));
+      bulletID, ETypeEntity::Bullet, born, shot.rot,
+      {.owner = &player, .weaponData = Ref<WeaponData>(&wpData), .faceTarget = false});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   if (!bullet) return nullptr;
   if (!wpData.BulletPosUsePlayerInfo()) {

@@ -69,8 +69,8 @@ int WorldMgr::GetTypeID(int entID) {
 }
 
 Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
-                                               Entity* entOwner, bool showEff, EventArg param, bool faceTarget,
-                                               Ref<WeaponData> weaponData) {
+                                               const EntityArgs& args) {
+  Entity* const entOwner = args.owner;
   const Kind& kind = KindOf(entityType);
   Ref<BaseEntity> entity = kind.classes.Make(GetTypeID(entID));
   const bool ownClass = bool(entity);
@@ -79,7 +79,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   if (!ownClass && entityType == ETypeEntity::NPCAnimal) entity = Make<NPCAnimalEntity>();
   if (!ownClass && entityType == ETypeEntity::SkillGoods) {
     const auto good = Make<SkillGoodBase>();
-    good->ShowEff = showEff;
+    good->ShowEff = args.showEff;
     entity = good;
   }
   if (!entity) {
@@ -89,17 +89,17 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity.Get());
   if (bullet) {
     bullet->EntityOwn = Ref(entOwner);
-    bullet->WeaponData = weaponData;
+    bullet->WeaponData = args.weaponData;
   }
   entity->ID = IDMgr::GenID();
   entity->IDType = entID;
   if (entityType == ETypeEntity::Goods) entity->typeID = GetTypeID(entID);
   Place(*entity, position, rot);
   entity->TypeEntity = entityType;
-  if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && faceTarget) {
+  if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && args.faceTarget) {
     AimAtTargetOf(*entOwner, *bullet);
   }
-  if (auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get())) pickup->SetData(std::move(param));
+  if (auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get())) pickup->SetData(args.content);
   entity->BindComps();
   entity->BindPhysics(entity->ID);
   entity->BeforeBindView();
@@ -119,8 +119,14 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   return entity;
 }
 
-void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
-                           Ref<WeaponData> weaponData) {
+Ref<Player> WorldMgr::CreatePlayer(int heroID, TSVector position, Rotation rot, bool isSelf) {
+  const auto player = Make<Player>();
+  player->IsSelf = isSelf;
+  SetUpEntity(*player, heroID, position, rot, nullptr);
+  return player;
+}
+
+void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner) {
   entity.ID = IDMgr::GenID();
   entity.IDType = entID;
   Place(entity, position, rot);
@@ -132,12 +138,8 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) {
     bullet->TypeEntity = ETypeEntity::Bullet;
     bullet->EntityOwn = Ref(entOwner);
-    bullet->WeaponData = weaponData;
   }
-  if (auto* const player = dynamic_cast<Player*>(&entity)) {
-    player->TypeEntity = ETypeEntity::Hero;
-    player->IsSelf = self;
-  }
+  if (dynamic_cast<Player*>(&entity)) entity.TypeEntity = ETypeEntity::Hero;
   if (auto* const part = dynamic_cast<EntityComp*>(&entity)) {
     part->TypeEntity = ETypeEntity::EntityComp;
     if (entOwner) part->SetOwner(entOwner);

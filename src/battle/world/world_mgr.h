@@ -62,6 +62,15 @@ struct EffectArgs {
   bool isFromWeapon = false;
 };
 
+// What an entity gets besides its place. Most need nothing.
+struct EntityArgs {
+  Entity* owner = nullptr;     // who fired the bullet, cast the spell, or is the boss of this part
+  EventArg content;            // of a pickup
+  Ref<WeaponData> weaponData;  // of a hero's bullet
+  bool faceTarget = true;      // a hero's plain bullet knows his target already when its body is made
+  bool showEff = true;         // of a spell's thing (skill/spell_objects.h)
+};
+
 // Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, and the
 // heroes in world_players.h.
 class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers {
@@ -131,15 +140,14 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // --- creation (world_factory.cpp) by config id: the id's own class, else the fallback of its kind
   static int GetTypeID(int entID);
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
-                                       Entity* entOwner = nullptr, bool showEff = true, EventArg param = {},
-                                       bool faceTarget = true, Ref<WeaponData> weaponData = nullptr);
+                                       const EntityArgs& args = {});
   template <class T>
-  Ref<T> CreateEntity(int entID, TSVector position, Rotation rot, Entity* entOwner = nullptr, bool self = false,
-                      Ref<WeaponData> weaponData = nullptr) {
+  Ref<T> CreateEntity(int entID, TSVector position, Rotation rot, Entity* entOwner = nullptr) {
     Ref<T> entity = Make<T>();
-    SetUpEntity(*entity, entID, position, rot, entOwner, self, weaponData);
+    SetUpEntity(*entity, entID, position, rot, entOwner);
     return entity;
   }
+  Ref<Player> CreatePlayer(int heroID, TSVector position, Rotation rot, bool isSelf);  // isSelf: of this device
   Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);  // of a hero (weapon/weapon_bullets.cpp)
 
   // --- area effects (effect_factory.cpp)
@@ -176,8 +184,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type) const;
   void RegisterSystems();
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live
-  void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
-                   Ref<WeaponData> weaponData);
+  void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
   void AddEntity(BaseEntity& e);
   void ApplyInputs(const TOneGroupFrameData& group);

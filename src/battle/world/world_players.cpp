@@ -63,7 +63,7 @@ Player* WorldPlayers::EntHost() {
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
   const BattleRun& run = BattleRun::Get();
-  const auto player = World().CreateEntity<Player>(run.iRoleID, pos, quaternion, nullptr, true);
+  const auto player = World().CreatePlayer(run.iRoleID, pos, quaternion, true);
   player->PlayerUinID = run.uin;
   player->InitWeapon();
   player->SetStrengthenLevel(run.nLvl);
@@ -87,8 +87,8 @@ void WorldPlayers::CreateTeamAllPlayer() {
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
-    const auto player = World().CreateEntity<Player>(KnownHero(playing.iPlayerID), For(bornPlaces, members.size())[i],
-                                                     Rotation::identity, nullptr, member.lMemGid == run.uin);
+    const auto player = World().CreatePlayer(KnownHero(playing.iPlayerID), For(bornPlaces, members.size())[i],
+                                             Rotation::identity, member.lMemGid == run.uin);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
     player->InitWeapon();
@@ -149,7 +149,7 @@ void WorldPlayers::TestCreateTeam(int playerCnt) {
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
   for (int i = 0; i < playerCnt; ++i) {
     const TSVector place = For(bornPlaces, std::size_t(playerCnt))[std::size_t(i)];
-    const auto player = World().CreateEntity<Player>(HeroStartID + i, place, Rotation::identity, nullptr, i == 0);
+    const auto player = World().CreatePlayer(HeroStartID + i, place, Rotation::identity, i == 0);
     player->InitWeapon();
     player->nMaxCupID = 1;
     player->SetStrengthenLevel(1);

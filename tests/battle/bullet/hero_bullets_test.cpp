@@ -48,7 +48,8 @@ struct WeaponBulletsTest : ArenaTest {
 // A forgotten entry would fly like any bullet, and nothing would say so.
 TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
   const auto isPlain = [&](int id) {
-    const auto made = run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, &Hero());
+    const auto made =
+        run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, {.owner = &Hero()});
     return typeid(*made) == typeid(BulletBaseEntity);
   };
   for (const int id :

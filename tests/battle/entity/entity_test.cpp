@@ -421,8 +421,8 @@ TEST_F(LivingEntity, ABossRagesBelowHisShare) {
 
 TEST_F(LivingEntity, AShieldFeedsItsBoss) {
   const auto boss = Add(idol);
-  const auto made =
-      run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity, boss.Get());
+  const auto made = run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity,
+                                                     {.owner = boss.Get()});
   BaseEntity& shield = *made;
   shield.SetActive(false);
   run.Step(8);

@@ -165,7 +165,7 @@ TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
   const auto item = Make<DropItemData>();
   item->ItemId = 30101, item->ItemCout = 2;
   const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
-                                                     Rotation::identity, nullptr, true, item);
+                                                     Rotation::identity, {.content = item});
   dynamic_cast<CGameObjFoodBaseEntity&>(*made).GiveTo(run.Hero());
   run.Step();
   const auto picked = run.Take<LMEvent_PropPick>();

@@ -264,7 +264,7 @@ TEST_F(NeutralTraps, OfABossAskItToFireWhenAHeroHitsThem) {
   const auto boss = Target({0, 0, -3});
   const auto asked = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
   run.World().CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
-                                   boss.Get());
+                                   {.owner = boss.Get()});
   Fire(shot);
   run.Step(10);
   EXPECT_EQ(asked->count, 1);

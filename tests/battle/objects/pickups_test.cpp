@@ -26,7 +26,7 @@ class Pickups : public testing::Test {
   template <class T>
   Ref<T> Lay(EGameObjFoodType type, TSVector position, EventArg data) {
     const auto made = run.World().CreateEntityByTypeID(int(type), ETypeEntity::Foods, position, Rotation::identity,
-                                                       nullptr, true, std::move(data));
+                                                       {.content = std::move(data)});
     return Ref(dynamic_cast<T*>(made.Get()));
   }
   Ref<DropItemData> Bread(int price) {

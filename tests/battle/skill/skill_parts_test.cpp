@@ -358,7 +358,7 @@ iID  iSkillID  sArgs
   spell->Load(Hero(), skill, row, {});
   const auto lay = [&](bool showEff) {
     const auto made = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
-                                                       Rotation::identity, &Hero(), showEff);
+                                                       Rotation::identity, {.owner = &Hero(), .showEff = showEff});
     const Ref<SkillGoodBase> good(dynamic_cast<SkillGoodBase*>(made.Get()));
     good->Init(Hero(), *spell);
     return good;

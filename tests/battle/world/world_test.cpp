@@ -202,7 +202,8 @@ iID   iBuffID  iDizzyChance  sAttribute
 TEST_F(WorldTest, SidesFollowTheShooter) {
   const auto monster = Add({5, 0, -5});
   const auto area = world.CreateEffect({.caller = monster.Get()});
-  const auto bullet = world.CreateEntityByTypeID(1, ETypeEntity::Bullet, {}, Rotation::identity, &run.Hero());
+  const auto bullet =
+      world.CreateEntityByTypeID(1, ETypeEntity::Bullet, {}, Rotation::identity, {.owner = &run.Hero()});
   EXPECT_EQ(WorldMgr::GetTeam(nullptr), 0);
   EXPECT_EQ(WorldMgr::GetTeam(bullet.Get()), 1);
   EXPECT_EQ(WorldMgr::GetTeam(area.Get()), 2);
