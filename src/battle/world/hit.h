@@ -46,7 +46,7 @@ struct CAttackData {
   GameBattleElementEnum elementType = GameBattleElementEnum::eNone;
   int idSource = 0;  // the effect shown on the one who is hit
   int idBuff = 0;
-  FP attackRatio;
+  FP attackRatio = 1;                                  // the damage formulas multiply by it
   std::vector<GameBattleTransle::BuffStruct> debuffs;  // come after the blow, unless it kills
 };
 

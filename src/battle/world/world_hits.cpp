@@ -20,56 +20,52 @@
 
 // --- hits, buffs, heals
 
-CAttackData WorldHits::GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
-                                    std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
-                                    GameBattleElementEnum element, int buffid, int soundid) {
-  return {.source = Ref(source),
-          .attack_Before = beforehit,
-          .type = beforehit > 0 ? EAttackType::Add : hittype,
-          .bulletdata = std::move(bulletdata),
-          .sourcetype = sourcetype,
-          .elementType = element,
-          .idSource = soundid,
-          .idBuff = buffid,
-          .attackRatio = attackR};
+CAttackData WorldHits::GetHitStruct(CAttackData hit) {
+  if (hit.attack_Before > 0) hit.type = EAttackType::Add;
+  return hit;
 }
 
 static void Send(Entity* target, GameBattleActType action, const BattleCommand& command) {
   if (target) target->ExeCmd(action, command);
 }
-static constexpr auto hit = GameBattleActType::EBattle_Action_Hitted_Once;
+static void SendHit(Entity* target, const CAttackData& hit) {
+  Send(target, GameBattleActType::EBattle_Action_Hitted_Once, WorldHits::GetHitStruct(hit));
+}
 
 void WorldHits::SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element,
                              int buffid) {
-  Send(target, hit,
-       GetHitStruct(source, beforehit, 1, EAttackType::Normal, nullptr, EAttackSource::eBuff, element, buffid, 0));
+  SendHit(target, {.source = Ref(source),
+                   .attack_Before = beforehit,
+                   .sourcetype = EAttackSource::eBuff,
+                   .elementType = element,
+                   .idBuff = buffid});
 }
 
 void WorldHits::SendHit_Skill(Entity* target, int64_t beforehit) {
   const int effect = target && target->Data_table ? target->Data_table->iHittedEffectID : 0;
-  Send(target, hit,
-       GetHitStruct(nullptr, beforehit, 1, EAttackType::Normal, nullptr, EAttackSource::eSkill,
-                    GameBattleElementEnum::eNone, 0, effect));
+  SendHit(target, {.attack_Before = beforehit, .sourcetype = EAttackSource::eSkill, .idSource = effect});
 }
 
 void WorldHits::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
                                std::shared_ptr<CAttackBulletData> bulletData) {
   if (!target) return;
   const FP ratio = bulletData->bulletObj->DataMgr().RunningAtkData->GetAttackStruct().attackRatio;
-  target->BeHit(hit, GetHitStruct(src, beforeHit, ratio, EAttackType::Normal, std::move(bulletData),
-                                  EAttackSource::eBullet, GameBattleElementEnum::eNone, 0, 0));
+  target->BeHit(GameBattleActType::EBattle_Action_Hitted_Once, GetHitStruct({.source = Ref(src),
+                                                                             .attack_Before = beforeHit,
+                                                                             .bulletdata = std::move(bulletData),
+                                                                             .sourcetype = EAttackSource::eBullet,
+                                                                             .attackRatio = ratio}));
 }
 
 void WorldHits::SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs) {
-  Send(target, hit,
-       GetHitStruct(source, hs.attack_Before, 1, EAttackType::Rebound, nullptr, hs.sourcetype,
-                    GameBattleElementEnum::eNone, 0, 0));
+  SendHit(target, {.source = Ref(source),
+                   .attack_Before = hs.attack_Before,
+                   .type = EAttackType::Rebound,
+                   .sourcetype = hs.sourcetype});
 }
 
 void WorldHits::SendRecover(Entity* target, int64_t value) {
-  Send(target, hit,
-       GetHitStruct(nullptr, value, 1, EAttackType::Add, nullptr, EAttackSource::eRecover, GameBattleElementEnum::eNone,
-                    0, 0));
+  SendHit(target, {.attack_Before = value, .type = EAttackType::Add, .sourcetype = EAttackSource::eRecover});
 }
 
 void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {

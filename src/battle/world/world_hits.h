@@ -22,9 +22,7 @@ struct BulletHurtArgs {
 class WorldHits {
  public:
   // --- hits, buffs, heals. All do nothing without a target.
-  static CAttackData GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
-                                  std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
-                                  GameBattleElementEnum element, int buffid, int soundid);
+  static CAttackData GetHitStruct(CAttackData hit);  // what adds HP is a heal, whatever its type says
   void SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element, int buffid);
   void SendHit_Skill(Entity* target, int64_t beforehit);
   void SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,

@@ -64,8 +64,7 @@ struct CombatTest : ArenaTest {
     Set(*enemy, "HPMax%", -Of(*enemy).HPValuePercent.ValuePercent());  // without what a team adds
   }
   CAttackData Hit(EAttackSource kind, int value, Entity* source = nullptr) {
-    return WorldMgr::GetHitStruct(source, value, 1, EAttackType::Normal, nullptr, kind, GameBattleElementEnum::eNone, 0,
-                                  0);
+    return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = value, .sourcetype = kind});
   }
   void Send(Entity& to, const CAttackData& hit) { to.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, hit); }
   void Give(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
