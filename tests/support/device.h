@@ -79,7 +79,7 @@ class Device {
       if (tick % 10 == 0) {
         const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), 1, 0, 100, 0,
                                                           EDropItemFrom::eMonsterDead, 0);
-        run.World().BattleDrop(Hero(i).Position(), {drop}, 1, true, false);
+        run.World().BattleDrop(Hero(i).Position(), {drop}, 1);
       }
       inputs[i] = Make<TPlayerInputData>();
       inputs[i]->playerInputAction = Make<TPlayerInputAction>();

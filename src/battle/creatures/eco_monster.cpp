@@ -178,7 +178,7 @@ void AIBehaviorTree_EcoMonster::DropAfterFeed() {
   if (!row) return;
   const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), false,
                                                       EDropItemFrom::eDefault, Served() ? Served()->PlayerUinID : 0);
-  WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1, true, false);
+  WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1);
 }
 
 void AIBehaviorTree_EcoMonster::CatchByGun() {
@@ -217,7 +217,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
 void AIBehaviorTree_EcoMonster::DropEgg() {
   const PropType type = WeaponData::IsWeapon(eggID) ? PropType::eWeapon : PropType::eItem;
   const auto egg = BattleDropObject::CreateDropObj(type, eggID, 1, 0, 100, 0, EDropItemFrom::eMonsterDead, 0);
-  if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1, true, false);
+  if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1);
 }
 
 // --- what the world asks of a creature

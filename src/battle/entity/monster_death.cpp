@@ -41,7 +41,7 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
 void AIEntity::DropLocal() {
   const auto& drops = dropItemList();
   if (drops.empty()) return;
-  mWorldMgr->BattleDrop(Position(), drops, m_SoldierData->iDropRadius, true, CMapMgr::IsBoss(IDType));
+  mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? 3 : m_SoldierData->iDropRadius);
 }
 
 void AIEntity::LeaveAfterDeath() {

@@ -28,24 +28,25 @@ void GoodBaseCtrl::FrameTick() {
       return;
     }
     const auto good = goodslist[currentindex++];
-    CreateGood(*good, pos, true, true);
+    CreateGood(*good, pos, true);
   }
   ++currentFrame;
 }
 
-Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool bSetEndPos,
-                                         bool itemCanOperate) {
+Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool fliesOut) {
   Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
                                                                Rotation::identity, {.content = dropObj.DropData});
   auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
   if (!pickup) return made;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
-  if (bSetEndPos) {
+  if (fliesOut) {
     pickup->SetEndPosition(dropPos, GetRandomEndPosition());
   } else {
     pickup->stage = CGameObjFoodBaseEntity::Stage::Lies;
   }
-  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) item->CanOperate = itemCanOperate;
+  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) {
+    item->CanOperate = fliesOut || dropObj.ItemCanOperate;
+  }
   if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(made);
   return made;
 }
@@ -89,19 +90,15 @@ class CLobbyDropGoodCtrl : public GoodBaseCtrl {
 
 }  // namespace
 
-Pickups CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> (*make)(), TSVector pos, DropList goodslist, int radius,
-                                    bool bTween) {
-  const auto ctrl = make();
+static Pickups PutAllDown(GoodBaseCtrl& ctrl, TSVector pos, const DropList& goods) {
   Pickups made;
-  const auto dropDirect = [&](GoodBaseCtrl& at, const DropList& goods) {
-    for (const auto& good : goods) {
-      if (good) made.push_back(at.CreateGood(*good, pos, false, good->ItemCanOperate));
-    }
-  };
-  if (!bTween) {
-    dropDirect(*ctrl, goodslist);
-    return made;
+  for (const auto& good : goods) {
+    if (good) made.push_back(ctrl.CreateGood(*good, pos, false));
   }
+  return made;
+}
+
+void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList goodslist, int radius) {
   DropList weapons;  // they lie there at once, the last one first
   for (std::size_t i = goodslist.size(); i-- > 0;) {
     if (goodslist[i] && goodslist[i]->DropType != EGameObjFoodType::eWeapon) continue;
@@ -113,9 +110,8 @@ Pickups CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> (*make)(), TSVector pos, D
     ended->Dispose();
     std::erase(mList, Ref<GoodBaseCtrl>(ended.Get()));
   });
-  dropDirect(*make(), weapons);
+  PutAllDown(*ctrl, pos, weapons);
   if (staged) mList.push_back(ctrl);
-  return made;
 }
 
 void CDropBaseManager::AddDropEntity(Ref<BaseEntity> ent) {
@@ -134,12 +130,14 @@ void CDropBaseManager::Dispose() {
   for (const auto& ctrl : std::exchange(mList, {})) ctrl->Dispose();
 }
 
-Pickups CMonsterDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween,
-                                       bool isBossDrop) {
-  return CDropBaseManager::StartDrop<DeadGoodCtrl>(pos, goodslist, isBossDrop ? 3 : radius, bTween);
+void CMonsterDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius) {
+  CDropBaseManager::StartDrop(Make<DeadGoodCtrl>(), pos, goodslist, radius);
+}
+Pickups CMonsterDropManager::PutDown(TSVector pos, const DropList& goodslist) {
+  return PutAllDown(*Make<DeadGoodCtrl>(), pos, goodslist);
 }
 
-Pickups CLobbyDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween) {
-  Diagnostic::Log("[CLobbyDropManager] StartDrop cout:{0},radius:{1},bTween:{2}", goodslist.size(), radius, bTween);
-  return CDropBaseManager::StartDrop<CLobbyDropGoodCtrl>(pos, goodslist, radius, false);
+Pickups CLobbyDropManager::StartDrop(TSVector pos, const DropList& goodslist) {
+  Diagnostic::Log("[CLobbyDropManager] StartDrop cout:{0},radius:1,bTween:True", goodslist.size());
+  return PutAllDown(*Make<CLobbyDropGoodCtrl>(), pos, goodslist);
 }

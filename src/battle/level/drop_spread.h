@@ -16,7 +16,7 @@ class GoodBaseCtrl : public Object {
  public:
   void StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd);
   void FrameTick();
-  Ref<BaseEntity> CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool bSetEndPos, bool itemCanOperate);
+  Ref<BaseEntity> CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool fliesOut);
   void Dispose() { bStart = false; }
 
  protected:
@@ -44,23 +44,20 @@ class CDropBaseManager : public IMgr {
   void Dispose();
 
  protected:
-  template <class Ctrl>
-  Pickups StartDrop(TSVector pos, DropList goodslist, int radius, bool bTween) {
-    return StartDrop([] { return Ref<GoodBaseCtrl>(Make<Ctrl>()); }, pos, std::move(goodslist), radius, bTween);
-  }
+  void StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList goodslist, int radius);
 
  private:
-  Pickups StartDrop(Ref<GoodBaseCtrl> (*make)(), TSVector pos, DropList goodslist, int radius, bool bTween);
   std::vector<Ref<GoodBaseCtrl>> mList;  // still at work
   Pickups listDropFoods;
 };
 
 class CMonsterDropManager : public CDropBaseManager {
  public:
-  Pickups StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween, bool isBossDrop);
+  void StartDrop(TSVector pos, const DropList& goodslist, int radius);
+  Pickups PutDown(TSVector pos, const DropList& goodslist);
 };
 
 class CLobbyDropManager : public CDropBaseManager {
  public:
-  Pickups StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween);
+  Pickups StartDrop(TSVector pos, const DropList& goodslist);
 };

@@ -65,7 +65,7 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
 void CRoomObjGoodEntity10300::DropItems() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
   const auto goods = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), false);
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2);
 }
 
 // "monster;count;weight", of which at most one comes. The count says nothing.

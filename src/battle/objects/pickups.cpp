@@ -381,5 +381,5 @@ void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
   Pay(player);
   SetIsDeleate(true);
   Withdraw();
-  WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
+  WorldMgr::Get()->BattleDrop(Position(), goods, 2);
 }

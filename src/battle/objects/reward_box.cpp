@@ -30,6 +30,6 @@ void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
   bEnableOprate = false;
   const DropList goods = ContentOf(*boxItem);
   Disappear();
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4, true, false);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4);
   SetIsDeleate(true);
 }

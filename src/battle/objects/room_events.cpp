@@ -102,7 +102,7 @@ void RoomEvent::CreateBooths(const std::vector<FP>& places) {
 Ref<BaseEntity> RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
   if (goods.empty()) return nullptr;
   const TSVector place = boothList[booth]->Position();
-  const auto made = WorldMgr::Get()->BattleDrop(place + TSVector{0, 0.4_fp, 0}, goods, 0, false, false);
+  const auto made = WorldMgr::Get()->PutDown(place + TSVector{0, 0.4_fp, 0}, goods);
   const bool leftmost = std::ranges::all_of(boothList, [&](const auto& each) { return place.x <= each->Position().x; });
   return BattleRun::Get().team || !leftmost || made.empty() ? nullptr : made[0];
 }
@@ -197,7 +197,7 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
   const DropList goods = DrawAward(hero);
   if (goods.empty()) return Press::Withdrawn;  // for nothing he pays nothing
   pay();
-  WorldMgr::Get()->BattleDrop(InRoom(Position() - transform->Forward() * 1.5_fp), goods, 1, true, false);
+  WorldMgr::Get()->BattleDrop(InRoom(Position() - transform->Forward() * 1.5_fp), goods, 1);
   if (event == Weapons) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
   if (event == Express) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
   return Press::UsedUp;
@@ -263,6 +263,6 @@ void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArg
   if (!bUsed || IsDeleate()) return;
   const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);
   const auto goods = BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, challenger);
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1, true, false);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1);
   SetIsDeleate(true);
 }

@@ -18,7 +18,7 @@
 enum { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
 
 static void Drop(TSVector place, const DropList& goods, int radius = 1) {
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius, true, false);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius);
 }
 
 // --- a gift

@@ -89,5 +89,5 @@ void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, bool alone, const
   if (goods.empty()) return;
   const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), alone,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);
-  if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, 2, true, false);
+  if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, 2);
 }

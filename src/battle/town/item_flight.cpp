@@ -23,7 +23,7 @@ void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::fun
                                       100, 0, EDropItemFrom::eDefault, BattleRun::Get().uin);
   drop->ItemCanOperate = !wareHouse;
   std::vector<Weak<CGameObjFoodEntity4001>> items;
-  for (const auto& made : WorldMgr::Get()->LobbyDrop(dropPos + TSVector{0, 0, zOffset}, {drop}, 1, true, true)) {
+  for (const auto& made : WorldMgr::Get()->LobbyDrop(dropPos + TSVector{0, 0, zOffset}, {drop})) {
     if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(made.Get())) items.push_back(item);
   }
   TimerSystem& timers = *TimerSystem::Get();

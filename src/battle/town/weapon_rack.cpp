@@ -41,7 +41,7 @@ void CLobbyObjEntity50031::Show() {
   }
   if (weapon == 0) return;
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, 1, 0, 100, 0, EDropItemFrom::eSale, 0);
-  for (const auto& made : mWorldMgr->LobbyDrop(Position(), {drop}, 1, true, true)) {
+  for (const auto& made : mWorldMgr->LobbyDrop(Position(), {drop})) {
     shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(made.Get()));
   }
   if (!shown) return;

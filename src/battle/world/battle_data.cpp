@@ -89,14 +89,18 @@ void CBattleData::RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wea
   if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, false, wear, uid);
   const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
                                                     num, 0, wear, uid, EDropItemFrom::eDefault, 0);
-  WorldMgr::Get()->BattleDrop(player.Position(), {drop}, 1, false, false);
+  WorldMgr::Get()->PutDown(player.Position(), {drop});
   RemoveItemInternal(id, num, uid);
 }
 
 void CBattleData::RemoveItem(int id, int num, TSVector dropPos, bool bRandPos) {
   const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
                                                     num, 0, 100, 0, EDropItemFrom::eDefault, 0);
-  WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1, bRandPos, false);
+  if (bRandPos) {
+    WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1);
+  } else {
+    WorldMgr::Get()->PutDown(dropPos, {drop});
+  }
   RemoveItemInternal(id, num, 0);
 }
 

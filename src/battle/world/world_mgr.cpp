@@ -256,11 +256,12 @@ void WorldMgr::RollbackTo(int frame) {
 
 void WorldMgr::ClearDrops() { _monsterDropMgr->Dispose(); }
 
-Pickups WorldMgr::BattleDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween, bool isBossDrop) {
-  return _monsterDropMgr->StartDrop(pos, goodslist, radius, bTween, isBossDrop);
+void WorldMgr::BattleDrop(TSVector pos, const DropList& goodslist, int radius) {
+  _monsterDropMgr->StartDrop(pos, goodslist, radius);
 }
-Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween, bool) {
-  return _lobbyDropMgr->StartDrop(pos, goodslist, radius, bTween);
+Pickups WorldMgr::PutDown(TSVector pos, const DropList& goodslist) { return _monsterDropMgr->PutDown(pos, goodslist); }
+Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist) {
+  return _lobbyDropMgr->StartDrop(pos, goodslist);
 }
 
 void WorldMgr::Pause(Pauses why, const Entity* whose, bool on) {

@@ -162,10 +162,11 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   Ref<PureEffectEntity> CreatePureEffect(int fxID, Entity* caller) { return CreatePureEffect(fxID, {}, caller); }
 
   // --- lobby objects, drops, camera
-  std::vector<Ref<BaseEntity>> BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
-                                          bool bTween, bool isBossDrop);
-  std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
-                                         bool bTween, bool);
+  // Goods fly out one after the other, to free map cells within the radius. Weapons lie at the place at once.
+  void BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius);
+  // All goods lie at the place at once.
+  std::vector<Ref<BaseEntity>> PutDown(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
+  std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
   void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
                   std::function<void()> onZoomFinishAct = {});
   void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});

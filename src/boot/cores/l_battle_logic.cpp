@@ -146,7 +146,7 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
 static void OnRewardItem(const MLEvent_RewardItem& evt) {
   if (BattleRun::Get().team) return GiveInTeam(evt.dropStr);
   const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
-  World().BattleDrop(evt.pos, goods, 1, true, false);
+  World().BattleDrop(evt.pos, goods, 1);
 }
 
 // Rewards of a task fall at the hero's feet.
@@ -158,7 +158,7 @@ static bool OnPropCreate(const MLEvent_PropCreate& evt) {
     goods.push_back(BattleDropObject::CreateDropObj(type, prop.IiD, prop.Numebr, 0, prop.Wear, prop.UID,
                                                     EDropItemFrom::eDefault, host.PlayerUinID));
   }
-  if (!goods.empty()) World().LobbyDrop(host.Position(), goods, 1, true, true);
+  if (!goods.empty()) World().LobbyDrop(host.Position(), goods);
   return true;
 }
 

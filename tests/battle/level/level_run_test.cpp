@@ -328,8 +328,7 @@ TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
   const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[2];
   const Ref<MonsterEntity> boss(lair->GetBossEntity());
   const TSVector middle = lair->GetRoomCenterWorldPos();
-  const auto weapon =
-      run.World().BattleDrop(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}), 1, true, false);
+  const auto weapon = run.World().PutDown(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}));
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});
   run.Map().Fight().Begin(*lair, run.Hero().Position());
   run.Kill(*boss);

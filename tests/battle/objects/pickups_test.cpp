@@ -86,7 +86,7 @@ TEST_F(Pickups, WhatFallsOutsideOfARoomStaysThere) {
   const TSVector corridor{5, 0, -10.5_fp};
   const uint64_t seed = RandomMgr::Get().Seed();
   ErrorLog log;
-  run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), 2, true, false);
+  run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), 2);
   run.Step();
   const auto gold = run.World().GetEntities<CGameObjFoodEntity2001>();
   ASSERT_EQ(gold.size(), 1u);
