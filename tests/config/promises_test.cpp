@@ -183,8 +183,7 @@ bool PartLasts(int part) {
   const auto live = [&](bool has) {
     Life life;
     life.Arm(weapon);
-    const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, 1, 0, 100, 0, EDropItemFrom::eDefault,
-                                                      life.Hero().PlayerUinID);
+    const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
     if (has) life.run.World().BattleDrop(life.middle, {drop}, 1);
     for (int frame = 0; frame < 300; ++frame) life.Pass(frame);
     EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;

@@ -77,8 +77,8 @@ class Device {
       if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // each spell with a class of its own
       if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
       if (tick % 10 == 0) {
-        const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), 1, 0, 100, 0,
-                                                          EDropItemFrom::eMonsterDead, 0);
+        const auto drop =
+            BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), {.from = EDropItemFrom::eMonsterDead});
         run.World().BattleDrop(Hero(i).Position(), {drop}, 1);
       }
       inputs[i] = Make<TPlayerInputData>();

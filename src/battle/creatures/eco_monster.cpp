@@ -9,7 +9,6 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
@@ -215,8 +214,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
 }
 
 void AIBehaviorTree_EcoMonster::DropEgg() {
-  const PropType type = WeaponData::IsWeapon(eggID) ? PropType::eWeapon : PropType::eItem;
-  const auto egg = BattleDropObject::CreateDropObj(type, eggID, 1, 0, 100, 0, EDropItemFrom::eMonsterDead, 0);
+  const auto egg = BattleDropObject::CreateItem(eggID, {.from = EDropItemFrom::eMonsterDead});
   if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1);
 }
 

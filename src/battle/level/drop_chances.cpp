@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -11,31 +12,34 @@
 
 bool IsLoot(const TItem& item, int64_t uid) { return item.iWarehouseSort != 0 && uid == 0; }
 
-Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear,
-                                                      int64_t uid, EDropItemFrom itemFrom, int64_t uin) {
+Ref<BattleDropObject> BattleDropObject::CreateItem(int id, const DropDetails& details) {
+  return CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id, details);
+}
+
+Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, const DropDetails& details) {
   const auto make = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
   const auto item = [&] {
     auto data = Make<DropItemData>();
-    data->ItemId = nId, data->ItemCout = nCount, data->SalePrice = price, data->Wear = wear;
-    data->UID = uid, data->DropFrom = itemFrom, data->Uin = uin;
+    data->ItemId = nId, data->ItemCout = details.count, data->SalePrice = details.price, data->Wear = details.wear;
+    data->UID = details.uid, data->DropFrom = details.from, data->Uin = details.uin;
     return data;
   };
   switch (nType) {
-    case PropType::eCurrency: return make(EGameObjFoodType::eGold, nCount);
+    case PropType::eCurrency: return make(EGameObjFoodType::eGold, details.count);
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (nId == NoItem::Mana) return make(EGameObjFoodType::eMg, nCount);
-      if (nId == NoItem::Experience) return make(EGameObjFoodType::eExp, nCount);
+      if (nId == NoItem::Mana) return make(EGameObjFoodType::eMg, details.count);
+      if (nId == NoItem::Experience) return make(EGameObjFoodType::eExp, details.count);
       return make(EGameObjFoodType::eItem, item());
     case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, item());
     case PropType::eSkill: {
       auto data = Make<DropSkillData>();
-      data->SkillID = nId, data->SkillCout = nCount, data->SalePrice = price;
+      data->SkillID = nId, data->SkillCout = details.count, data->SalePrice = details.price;
       return make(EGameObjFoodType::eSkill, data);
     }
     case PropType::eBox: {
       auto data = Make<DropBoxData>();
-      data->BoxID = nId, data->SalePrice = price;
+      data->BoxID = nId, data->SalePrice = details.price;
       return make(EGameObjFoodType::eBox, data);
     }
     case PropType::eBuff: break;
@@ -92,8 +96,8 @@ std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, 
     if (entry->count <= 0) continue;
     const Choice choice = choose(entry->weight);
     if (choice == Choice::eGoOn) continue;
-    if (auto drop =
-            BattleDropObject::CreateDropObj(entry->type, entry->id, entry->count, entry->price, 100, 0, from, uin)) {
+    if (auto drop = BattleDropObject::CreateDropObj(
+            entry->type, entry->id, {.count = entry->count, .price = entry->price, .from = from, .uin = uin})) {
       drop->ItemCount = entry->count;
       drops.push_back(std::move(drop));
     }

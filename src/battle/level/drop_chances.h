@@ -39,6 +39,15 @@ struct DropBoxData : Object {
   int BoxID = 0, SalePrice = 0;
 };
 
+struct DropDetails {
+  int count = 1;
+  int price = 0;  // 0: it is for free
+  int16_t wear = 100;
+  int64_t uid = 0;  // 0: it never was in a bag
+  EDropItemFrom from = EDropItemFrom::eDefault;
+  int64_t uin = 0;  // its owner, 0 for none
+};
+
 class BattleDropObject : public Object {
  public:
   BattleDropObject(EGameObjFoodType type, EventArg data) { Init(type, std::move(data)); }
@@ -49,8 +58,8 @@ class BattleDropObject : public Object {
   int ItemCount = 0;
   bool ItemCanOperate = true;
 
-  static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear, int64_t uid,
-                                             EDropItemFrom itemFrom, int64_t uin);  // none for a type that never drops
+  static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});  // null: a buff
+  static Ref<BattleDropObject> CreateItem(int id, const DropDetails& details = {});  // a weapon or another item
   // The entries of a cell that can be read and name something which exists: for others nobody should pay.
   static std::vector<std::string> UsableEntries(std::string_view cell);
   // Alone: every entry has its own chance. Otherwise at most one drops.

@@ -156,8 +156,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
   }
   if (!CanPay(hero)) return Press::Withdrawn;
   Pay(hero);
-  Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, 1, 0, 100, 0, EDropItemFrom::eDefault,
-                                                    hero.PlayerUinID)});
+  Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = hero.PlayerUinID})});
   Drop(InRoom(Position()), Reward(hero));  // a weapon inside of him would never be nearer than he is
   Answer(hero, Modified);
   return Press::Again;

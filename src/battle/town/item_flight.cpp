@@ -3,7 +3,6 @@
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/houses.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -18,9 +17,7 @@ void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::fun
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(itemId);
   if (!row) return flyFail();
   const BaseEntity* const wareHouse = row->iItemType != weapon ? GetLobbyEntity(CangKu) : nullptr;
-  const auto drop =
-      BattleDropObject::CreateDropObj(WeaponData::IsWeapon(itemId) ? PropType::eWeapon : PropType::eItem, itemId, 1, 0,
-                                      100, 0, EDropItemFrom::eDefault, BattleRun::Get().uin);
+  const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleRun::Get().uin});
   drop->ItemCanOperate = !wareHouse;
   std::vector<Weak<CGameObjFoodEntity4001>> items;
   for (const auto& made : WorldMgr::Get()->LobbyDrop(dropPos + TSVector{0, 0, zOffset}, {drop})) {

@@ -8,7 +8,6 @@
 #include "battle/objects/pickups.h"
 #include "battle/town/ad_offer.h"
 #include "battle/town/town_run.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -88,8 +87,7 @@ void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
   if (!prop || IsDisposed()) return;
   constexpr int item = 4001;
   const auto drop =
-      BattleDropObject::CreateDropObj(WeaponData::IsWeapon(prop->IiD) ? PropType::eWeapon : PropType::eItem, prop->IiD,
-                                      prop->Numebr, 0, prop->Wear, 0, EDropItemFrom::eDefault, BattleRun::Get().uin);
+      BattleDropObject::CreateItem(prop->IiD, {.count = prop->Numebr, .wear = prop->Wear, .uin = BattleRun::Get().uin});
   const auto made =
       mWorldMgr->CreateEntityByTypeID(item, ETypeEntity::Foods, place, Rotation::identity, {.content = drop->DropData});
   shown = Ref(dynamic_cast<CGameObjFoodEntity4001*>(made.Get()));

@@ -40,7 +40,7 @@ void CLobbyObjEntity50031::Show() {
     old->SetIsDeleate(true);
   }
   if (weapon == 0) return;
-  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, 1, 0, 100, 0, EDropItemFrom::eSale, 0);
+  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, {.from = EDropItemFrom::eSale});
   for (const auto& made : mWorldMgr->LobbyDrop(Position(), {drop})) {
     shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(made.Get()));
   }

@@ -6,7 +6,6 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -87,15 +86,13 @@ void CBattleData::Keep(const PropData& item) {
 
 void CBattleData::RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
   if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, false, wear, uid);
-  const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
-                                                    num, 0, wear, uid, EDropItemFrom::eDefault, 0);
+  const auto drop = BattleDropObject::CreateItem(id, {.count = num, .wear = wear, .uid = uid});
   WorldMgr::Get()->PutDown(player.Position(), {drop});
   RemoveItemInternal(id, num, uid);
 }
 
 void CBattleData::RemoveItem(int id, int num, TSVector dropPos, bool bRandPos) {
-  const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
-                                                    num, 0, 100, 0, EDropItemFrom::eDefault, 0);
+  const auto drop = BattleDropObject::CreateItem(id, {.count = num});
   if (bRandPos) {
     WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1);
   } else {

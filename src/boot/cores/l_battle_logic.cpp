@@ -8,7 +8,6 @@
 #include "battle/level/drop_chances.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
-#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
@@ -154,9 +153,8 @@ static bool OnPropCreate(const MLEvent_PropCreate& evt) {
   Player& host = Host();
   std::vector<Ref<BattleDropObject>> goods;
   for (const PropData& prop : evt.PropDataList) {
-    const PropType type = WeaponData::IsWeapon(prop.IiD) ? PropType::eWeapon : PropType::eItem;
-    goods.push_back(BattleDropObject::CreateDropObj(type, prop.IiD, prop.Numebr, 0, prop.Wear, prop.UID,
-                                                    EDropItemFrom::eDefault, host.PlayerUinID));
+    goods.push_back(BattleDropObject::CreateItem(
+        prop.IiD, {.count = prop.Numebr, .wear = prop.Wear, .uid = prop.UID, .uin = host.PlayerUinID}));
   }
   if (!goods.empty()) World().LobbyDrop(host.Position(), goods);
   return true;

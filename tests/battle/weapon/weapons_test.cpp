@@ -583,7 +583,7 @@ TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
 TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
   Pick(rifle);
   Pick(fan);
-  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle, 1, 0, 100, 0, EDropItemFrom::eDefault, 0);
+  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
   const auto dropped = run.World().PutDown(middle + TSVector{0, 0, 1}, {drop});
   ASSERT_THAT(dropped, SizeIs(1));
   run.Step(20);
