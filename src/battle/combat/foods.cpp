@@ -38,7 +38,7 @@ void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
   if (!host) return;
   const std::string text = Format(attribute, amount);
   if (BattleRun::Get().team) {
-    host->BattleData().AddAttrFrame(text, true);
+    host->BattleData().AddAttrFrame(text);
   } else {
     host->DataEntity->ExcuteAttributes(text);
   }

@@ -194,12 +194,17 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   if (!item || item->nItemID == 0) return;
   CBattleData& run = BattleData();
   run.OnBroughtBack(*item);
-  if (!item->bAdd) return run.RemoveItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
+  const PropData moved{.Numebr = item->nItemCount,
+                       .Locaposint = item->nPos,
+                       .IiD = item->nItemID,
+                       .Wear = item->nWear,
+                       .UID = item->lUid};
+  if (!item->bAdd) return run.RemoveItem(moved, true);
   switch (item->nItemID) {
     case NoItem::Gold: return run.PickGold(item->nItemCount, true);
     case NoItem::Mana: return run.PickMp(item->nItemCount, true);
     case NoItem::Experience: return run.PickExp(item->nItemCount, true);
-    default: return run.AddItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
+    default: return run.AddItem(moved, true);
   }
 }
 

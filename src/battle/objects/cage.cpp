@@ -80,17 +80,17 @@ void CRoomObjGoodEntity10900::ReleaseNPC() {
 
 // The others know nothing of the answer. Until it reaches all in one frame, the cage stays as it is for everybody.
 void CRoomObjGoodEntity10900::ReleaseInTeam() {
-  const Ref<CRoomObjGoodEntity10900> self(this);
-  const auto ask = [self](int type, int id, bool comes, TSVector place) {
-    Player* const host = WorldMgr::Get()->EntHost();
-    if (self->IsDisposed() || !host) return;
-    const auto thousandths = [](FP value) { return int((value * 1000).Floor()); };
-    host->BattleData().AddEntityFrame(type, id, comes, thousandths(place.x), thousandths(place.y),
-                                      thousandths(place.z));
+  const auto later = [self = Ref<CRoomObjGoodEntity10900>(this)](FP delay, auto queue) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self, queue](FP) {
+          Player* const host = WorldMgr::Get()->EntHost();
+          if (!self->IsDisposed() && host) queue(*self, host->BattleData());
+        },
+        delay);
   };
-  TimerSystem::Get()->AddDelayToTrrgger([self, ask](FP) { ask(self->NpcID, 1, true, self->Position()); }, untilHeComes);
-  TimerSystem::Get()->AddDelayToTrrgger([self, ask](FP) { ask(self->IDType, self->ID, false, {}); },
-                                        untilHeComes + untilTheCageGoes);
+  later(untilHeComes, [](auto& cage, CBattleData& run) { run.AddEntityFrame(cage.NpcID, cage.Position()); });
+  later(untilHeComes + untilTheCageGoes,
+        [](auto& cage, CBattleData& run) { run.RemoveEntityFrame(cage.IDType, cage.ID); });
 }
 
 void OperateEntity(const TOprateEntites& operation) {

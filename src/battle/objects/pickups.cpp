@@ -133,9 +133,9 @@ void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector from) {
   SetIsDeleate(true);
 }
 
-void CGameObjFoodEntity2001::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>(), false); }
-void CGameObjFoodEntity3001::GiveTo(Player& player) { player.BattleData().PickExp(data.As<int>(), false); }
-void CGameObjFoodEntity5001::GiveTo(Player& player) { player.BattleData().PickMp(data.As<int>(), false); }
+void CGameObjFoodEntity2001::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>()); }
+void CGameObjFoodEntity3001::GiveTo(Player& player) { player.BattleData().PickExp(data.As<int>()); }
+void CGameObjFoodEntity5001::GiveTo(Player& player) { player.BattleData().PickMp(data.As<int>()); }
 
 // --- pickups that are offered
 

@@ -101,7 +101,7 @@ void NPCEntity::FlashHide(bool hide) {
 void NPCEntity::Remove() {
   Player* const host = mWorldMgr->EntHost();
   if (!BattleRun::Get().team) return DisposeAll();
-  if (host) host->BattleData().AddEntityFrame(IDType, ID, false, 0, 0, 0);
+  if (host) host->BattleData().RemoveEntityFrame(IDType, ID);
 }
 
 // --- what he does

@@ -35,7 +35,7 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
-    player.BattleData().RemoveItem(old->ComparisonId(), 1, createPos, bRandPos);
+    player.BattleData().RemoveItem(old->ComparisonId(), createPos, bRandPos);
     OnThrowWeapon(*old, createPos, bRandPos);
   }
   fresh->IsBeThrow = false;
@@ -62,7 +62,7 @@ void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRan
 void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos) {
   const int part = weapon.Part->PartId;
   if (!weapon.IsMainWeapon || part == 0 || InstallWeaponPart(&weapon, 0) != WeaponPartErr::Succ) return;
-  GetPlayer()->BattleData().RemoveItem(part, 1, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
+  GetPlayer()->BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
 }
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon) {

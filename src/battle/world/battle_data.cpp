@@ -38,23 +38,24 @@ int CBattleData::GetNpcFavoLevelById(int npcID) const {
   return 0;
 }
 
-void CBattleData::PickGold(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(NoItem::Gold, num, 0, true, 100, 0) : AddGold(num);
+void CBattleData::PickGold(int num, bool fromFrame) {
+  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
 }
-void CBattleData::PickExp(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(NoItem::Experience, num, 0, true, 100, 0)
-                      : void(player.DataEntity->ExcuteAttributes("Exp", num));
+void CBattleData::PickExp(int num, bool fromFrame) {
+  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
+                     : void(player.DataEntity->ExcuteAttributes("Exp", num));
 }
-void CBattleData::PickMp(int num, bool bFrameData) {
-  Travels(bFrameData) ? AddItemFrame(NoItem::Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
+void CBattleData::PickMp(int num, bool fromFrame) {
+  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
+                     : player.DataEntity->ChangeMPValue(-num);
 }
 
-void CBattleData::PickAttribute(std::string_view name, int64_t value, bool bFrameData) {
-  Travels(bFrameData) ? AddAttrFrame(Format("{0} + {1}", name, value), true)
-                      : void(player.DataEntity->ExcuteAttributes(name, value, true));
+void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromFrame) {
+  Travels(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
+                     : void(player.DataEntity->ExcuteAttributes(name, value, true));
 }
-void CBattleData::PickSkill(int id, bool bFrameData) {
-  Travels(bFrameData) ? AddSKillFrame(id, true) : player.AddPassiveSkill(id);
+void CBattleData::PickSkill(int id, bool fromFrame) {
+  Travels(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
 }
 
 void CBattleData::AddGold(FP value) {
@@ -66,10 +67,14 @@ void CBattleData::AddGold(FP value) {
                                          .IsSelf = player.IsSelf});
 }
 
-void CBattleData::AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
-  if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, true, wear, uid);
+void CBattleData::AddItem(const PropData& item, bool fromFrame) {
+  if (Travels(fromFrame)) return AddItemFrame(item, true);
   CSoundMgr::LPlaySound(20031);
-  Keep({.Numebr = num, .Locaposint = pos, .IiD = id, .Wear = wear, .UID = uid});
+  Keep({.Numebr = item.Numebr,
+        .Locaposint = uint8_t(item.Locaposint),
+        .IiD = item.IiD,
+        .Wear = item.Wear,
+        .UID = item.UID});
 }
 
 void CBattleData::Keep(const PropData& item) {
@@ -84,21 +89,22 @@ void CBattleData::Keep(const PropData& item) {
   }
 }
 
-void CBattleData::RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
-  if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, false, wear, uid);
-  const auto drop = BattleDropObject::CreateItem(id, {.count = num, .wear = wear, .uid = uid});
-  WorldMgr::Get()->PutDown(player.Position(), {drop});
-  RemoveItemInternal(id, num, uid);
+void CBattleData::RemoveItem(const PropData& item, bool fromFrame) {
+  if (Travels(fromFrame)) return AddItemFrame(item, false);
+  WorldMgr::Get()->PutDown(
+      player.Position(),
+      {BattleDropObject::CreateItem(item.IiD, {.count = item.Numebr, .wear = item.Wear, .uid = item.UID})});
+  RemoveItemInternal(item.IiD, item.Numebr, item.UID);
 }
 
-void CBattleData::RemoveItem(int id, int num, TSVector dropPos, bool bRandPos) {
-  const auto drop = BattleDropObject::CreateItem(id, {.count = num});
-  if (bRandPos) {
+void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
+  const auto drop = BattleDropObject::CreateItem(id);
+  if (fliesOut) {
     WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1);
   } else {
     WorldMgr::Get()->PutDown(dropPos, {drop});
   }
-  RemoveItemInternal(id, num, 0);
+  RemoveItemInternal(id, 1, 0);
 }
 
 void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
@@ -149,14 +155,14 @@ void CBattleData::OnPickWeapon(int nID) {
 
 // --- operations that travel with the input
 
-void CBattleData::AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid) {
+void CBattleData::AddItemFrame(const PropData& item, bool bAdd) {
   const auto operation = Make<TOprateItem>();
-  operation->nItemID = nID;
-  operation->nItemCount = count;
-  operation->nPos = uint8_t(pos);
+  operation->nItemID = item.IiD;
+  operation->nItemCount = item.Numebr;
+  operation->nPos = uint8_t(item.Locaposint);
   operation->bAdd = bAdd;
-  operation->nWear = wear;
-  operation->lUid = uid;
+  operation->nWear = item.Wear;
+  operation->lUid = item.UID;
   FrameOprateItem.push_back(operation);
   onTheirWay.push_back(operation);
 }
@@ -181,21 +187,21 @@ CBattleData CBattleData::Settled() const {
   return settled;
 }
 
-void CBattleData::AddSKillFrame(int nID, bool bAdd) {
+void CBattleData::AddSKillFrame(int nID) {
   const auto operation = Make<TOprateSkill>();
   operation->nSkillID = nID;
-  operation->bAdd = bAdd;
+  operation->bAdd = true;
   FrameOprateSkill.push_back(operation);
 }
 
-void CBattleData::AddBuffFrame(int nID, bool bAdd) {
+void CBattleData::AddBuffFrame(int nID) {
   const auto operation = Make<TOprateBuff>();
   operation->nBuffId = nID;
-  operation->bAdd = bAdd;
+  operation->bAdd = true;
   FrameOprateBuff.push_back(operation);
 }
 
-void CBattleData::AddAttrFrame(const std::string& sAttr, bool) {
+void CBattleData::AddAttrFrame(const std::string& sAttr) {
   const auto parts = Split(sAttr, ' ');
   if (parts.size() != 3) {
     Diagnostic::Error("error AddAttrFrame {0}", sAttr);
@@ -213,14 +219,23 @@ void CBattleData::AddAttrFrame(const std::string& sAttr, bool) {
   FrameOprateAttr.push_back(operation);
 }
 
-void CBattleData::AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int posY, int posZ) {
+void CBattleData::AddEntityFrame(int npcID, TSVector place) {
+  const auto thousandths = [](FP value) { return int((value * 1000).Floor()); };
+  const auto operation = Make<TOprateEntites>();
+  operation->iTypeID = npcID;
+  operation->iID = 1;
+  operation->bAdd = true;
+  operation->iPosX = thousandths(place.x);
+  operation->iPosY = thousandths(place.y);
+  operation->iPosZ = thousandths(place.z);
+  FrameOprateEntity.push_back(operation);
+}
+
+void CBattleData::RemoveEntityFrame(int nTypeID, int nID) {
   const auto operation = Make<TOprateEntites>();
   operation->iTypeID = nTypeID;
   operation->iID = nID;
-  operation->bAdd = bAdd;
-  operation->iPosX = posX;
-  operation->iPosY = posY;
-  operation->iPosZ = posZ;
+  operation->bAdd = false;
   FrameOprateEntity.push_back(operation);
 }
 

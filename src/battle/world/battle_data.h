@@ -33,15 +33,15 @@ class CBattleData {
   int GetNpcFavoLevelById(int npcID) const;
 
   // In a team battle whatever a hero gains must reach all clients in one frame. It is queued, travels with the input,
-  // and comes back here from the frame.
-  void PickGold(int num, bool bFrameData);
-  void PickExp(int num, bool bFrameData);
-  void PickMp(int num, bool bFrameData);
-  void PickAttribute(std::string_view name, int64_t value, bool bFrameData);
-  void PickSkill(int id, bool bFrameData);
-  void AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);
-  void RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);  // onto the ground
-  void RemoveItem(int id, int num, TSVector dropPos, bool bRandPos);
+  // and comes back here from the frame (fromFrame). Alone, it counts at once.
+  void PickGold(int num, bool fromFrame = false);
+  void PickExp(int num, bool fromFrame = false);
+  void PickMp(int num, bool fromFrame = false);
+  void PickAttribute(std::string_view name, int64_t value, bool fromFrame = false);
+  void PickSkill(int id, bool fromFrame = false);
+  void AddItem(const PropData& item, bool fromFrame = false);
+  void RemoveItem(const PropData& item, bool fromFrame = false);  // onto the ground, where the hero stands
+  void RemoveItem(int id, TSVector dropPos, bool fliesOut);       // one of them, at once
   void RemoveItemInternal(int id, int num, int64_t uid);
 
   void AddGold(FP value);
@@ -56,11 +56,13 @@ class CBattleData {
   std::vector<PropData> GainedItems(bool keepPlace) const;
   void OnPickWeapon(int nID);
 
-  void AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid);
-  void AddSKillFrame(int nID, bool bAdd);
-  void AddBuffFrame(int nID, bool bAdd);
-  void AddAttrFrame(const std::string& sAttr, bool);
-  void AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int posY, int posZ);
+  // They queue an operation that travels with the input.
+  void AddItemFrame(const PropData& item, bool bAdd);
+  void AddSKillFrame(int nID);
+  void AddBuffFrame(int nID);
+  void AddAttrFrame(const std::string& sAttr);     // "Attack + 30"
+  void AddEntityFrame(int npcID, TSVector place);  // a person comes out of his cage
+  void RemoveEntityFrame(int nTypeID, int nID);    // a person or an empty cage
   Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
   Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }
   Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }

@@ -101,21 +101,21 @@ static void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
 
 static void OnAddSkill(const MLEvent_AddSkill& evt) {
   if (BattleRun::Get().team)
-    Host().BattleData().AddSKillFrame(evt.skillID, true);
+    Host().BattleData().AddSKillFrame(evt.skillID);
   else
     Host().AddPassiveSkill(evt.skillID);
 }
 
 static void OnAddBuff(const MLEvent_AddBuff& evt) {
   if (BattleRun::Get().team)
-    Host().BattleData().AddBuffFrame(evt.buffID, true);
+    Host().BattleData().AddBuffFrame(evt.buffID);
   else
     World().SendBuff(&Host(), &Host(), evt.buffID);
 }
 
 static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
   if (BattleRun::Get().team)
-    Host().BattleData().AddAttrFrame(evt.strAttr, true);
+    Host().BattleData().AddAttrFrame(evt.strAttr);
   else
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
 }
@@ -129,13 +129,13 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
   random.SetSeed(seed);
   for (const auto& drop : goods) {
     switch (drop->DropType) {
-      case EGameObjFoodType::eGold: run.PickGold(drop->ItemCount, false); break;
-      case EGameObjFoodType::eExp: run.PickExp(drop->ItemCount, false); break;
-      case EGameObjFoodType::eMg: run.PickMp(drop->ItemCount, false); break;
-      case EGameObjFoodType::eSkill: run.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID, true); break;
+      case EGameObjFoodType::eGold: run.PickGold(drop->ItemCount); break;
+      case EGameObjFoodType::eExp: run.PickExp(drop->ItemCount); break;
+      case EGameObjFoodType::eMg: run.PickMp(drop->ItemCount); break;
+      case EGameObjFoodType::eSkill: run.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
       case EGameObjFoodType::eItem:
       case EGameObjFoodType::eWeapon:
-        run.AddItem(drop->DropData.Entity<DropItemData>()->ItemId, drop->ItemCount, 0, false, 100, 0);
+        run.AddItem({.Numebr = drop->ItemCount, .IiD = drop->DropData.Entity<DropItemData>()->ItemId});
         break;
       case EGameObjFoodType::eBox: Diagnostic::Error("OnRewardItem: a box cannot travel with an input"); break;
     }
@@ -161,14 +161,12 @@ static bool OnPropCreate(const MLEvent_PropCreate& evt) {
 }
 
 static bool OnPropPick(const MLEvent_PropPick& evt) {
-  const PropData& prop = evt.propData;
-  Host().BattleData().AddItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  Host().BattleData().AddItem(evt.propData);
   return true;
 }
 
 static bool OnPropDiscard(const MLEvent_PropDiscard& evt) {
-  const PropData& prop = evt.propData;
-  Host().BattleData().RemoveItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  Host().BattleData().RemoveItem(evt.propData);
   return true;
 }
 

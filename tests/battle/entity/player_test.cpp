@@ -273,7 +273,7 @@ TEST_F(HeroTest, EatsBetweenFights) {
 TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
   Mate({8, 0, -5});
   Player& hero = run.Hero();
-  for (const int gold : {30, 20}) hero.BattleData().PickGold(gold, false);  // one travels with each input
+  for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // one travels with each input
   run.Kill(hero);
   TeamStep(5);
   EXPECT_TRUE(hero.IsDead());
@@ -284,8 +284,8 @@ TEST_F(HeroTest, IsPaidForWhatIsOnItsWayWhenAFriendEndsTheRun) {
   constexpr int timber = 30202, pieces = 40;
   const auto mate = Mate({8, 0, -5});
   CBattleData& data = run.Hero().BattleData();
-  for (int piece = 0; piece < pieces; ++piece) data.PickGold(5, false);  // one travels with each input
-  data.AddItem(timber, 3, 0, false, 100, 0);
+  for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // one travels with each input
+  data.AddItem({.Numebr = 3, .IiD = timber});
   CMapMgr::onlyMap = "Ruins";  // and no other
   run.Map().GotoNextMap(false);
   std::vector<LMEvent_OnGameOver> ends;

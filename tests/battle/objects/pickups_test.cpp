@@ -248,7 +248,7 @@ TEST_F(Pickups, StayForOthersWhenHeLeavesToWhomTheyFly) {
 // A heart as the next hand would write it.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
-  void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20, false); }
+  void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20); }
 };
 
 TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {

@@ -39,7 +39,9 @@ struct Resources : ArenaTest {
     const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
   }
-  void Carry(int id, int16_t wear) { Hero().BattleData().AddItem(id, 1, 0, true, wear, id); }
+  void Carry(int id, int16_t wear) {
+    Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
+  }
   void StepAside() {  // near enough for whatever is ahead
     run.stick = {0, 1};
     run.Step(2);

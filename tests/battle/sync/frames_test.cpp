@@ -262,8 +262,8 @@ TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
     return all.at(0);
   };
   sent();
-  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill, true);
-  run.Hero().BattleData().PickGold(7, false);
+  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
+  run.Hero().BattleData().PickGold(7);
   const Sent first = sent();
   EXPECT_EQ(first.skill, 2001);
   EXPECT_EQ(first.gold, 7);

@@ -32,9 +32,9 @@ TEST_F(RunData, ABagHoldsStacks) {
   data.RemoveItemInternal(bread, 4, 0);
   data.RemoveItemInternal(bread, 1, 99);  // another one's
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 5)));
-  data.AddItem(bread, 2, 0, false, 100, 0);
-  data.AddItem(bread, 1, 0, false, 60, 99);
-  data.AddItem(999999, 1, 0, false, 100, 0);  // there is no such thing
+  data.AddItem({.Numebr = 2, .IiD = bread});
+  data.AddItem({.Numebr = 1, .IiD = bread, .Wear = 60, .UID = 99});
+  data.AddItem({.Numebr = 1, .IiD = 999999});  // there is no such thing
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 7), std::pair(bread, 1)));
   data.UpdateItemWear({.Numebr = 1, .IiD = bread, .Wear = 0, .UID = 99});
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 7)));
@@ -45,11 +45,11 @@ TEST_F(RunData, ABagHoldsStacks) {
 }
 
 TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
-  data.PickGold(30, false);
+  data.PickGold(30);
   EXPECT_EQ(data.GetGold(), 30);
   run.InTeam();
-  data.PickGold(30, false);
-  data.AddItem(bread, 2, 4, false, 70, 8);
+  data.PickGold(30);
+  data.AddItem({.Numebr = 2, .Locaposint = 4, .IiD = bread, .Wear = 70, .UID = 8});
   EXPECT_EQ(data.GetGold(), 30);
   EXPECT_THAT(Bag(), IsEmpty());
   const auto gold = data.PopOprateItem(), item = data.PopOprateItem();
@@ -61,9 +61,9 @@ TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
   EXPECT_EQ(data.GetGold(), 60);
 
   ErrorLog errors;
-  data.AddAttrFrame("Attack - 5", true);
-  data.AddAttrFrame("Attack -5", true);
-  data.AddAttrFrame("Beauty + 5", true);
+  data.AddAttrFrame("Attack - 5");
+  data.AddAttrFrame("Attack -5");
+  data.AddAttrFrame("Beauty + 5");
   EXPECT_THAT(errors.Take(),
               ElementsAre("error AddAttrFrame Attack -5", "not find in cfg error AddAttrFrame Beauty + 5"));
   const auto attribute = data.PopOprateProperty();
