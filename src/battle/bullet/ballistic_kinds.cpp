@@ -50,7 +50,7 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   }
 }
 
-void CBulletMoveMgr::SetTargetEntity(Entity* entity, bool) {
+void CBulletMoveMgr::SetTargetEntity(Entity* entity) {
   if (!entity) return;
   _Targ = entity;
   _PosTarget = entity->Position();
@@ -112,7 +112,7 @@ void CBulletMoveMgr::TickPara() {
   const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
   const TSVector at = mBullet->Position();
   mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->CallReachWall(true, false, true);
+  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();
 }
 
 void CBulletMoveMgr::TickWave() {

@@ -24,7 +24,7 @@ class CBulletMoveMgr : public Object {
   void _UpdateMoveDir();
   static TSVector _GetMoveDir(FP angle) { return {Sin(angle), 0, Cos(angle)}; }
   void TickMove(FP distance);
-  void SetTargetEntity(Entity* entity, bool);
+  void SetTargetEntity(Entity* entity);
 
   FP _DeltaX, _DeltaY = 1;  // the heading: sine and cosine of the angle
   FP _Angle;

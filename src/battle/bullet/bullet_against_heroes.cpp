@@ -16,7 +16,7 @@ void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
   } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
     EndTarget = nullptr;
     EndTargetNotEntity = body;
-    CallReachWall(true, true, true);
+    CallReachWall();
   }
   TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }

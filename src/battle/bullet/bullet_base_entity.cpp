@@ -195,7 +195,7 @@ void BulletBaseEntity::SetParas(std::vector<FP> args) {
 }
 void BulletBaseEntity::SetDir(FP angle) { _MoveMgr->_Angle = angle; }
 void BulletBaseEntity::RefreshDir() { _MoveMgr->_UpdateMoveDir(); }
-void BulletBaseEntity::SetEntTarg(Entity* entity, bool flag) { _MoveMgr->SetTargetEntity(entity, flag); }
+void BulletBaseEntity::SetEntTarg(Entity* entity) { _MoveMgr->SetTargetEntity(entity); }
 void BulletBaseEntity::SetEndPos(TSVector endPos) {
   EndPos = endPos;
   EndPosSeted = true;
@@ -204,16 +204,20 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
 
 // --- the end
 
-void BulletBaseEntity::CallReachWall(bool showDeadEff, bool delayDel, bool canDelay) {
+void BulletBaseEntity::ReachWall(bool showDeadEff, Leave leave) {
   if (IsDeleate() || IsInProtecting) return;
-  if (canDelay && _DataMgr->DeadDelay > 0) {  // it stops and waits, and nothing touches it any more
-    if (std::exchange(DelayEntered, true)) return;
-    MoveSpd = 0;
-    _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
-    DisposeLogicGo();
-    DeadDelayCb = [this, showDeadEff, delayDel] { CallReachWall(showDeadEff, delayDel, false); };
-    return OnHitDelay();
-  }
+  if (_DataMgr->DeadDelay <= 0) return EndAtWall(showDeadEff, leave);
+  if (std::exchange(DelayEntered, true)) return;
+  MoveSpd = 0;  // it stops and waits, and nothing touches it any more
+  _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
+  DisposeLogicGo();
+  DeadDelayCb = [this, showDeadEff, leave] {
+    if (!IsDeleate() && !IsInProtecting) EndAtWall(showDeadEff, leave);
+  };
+  OnHitDelay();
+}
+
+void BulletBaseEntity::EndAtWall(bool showDeadEff, Leave leave) {
   OnReachWall(showDeadEff);
   IsReachWall = showDeadEff && !WallHitted;
   if (IsReachWall) OverAct();
@@ -223,11 +227,7 @@ void BulletBaseEntity::CallReachWall(bool showDeadEff, bool delayDel, bool canDe
     return;
   }
   EndedBy = BulletEnd::Hit;
-  if (delayDel) {
-    MarkDel();
-  } else {
-    DisposeAll();
-  }
+  (this->*leave)();
 }
 
 void BulletBaseEntity::TickDeadDelay() {

@@ -93,7 +93,10 @@ class BulletBaseEntity : public BaseEntity {
   }
   void EnableMoving(bool enable) { enableToMove = enable; }
   void CallOverDis() { OverDis(); }
-  void CallReachWall(bool showDeadEff, bool delayDel, bool canDelay);
+  // It ends on what it has hit. Some bullets wait there first (CBulletDataMgr::DeadDelay).
+  void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, &BulletBaseEntity::MarkDel); }
+  // The same, but it is disposed right then, and not by its next tick.
+  void ReachWallAtOnce() { ReachWall(true, &BulletBaseEntity::DisposeAll); }
   void MarkDel();
   void End(BulletEnd why);  // marked; the first reason holds
   void OnOver() { SetIsDeleate(true); }
@@ -130,7 +133,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnMove();
   virtual void OnUpdateMove();
   virtual void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0);
-  virtual void SetEntTarg(Entity* entity, bool flag);
+  virtual void SetEntTarg(Entity* entity);
   virtual void OnAwaked() {}
   virtual void OnInitialize() {}
   virtual void OnTick() {}
@@ -149,7 +152,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnReboundWall(TSVector reflectDir);  // rebounds.cpp
   virtual void MoveReverse();
   virtual void OnReturn() {}
-  virtual void OnThroughEntity(Entity&, bool) {}
+  virtual void OnThroughEntity(Entity&) {}
 
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // bullet_contacts.cpp
   void CallAwake() override;
@@ -182,6 +185,9 @@ class BulletBaseEntity : public BaseEntity {
   TimerSystem* mTimerSys = nullptr;
 
  private:
+  using Leave = void (BulletBaseEntity::*)();
+  void ReachWall(bool showDeadEff, Leave leave);
+  void EndAtWall(bool showDeadEff, Leave leave);
   bool Touch(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
   bool mWentOff = false;

@@ -31,14 +31,14 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
     if (_MoveMgr->HuntsByRays()) return true;  // they hurt it
     HurtTouched(*target, col);
     if (living) EndOnTouched(*living);
-    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd(), true, true);
+    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());
     return true;
   }
   if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
   if (body->ForceResistBullet && PassesShields) return false;
   EndTarget = nullptr;
   EndTargetNotEntity = body;
-  CallReachWall(true, true, true);
+  CallReachWall();
   return true;
 }
 
@@ -46,10 +46,10 @@ void BulletBaseEntity::HurtTouched(IAttackable& target, const CustomTSCollision&
 
 void BulletBaseEntity::EndOnTouched(Entity& target) {
   if (ThroughEntity) {
-    OnThroughEntity(target, false);
+    OnThroughEntity(target);
   } else if (!IsInProtecting) {
     EndTarget = &target;
-    CallReachWall(ShowsItsEnd(), true, true);
+    CallReachWall(ShowsItsEnd());
   }
   if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(&target)});
 }

@@ -7,10 +7,10 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-void BulletThroughTrace::OnThroughEntity(Entity&, bool) {
+void BulletThroughTrace::OnThroughEntity(Entity&) {
   TraceTarget = nullptr;
   EndTarget = nullptr;
-  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall(true, true, true);
+  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall();
   AngleStart = MoveMgr()._Angle;
   AngleDest = AngleStart + TotalAngle();
   RangeRadius = RowRange();

@@ -10,7 +10,7 @@ class BulletThroughTrace : public BulletBaseEntity {
   virtual bool IsOpenInCurveAni() const { return true; }          // else it turns at once
   virtual bool IsIgnoreHasAttackTarget() const { return false; }  // prefers whom it has not chosen before
   void OnTick() override;
-  void OnThroughEntity(Entity& entity, bool) override;
+  void OnThroughEntity(Entity& entity) override;
   void LetGo() override;
 
  private:

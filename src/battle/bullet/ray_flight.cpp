@@ -119,7 +119,7 @@ void CBulletMoveMgr::CheckThroughWall() {
   const auto before = throughCheckList;
   for (const auto& e : before) {
     if (e->IsDead() || contains(inside, e)) continue;
-    mBullet->OnThroughEntity(*e, false);
+    mBullet->OnThroughEntity(*e);
     std::erase(throughCheckList, e);
   }
   for (const auto& e : inside) {
@@ -170,7 +170,7 @@ bool CBulletMoveMgr::CastHits(Step& step) {
   if (step.blocked)
     CallReachWall();
   else if (!step.hits.empty() && !mBullet->CritThrough)
-    mBullet->CallReachWall(false, true, true);
+    mBullet->CallReachWall(false);
   return !step.blocked;
 }
 

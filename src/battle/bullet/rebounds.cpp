@@ -45,7 +45,7 @@ void CBulletMoveMgr::CallReachWall() {
   if (data._ReboundWallCnt < data._ReboundWallCntMax) {
     ++data._ReboundWallCnt;
   } else {
-    mBullet->CallReachWall(true, true, true);
+    mBullet->CallReachWall();
   }
 }
 

@@ -177,13 +177,13 @@ static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
     v *= his.CritValue.Value();
     if (!bullet || !snapshot) return v;
     if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
-    if (hasOneToPass) bullet->OnThroughEntity(*victim.EntSelf, true);
+    if (hasOneToPass) bullet->OnThroughEntity(*victim.EntSelf);
     if (snapshot->IsElem && !attacker.EnableElemCrit) return v;
     return v * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
   }
   if (hasOneToPass && !bullet->IsLaserSegment()) {
     record.bulletdata->endsBullet = true;  // only what crits flies on
-    bullet->CallReachWall(false, true, true);
+    bullet->CallReachWall(false);
   }
   return v;
 }

@@ -298,7 +298,7 @@ class Bullet12003101 : public BulletBaseEntity {
   }
   void Land() {
     Init();
-    if (++m_Count > 2) CallReachWall(true, false, true);
+    if (++m_Count > 2) ReachWallAtOnce();
   }
   TSVector m_StartPos, m_Dir;
   int m_Count = 0;  // landings

@@ -21,9 +21,7 @@ FP CWeaponBulletCreater::DrawSpread() const {
   return RandomMgr::Get().Range(-s, s);
 }
 
-void CWeaponBulletCreater::Aim(const Ref<BulletBaseEntity>& bullet) const {
-  bullet->SetEntTarg(mWp->EntTarget.Get(), true);
-}
+void CWeaponBulletCreater::Aim(const Ref<BulletBaseEntity>& bullet) const { bullet->SetEntTarg(mWp->EntTarget.Get()); }
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, FP rota, bool) {
   const CustomTSTransform& at = *mWp->EntSelf->transform;

@@ -48,7 +48,7 @@ const Kind& KindOf(ETypeEntity type) {
 }
 
 void AimAtTargetOf(Entity& owner, BulletBaseEntity& bullet) {
-  if (Entity* const target = owner.AttackTarget()) bullet.MoveMgr().SetTargetEntity(target, true);
+  if (Entity* const target = owner.AttackTarget()) bullet.MoveMgr().SetTargetEntity(target);
 }
 
 void Place(BaseEntity& entity, TSVector position, Rotation rot) {
