@@ -78,5 +78,5 @@ void CWalkCtrl::OnMoveSpeedUpdate() {
 void CWalkCtrl::UpdateProgress() {
   if (!m_Entity || m_Entity->IsDead() || !bMoveing || MoveDirection == TSVector::zero) return;
   if (WorldMgr::Get()->PauseAction()) return;
-  m_Entity->SelfMoveBy(MoveDirection * LogicFrameDeltaFP, false, true);
+  m_Entity->SelfMoveBy(MoveDirection * LogicFrameDeltaFP);
 }

@@ -269,12 +269,12 @@ void Entity::StartDissolve() {
 
 // --- places and moves
 
-void Entity::SelfMoveBy(TSVector pos, bool throughEntity, bool slipping) {
+void Entity::SelfMoveBy(TSVector pos, const StepRules& rules) {
   if (IsDizzy()) return;
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  if (!throughEntity) mask |= LayerMask(CLayerMgr::Player);
+  if (!rules.throughEntity) mask |= LayerMask(CLayerMgr::Player);
   const TSVector from = Position();
-  TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, slipping && CanSlipping);
+  TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, rules.slipping && CanSlipping);
   if (Position() != from)  // who was stuck stands elsewhere by now
     delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical, false);
   SetPosition(Position() + delta);

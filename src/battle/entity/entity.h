@@ -24,6 +24,11 @@ enum class Stays {
   Watches,  // what the camera shows him
 };
 
+struct StepRules {
+  bool throughEntity = false;  // heroes in its way don't stop it
+  bool slipping = true;        // it slides along what stops it
+};
+
 class Entity : public BaseEntity, public IAttackable {
  public:
   Entity();
@@ -199,7 +204,7 @@ class Entity : public BaseEntity, public IAttackable {
   void DisposeEffect(EffectEntity* eff);
 
   // --- places and moves
-  void SelfMoveBy(TSVector pos, bool throughEntity, bool slipping);  // stopped by walls
+  void SelfMoveBy(TSVector pos, const StepRules& rules = {});  // by a step, which walls stop
   void MoveStart() { OnMoveStart(); }
   virtual bool GetMoving();
   FP GetRadius() const;

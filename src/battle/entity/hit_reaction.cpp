@@ -191,9 +191,9 @@ void Entity::UpdateHittedBack() {
   }
   const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && room->IsPosInRoom(Position() + step, {1.2_fp, 0, 1.2_fp})) SelfMoveBy(step, false, true);
+  if (room && room->IsPosInRoom(Position() + step, {1.2_fp, 0, 1.2_fp})) SelfMoveBy(step);
 }
 
 void Entity::BeDrag(TSVector destPos, FP magneticFactor) {
-  SelfMoveBy((destPos - Position()).Normalized() * (LogicFrameDeltaFP * magneticFactor), false, true);
+  SelfMoveBy((destPos - Position()).Normalized() * (LogicFrameDeltaFP * magneticFactor));
 }

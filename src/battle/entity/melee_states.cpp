@@ -98,7 +98,7 @@ class HeroSkill : public AniFSMState {
   // The hero travels the phase's way, evenly over its run, and no further.
   void Travel(FP time) {
     const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1), step = share - std::exchange(travelled, share);
-    if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step), false, true);
+    if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step));
   }
 
   void TickSelfMove(FP deltaTime) {

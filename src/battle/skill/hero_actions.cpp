@@ -37,7 +37,8 @@ void JumpAction::OnStart(Entity& caller, Skill*, FP) {
 TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (!IsOnHisFeet(caller)) return TweenState::STOPED;  // also when he gets up again before its time
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
-  caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time), true, false);
+  caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time),
+                    {.throughEntity = true, .slipping = false});
   if (caller.MoveComp) caller.MoveComp->InvokePlayerMove();
   return TweenState::STARTED;
 }

@@ -132,6 +132,6 @@ void WpObj_SprintBase::OnUpdate(FP) {
 }
 
 void WpObj_SprintBase::Advance(TSVector step, FP) {
-  EntSelf->SelfMoveBy(step, false, true);
+  EntSelf->SelfMoveBy(step);
   OnUpdateMove(step.Length());
 }

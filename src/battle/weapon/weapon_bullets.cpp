@@ -45,7 +45,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
   }
   if (const FP recoil = FP(wpData.GetFireOffset()) / 100; recoil != 0) {
-    player.SelfMoveBy(player.transform->Forward() * recoil, false, false);
+    player.SelfMoveBy(player.transform->Forward() * recoil, {.slipping = false});
     player.MoveComp->InvokePlayerMove();
   }
 

@@ -99,7 +99,7 @@ const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.Dat
                                        [](Entity& self) { self.CancelHatred(); }},
                                       {"a push at ",
                                        [](Entity& self) {
-                                         self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, false, false);
+                                         self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, {.slipping = false});
                                        },
                                        [](Entity&) {}},
                                       {"a lost target at ", [](Entity& self) { self.ForceHatredFlag = true; },

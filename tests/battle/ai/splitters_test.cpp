@@ -138,7 +138,7 @@ TEST_F(SplittersTest, StayOutOfTheRockThatTheyAreKnockedAgainst) {
   runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, 1, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
   Step(30);
-  runner->SelfMoveBy({0.2_fp, 0, -0.4_fp}, false, true);
+  runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});
   EXPECT_TRUE(Hall().IsFree(runner->Position()));
 }
 

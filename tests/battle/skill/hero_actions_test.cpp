@@ -305,7 +305,8 @@ TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {
   run.Step(20);
   EXPECT_THAT(Helpers(), IsEmpty());
   for (const auto* shown : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(shown->FxID, 7000008);
-  Hero().SelfMoveBy({20, 0, 0}, true, false);  // the wall is to his right now: the first turns to his left
+  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true,
+                                 .slipping = false});  // the wall is to his right now: the first turns to his left
   call->StartAction(Hero(), nullptr, 1);
   const auto left = Helpers();
   ASSERT_EQ(left.size(), 3u);
