@@ -365,7 +365,7 @@ void Entity::SetHatredEffectScale(FP scale) {
   if (HatredEff) HatredEff->SetScale(scale);
 }
 
-void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, FP waitTime) {
+void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb) {
   constexpr int appear = 6000002, vanish = 6000003;
   Stay(Stays::Flashes);
   SetActive(false);

@@ -224,7 +224,8 @@ class Entity : public BaseEntity, public IAttackable {
   void GuideMove(TSVector delta, FP duration, std::function<void()> finishCb);
   void SetHatred(TSVector targetPos, int effID) { OnSetHatred(targetPos, effID); }
   void CancelHatred() { OnCancelHatred(); }
-  void SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, FP waitTime);
+  // It comes or goes in a flash. waitTime, in seconds, passes before it is seen, or until it counts as gone.
+  void SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb = {});
 
   // --- a thrown weapon is in no hand until its last bullet is back (bullet/boomerang.cpp)
 

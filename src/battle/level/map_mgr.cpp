@@ -78,7 +78,7 @@ bool CMapMgr::CreateMap() {
   X2MBridge::Send_LMEvent_ShowLoading(false);
   if (BattleRun::Get().InBattle()) {
     WorldMgr& world = *WorldMgr::Get();
-    for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, {}, {}, 3);
+    for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, 3);
     if (auto* const mechanisms = world.GetSystem<MechanismSystem>()) mechanisms->OnEnterNewMap();
   }
   return isRead;

@@ -61,7 +61,7 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   constexpr FP vanishing = 0.7_fp;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    player->SetFlashShow(false, {}, {}, vanishing);
+    player->SetFlashShow(false, vanishing);
     if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
     if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");  // he goes on once he is there
   }

@@ -93,9 +93,8 @@ void NPCEntity::SetActive(bool bActive) {
 }
 
 void NPCEntity::FlashHide(bool hide) {
-  if (!hide) return SetFlashShow(true, {}, {}, 1.5_fp);
-  SetFlashShow(
-      false, {}, [self = Ref<NPCEntity>(this)] { self->SetIsDeleate(true); }, 0.7_fp);
+  if (!hide) return SetFlashShow(true, 1.5_fp);
+  SetFlashShow(false, 0.7_fp, [self = Ref<NPCEntity>(this)] { self->SetIsDeleate(true); });
 }
 
 void NPCEntity::Remove() {

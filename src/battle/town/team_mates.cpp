@@ -39,8 +39,7 @@ void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPo
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
     if (!player) return;
     if (!isHost) player->PlayerUinID = freed;  // he may come back before this one has gone
-    return player->SetFlashShow(
-        false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
+    return player->SetFlashShow(false, 0.7_fp, [player] { player->SetIsDeleate(true); });
   }
   if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
   std::size_t slot =

@@ -139,7 +139,7 @@ TEST_F(LivingEntity, IsPushedToTheEndWhateverHitsItMeanwhile) {
 TEST_F(LivingEntity, StaysUntilNobodyHoldsIt) {
   Player& hero = run.Hero();
   hero.Stay(Stays::Decides);
-  hero.SetFlashShow(false, {}, {}, 1);
+  hero.SetFlashShow(false, 1);
   Hit(hero, 1, 3);
   for (const char* const shot : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(shot);
   hero.Stay(Stays::Decides, false);
@@ -170,7 +170,7 @@ TEST_F(LivingEntity, IsGuidedToJustBeforeItsGoal) {
 
 TEST_F(LivingEntity, AppearsThoughItFellMeanwhile) {
   Player& hero = run.Hero();
-  hero.SetFlashShow(true, {}, {}, 1);
+  hero.SetFlashShow(true, 1);
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
   run.Step(22);

@@ -78,7 +78,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         return one.AnimComp->AniFSMMachine->PlayAni(
             {.aniClipName = OneOf(states), .isResume = Draw(2) == 0, .canAbort = Draw(2) == 0});
       case 6: return one.SetHide(Draw(2));
-      case 7: return one.SetFlashShow(Draw(2), {}, {}, Few() / 2);
+      case 7: return one.SetFlashShow(Draw(2), Few() / 2);
       case 8: return one.GuideMove({Few(), 0, 0}, Few() / 3, {});
       case 9: return one.BeDrag(other.Position(), Few());
       case 10: return Draw(2) ? one.SetInvisible() : one.ResumeVisible();
