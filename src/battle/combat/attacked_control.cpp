@@ -36,9 +36,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (CheckPassHit() || !self->AnimInitOver) return;
   const Ref<BulletBaseEntity> bullet = record.bulletdata ? record.bulletdata->bulletObj : nullptr;
   const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
-  CAttackedData hitData = self->GetHittedData(record.bulletdata && record.bulletdata->weaponCfg &&
-                                                  CDT_Weapon_Weapon::bThroughEntity(*record.bulletdata->weaponCfg),
-                                              bullet ? bullet->transform->GetAngle() : FP(0));
+  CAttackedData hitData = self->GetHittedData();
 
   int64_t value = record.attack_Before;
   if (record.type != EAttackType::Rebound && value < 0) {

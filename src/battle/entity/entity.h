@@ -144,8 +144,7 @@ class Entity : public BaseEntity, public IAttackable {
   void ChangeHP(int64_t value);
   virtual void SendChangeHPView(int64_t deltaHP);
   bool GetCanHitted() const;
-  CAttackedData GetHittedData(bool bulletthrough, FP bulletangle);
-  CAttackedData GetHittedData(BulletBaseEntity& bullet);
+  CAttackedData GetHittedData();
   virtual bool SetHitted(const CAttackedData* data);
   bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
   virtual bool SetHittedBack(FP backRatio);
@@ -244,7 +243,7 @@ class Entity : public BaseEntity, public IAttackable {
   void OnBindComps() override;
   void BindPhysicsByCfg(int, int id, const CustomColliderData& data);
   void OnBeHit();
-  virtual CAttackedData OnHittedData(CAttackedData data, bool, FP) { return data; }
+  virtual CAttackedData OnHittedData(CAttackedData data) { return data; }
   virtual void OnHpChange(int64_t before, int64_t after, int64_t current);
   virtual void OnMoveStart() {}
   virtual void OnSetAniObjOver();

@@ -152,14 +152,11 @@ void Entity::OnMaxMpChange(const std::string&, int, const EventArgs& args) {
 
 bool Entity::GetCanHitted() const { return !DataEntity->GetInvincible(); }
 
-CAttackedData Entity::GetHittedData(bool bulletthrough, FP bulletangle) {
+CAttackedData Entity::GetHittedData() {
   CAttackedData data;
-  if (GetCanHitted()) return OnHittedData(data, bulletthrough, bulletangle);
+  if (GetCanHitted()) return OnHittedData(data);
   data.type = EAttackedType::eInvincible;
   return data;
-}
-CAttackedData Entity::GetHittedData(BulletBaseEntity& bullet) {
-  return GetHittedData(bullet.WeaponCfg && bullet.ThroughWall(), bullet.transform->GetRotation().EulerAngles().y);
 }
 
 // A bullet also breaks off what others than heroes prepare.
