@@ -44,7 +44,7 @@ int DrawPercent() { return RandomMgr::Get().Range(0, 100); }
 
 FP CBuffEffect::Now() const { return TimerSystem::Get()->AliveTime(); }
 
-void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP> args, Row<TBuff_alone> row) {
+void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row) {
   _BuffCfg = row;
   BuffID = row->iBuffID;
   _EntSelf = &owner;
@@ -55,7 +55,7 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP>
   if (std::ranges::count(countedHeals, BuffID) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
   }
-  TimeReset(true);
+  TimeReset();
   BeginEffects();
   OnBegin();
 }

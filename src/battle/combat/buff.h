@@ -24,9 +24,9 @@ struct CBuffEffDat {
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldLeftovers) {}
-  void Initialize(Entity& owner, Entity* source, int, std::vector<FP> args, Row<TBuff_alone> row);
-  void TimeReset(bool force);
-  void Renew(Entity* source, int buffId, const std::vector<FP>& args) { OnRenew(source, buffId, args); }
+  void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
+  void TimeReset();  // its time begins again
+  void Renew(Entity* source) { OnRenew(source); }
   void OnTick();
   void Dispose();  // takes everything back, once
 
@@ -44,7 +44,7 @@ class CBuffEffect : public Object {
 
  protected:
   virtual void OnBegin() {}
-  virtual void OnRenew(Entity*, int, const std::vector<FP>&) {}
+  virtual void OnRenew(Entity*) {}
   virtual void OnDispose() {}
   virtual void OnCheckDizzy() {}
   virtual FP OnValue(FP value) { return value; }

@@ -55,15 +55,15 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
   switch (row->iOverType) {
     case BuffOverType::StartsAgain:
       if (known) {
-        known->TimeReset(false);
-        known->Renew(source, buffId, args);
+        known->TimeReset();
+        known->Renew(source);
       } else {
-        const auto fresh = FetchBuff(source, buffId, args, row);
+        const auto fresh = FetchBuff(source, args, row);
         _BuffDic.emplace_back(buffId, fresh);
       }
       break;
     case BuffOverType::EachForItself: {
-      const auto fresh = FetchBuff(source, buffId, args, row);
+      const auto fresh = FetchBuff(source, args, row);
       _OverList.push_back(fresh);
       break;
     }
@@ -71,9 +71,9 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
       if (levels.NextBuffID > 0 && Keyed(levels.NextBuffID)) return;
       if (known) {
-        known->TimeReset(false);
+        if (row->iBuffType != stunBuff) known->TimeReset();  // another level never prolongs a stun
       } else {
-        known = FetchBuff(source, buffId, args, row);
+        known = FetchBuff(source, args, row);
         known->ApplyLevelData(levels);
         _BuffDic.emplace_back(buffId, known);
       }
@@ -84,13 +84,13 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
   }
 }
 
-Ref<CBuffEffect> CBuffMgr::FetchBuff(Entity* source, int buffId, const std::vector<FP>& args, Row<TBuff_alone> row) {
+Ref<CBuffEffect> CBuffMgr::FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row) {
   auto effect = CBuffFactory::CreateBuff(row->sScriptID);
   if (source && source->DataEntity) {
     const auto& modifier = source->DataEntity->mBuffFormuModifier;
     if (modifier && modifier->mBuffID > 0 && modifier->mBuffID == row->iBuffID) effect->SetFormuModifier(modifier);
   }
-  effect->Initialize(*_EntBelong, source, buffId, args, row);
+  effect->Initialize(*_EntBelong, source, args, row);
   return effect;
 }
 

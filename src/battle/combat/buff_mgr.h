@@ -29,7 +29,7 @@ class CBuffMgr : public CAttackedBase {
 
  private:
   void AddBuff(Entity* source, int buffId, const std::vector<FP>& args);
-  Ref<CBuffEffect> FetchBuff(Entity* source, int buffId, const std::vector<FP>& args, Row<TBuff_alone> row);
+  Ref<CBuffEffect> FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);
   void DelBuff(int buffID);
   void RemoveBuffsNewType(BuffNewType type);
   CBuffEffect* Keyed(int buffID) const;

@@ -21,7 +21,7 @@ class Freeze : public CBuffEffect {
     if (_EntTarg) mIceExtraData = _EntTarg->DataEntity->mIceExtraData;
     mLastTrigTime = Now() + _BuffCfg->iDelay_time;
   }
-  void OnRenew(Entity* source, int, const std::vector<FP>&) override {
+  void OnRenew(Entity* source) override {
     if (source) mIceExtraData = source->DataEntity->mIceExtraData;
   }
   void OnCheckDizzy() override {

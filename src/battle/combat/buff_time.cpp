@@ -5,8 +5,7 @@
 #include "battle/entity/entity.h"
 #include "config/tables/skills.h"
 
-void CBuffEffect::TimeReset(bool force) {
-  if (!force && _BuffCfg->iOverType != BuffOverType::StartsAgain && _BuffCfg->iBuffType == stunBuff) return;
+void CBuffEffect::TimeReset() {
   FP ratio = 1;
   if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
     ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
