@@ -100,7 +100,7 @@ void AIEntity::LetGo() {
   Entity::LetGo();
 }
 
-void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate, bool) {
+void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
   AttackManager = Make<CAttack>();
   AttackManager->DataMgr().SetIsRotate(needRotate);
   AttackManager->Initialize(*this, idWeapon);
@@ -108,7 +108,7 @@ void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate, bool) {
 
 void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
   if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
-    BindPhysicsByCfg(IDType, id, *collider);
+    BindPhysicsByCfg(id, *collider);
   } else {
     OnCreatePhxCapsule(id, 3, defaultRadius);
   }

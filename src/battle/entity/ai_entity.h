@@ -24,7 +24,7 @@ class AIEntity : public Entity {
 
   void SetRoomIndex();
   void DisposeAI();
-  void UpdateAttackManager(int idWeapon, bool needRotate, bool);
+  void UpdateAttackManager(int idWeapon, bool needRotate);
 
   void CallAwake() override;
   void CallDestroy() override;

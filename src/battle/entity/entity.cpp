@@ -322,7 +322,7 @@ void Entity::OnMoveSpeedUpdate() {
   if (WalkCtrl) WalkCtrl->OnMoveSpeedUpdate();
 }
 
-void Entity::BindPhysicsByCfg(int, int id, const CustomColliderData& data) {
+void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
   const FP given = row ? ParseFP(row->sBodyScale) : FP(0), scale = given != 0 ? given : FP(1);
   const auto units = [&](int value) { return FP(value) * scale / 1000; };

@@ -241,7 +241,7 @@ class Entity : public BaseEntity, public IAttackable {
 
  protected:
   void OnBindComps() override;
-  void BindPhysicsByCfg(int, int id, const CustomColliderData& data);
+  void BindPhysicsByCfg(int id, const CustomColliderData& data);
   void OnBeHit();
   virtual CAttackedData OnHittedData(CAttackedData data) { return data; }
   virtual void OnHpChange(int64_t before, int64_t after, int64_t current);

@@ -47,7 +47,7 @@ void Player::OnBindComps() {
 
 void Player::OnBindPhysics(int id) {
   if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
-    BindPhysicsByCfg(IDType, id, *collider);
+    BindPhysicsByCfg(id, *collider);
   } else {
     Entity::OnBindPhysics(id);
   }
@@ -139,8 +139,12 @@ void Player::FrameTick() {
   if (DataEntity->NeedUpdateRecoveShield() && !IsDead()) DataEntity->UpdateRecoveShield(LogicFrameDelta);
 }
 
-void Player::SetSelfViewFollowEnt(bool follow, bool longTime) {
-  if (longTime) timeMustFollow = 3000;
+void Player::MakeSelfViewFollowEnt() {
+  timeMustFollow = 3000;
+  SetSelfViewFollowEnt(true);
+}
+
+void Player::SetSelfViewFollowEnt(bool follow) {
   isSelfViewCanFollowEnt = follow || IsViewMustFollowEnt();
   mWorldMgr->Shown.SetChanged();  // a step is sent also while no frame comes
 }

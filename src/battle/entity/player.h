@@ -74,7 +74,8 @@ class Player : public Entity {
 
   // --- where the own hero is drawn (view/hero/player_view.cpp)
   bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }
-  void SetSelfViewFollowEnt(bool follow, bool longTime);
+  void SetSelfViewFollowEnt(bool follow);
+  void MakeSelfViewFollowEnt();  // for the next 3 s, whatever he does
   bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }
 
   void CallAwake() override;

@@ -103,7 +103,7 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
         position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
     player.SetPosition(room ? room->NearestFree(wanted) : wanted);       // small rooms have no place for a whole party
     if (player.GetIsDead() && BattleRun::Get().team) player.OnRevive();  // alone he is asked first
-    if (player.IsSelf) player.SetSelfViewFollowEnt(true, true);
+    if (player.IsSelf) player.MakeSelfViewFollowEnt();
     player.MoveComp->InvokePlayerMove();
   }
 }

@@ -35,7 +35,7 @@ void FrameDataMgr::SendInput(int tick) {
     const TPlayerInputData& sent = *input->PlayerInput;
     if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
       lastStep = tick;
-      host->SetSelfViewFollowEnt(false, false);
+      host->SetSelfViewFollowEnt(false);
     } else if (tick - lastStep > longestWay) {
       lastStep = none;
     }

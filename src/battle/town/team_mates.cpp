@@ -31,7 +31,7 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
 
 }  // namespace
 
-void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
+void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow) {
   constexpr int64_t freed = -1;
   auto& slots = LobbyPosStateList;
   if (!isShow) {

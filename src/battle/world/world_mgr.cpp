@@ -164,7 +164,7 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
     InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
     if (player.IsSelf && !GameMgr::ClientMode()) {
       const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().AwaitsStep(*record);
-      player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove(), false);
+      player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove());
     }
     player.SyncFrameDataItem(input);
     player.SyncFrameDataSkill(input);

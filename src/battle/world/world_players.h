@@ -28,7 +28,7 @@ class WorldPlayers {
   bool AllPlayerIsDead();
   Player* GetPlayerByUin(int64_t uin);
   // A member of the team comes into the town, or leaves it (town/team_mates.cpp).
-  void EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow);
+  void EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow);
 
  protected:
   ~WorldPlayers() = default;

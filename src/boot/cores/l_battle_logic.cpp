@@ -192,7 +192,7 @@ static bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
 }
 
 static bool OnEntityBirth(const MLEvent_EntityBirth& evt) {
-  World().EntityBirth(evt.isHost, evt.needCreate, evt.entityID, evt.startPos, evt.uin, evt.isShow);
+  World().EntityBirth(evt.isHost, evt.entityID, evt.startPos, evt.uin, evt.isShow);
   return true;
 }
 

@@ -357,7 +357,7 @@ TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
 }
 
 TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
-  run.Hero().SetSelfViewFollowEnt(true, true);
+  run.Hero().MakeSelfViewFollowEnt();
   run.Step(45);
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();

@@ -282,11 +282,11 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
-  world.EntityBirth(true, false, 0, gate, 7, true);
+  world.EntityBirth(true, 0, gate, 7, true);
   EXPECT_FALSE(hero.AllowMove() || hero.AllowAttack);
-  world.EntityBirth(false, false, 1001, gate, 8, true);
-  world.EntityBirth(false, false, 1001, gate, 9, true);
-  world.EntityBirth(false, false, 1001, gate, 9, true);  // who is here already stays as he is
+  world.EntityBirth(false, 1001, gate, 8, true);
+  world.EntityBirth(false, 1001, gate, 9, true);
+  world.EntityBirth(false, 1001, gate, 9, true);  // who is here already stays as he is
   const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
   run.Step(15);
   EXPECT_EQ(friends[0]->Position(), gate);  // they wait a second
@@ -297,10 +297,10 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   };
   EXPECT_TRUE(stands(hero, 5) && stands(*friends[0], 6.3_fp) && stands(*friends[1], 7.6_fp));
 
-  for (const bool comes : {false, true, false}) world.EntityBirth(false, false, 1001, gate, 8, comes);
+  for (const bool comes : {false, true, false}) world.EntityBirth(false, 1001, gate, 8, comes);
   run.Step(20);
   EXPECT_FALSE(world.GetPlayerByUin(8));
-  world.EntityBirth(false, false, 1001, gate, 10, true);  // takes the free place
+  world.EntityBirth(false, 1001, gate, 10, true);  // takes the free place
   run.Step(75);
   EXPECT_TRUE(stands(*world.GetPlayerByUin(10), 6.3_fp));
 }
@@ -337,7 +337,7 @@ TEST_F(WorldTest, AnotherHeroStandsInForOneWhomNobodyHereKnows) {
   run.Tell([&](BattleRun& run) { run.room = room; });
   world.CreateTeamAllPlayer();
   run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
-  world.EntityBirth(false, false, 0, {5, 0, -5}, 10, true);
+  world.EntityBirth(false, 0, {5, 0, -5}, 10, true);
   for (const auto& [uin, hero] : {std::pair(8, 1101), {9, 1001}, {10, 1101}}) {
     const Player* const player = world.GetPlayerByUin(uin);
     ASSERT_TRUE(player) << uin;

@@ -152,10 +152,10 @@ BehaviorNode AIBehaviorTree_entity::ToState(const char* state) {
 
 BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }
 BehaviorNode AIBehaviorTree_entity::GetActionAttack(int attackId, bool rotate) {
-  return Leaf<AIBehavior_attack>(attackId, rotate, false);
+  return Leaf<AIBehavior_attack>(attackId, rotate);
 }
 BehaviorNode AIBehaviorTree_entity::GetActionAttackSpecial(int attackId, bool rotate) {
-  return Leaf<AIBehavior_attack>(attackId, rotate, true);
+  return GetActionAttack(attackId, rotate);
 }
 BehaviorNode AIBehaviorTree_entity::GetActionAttackWait(int attackId, int waittime, int waitmaxtime) {
   return Sequence({GetActionAttack(attackId, true), Pause(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});

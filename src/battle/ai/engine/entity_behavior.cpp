@@ -69,7 +69,7 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     Turning().RotateUpdate(Target());
     return RUNNING;
   }
-  self->UpdateAttackManager(_idWeapon, _needRotate, _isSpecial);
+  self->UpdateAttackManager(_idWeapon, _needRotate);
   _isAttacking = true;
   return RUNNING;
 }

@@ -40,8 +40,8 @@ class AIBehavior_entity : public AIBehavior_base {
 // Turns to the target when asked to, and attacks once with a weapon.
 class AIBehavior_attack : public AIBehavior_entity {
  public:
-  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate, bool isSpecial)
-      : AIBehavior_entity(entity), _idWeapon(idWeapon), _needRotate(needRotate), _isSpecial(isSpecial) {}
+  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate)
+      : AIBehavior_entity(entity), _idWeapon(idWeapon), _needRotate(needRotate) {}
 
  protected:
   void Initialize() override;
@@ -49,7 +49,7 @@ class AIBehavior_attack : public AIBehavior_entity {
 
  private:
   const int _idWeapon;
-  const bool _needRotate, _isSpecial;
+  const bool _needRotate;
   bool _isAttacking = false;
 };
 
