@@ -240,13 +240,10 @@ void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   auto* const from = dynamic_cast<AniFSMState_cumulateBase*>(prev);
   auto* const to = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
   if (from && !to) {
-    from->ExitCumulate(false);
+    from->ExitCumulate();
     return;
   }
-  if (from && to && from != to) {
-    AniFSMState_cumulateBase::SwitchEffect(*from, *to);
-    from->ExitCumulate(true);
-  }
+  if (from && to && from != to) AniFSMState_cumulateBase::SwitchEffect(*from, *to);
   if (to) to->SetCumulateTime(entity.CumulatedTime);
 }
 
@@ -322,7 +319,7 @@ void AniFSMMachine_roleFire::Initialize() {
   AniFSMMachine_entity::Initialize();
   const auto windUp = MakeRoleFireWindUp(entity, ani);
   LinkUp(*windUp, hero ? std::span<const Link>(heroLinks) : links);
-  ReplaceState(*GetState("AttackPrev"), windUp, false);
+  ReplaceState(*GetState("AttackPrev"), windUp);
 }
 
 // --- a state

@@ -25,7 +25,7 @@ class AniFSMMachine_entity : public Object {
   // --- its states, and which may follow which
   void AddState(Ref<AniFSMState> state);  // in the place of the one with its name, where there is one
   // The new one takes over the old one's name, and, unless they are cleared, the ways that lead there.
-  void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition);
+  void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition = false);
   void SetInitState(std::string_view nameInitState);
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;

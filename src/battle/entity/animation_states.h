@@ -29,7 +29,7 @@ class AniFSMState_cumulateBase : public AniFSMState {
  public:
   using AniFSMState::AniFSMState;
   void SetCumulateTime(FP cumulateTime);  // right after it was entered
-  void ExitCumulate(bool onlyEffect);
+  void ExitCumulate();
   static void SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst);
   void Enter() override;
 

@@ -139,9 +139,8 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   }
 }
 
-void AniFSMState_cumulateBase::ExitCumulate(bool onlyEffect) {
+void AniFSMState_cumulateBase::ExitCumulate() {
   DisposeEff();
-  if (onlyEffect) return;
   const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
   EntSelf.IsInCumulateState = false;
   FullEffectPlayed = false;

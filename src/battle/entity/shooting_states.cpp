@@ -30,9 +30,10 @@ class HeroState : public AniFSMState {
 // Fires as long as the trigger is held: first one run of the clip, then at each end of the weapon's cooldown.
 class AttackContinus : public HeroState {
  public:
-  AttackContinus(const char* name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity,
-                 bool continuousAtStart, bool loops)
-      : HeroState(name, clip, ani, speed, entity), InitIsInContinus(continuousAtStart), IsLoopAnim(loops) {}
+  AttackContinus(const char* name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity)
+      : HeroState(name, clip, ani, speed, entity),
+        InitIsInContinus(Name != "AttackPrev"),
+        IsLoopAnim(Name == "FowardAttackPrev") {}
 
   void Enter() override {
     if (!BeginRun()) return;
@@ -176,11 +177,11 @@ class AttackEndHero : public HeroState {
 }  // namespace
 
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd) {
-  return {Make<AttackContinus>("AttackPrev", "AttackPrev", ani, speedPrev, entity, false, false),
+  return {Make<AttackContinus>("AttackPrev", "AttackPrev", ani, speedPrev, entity),
           Make<AttackEndHero>(ani, speedEnd, entity),
-          Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", ani, 1, entity, true, true),
+          Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", ani, 1, entity),
           MakeDirectedSkillState("FowardSkill", entity, ani),
-          Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", ani, 1, entity, true, false),
+          Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", ani, 1, entity),
           MakeDirectedSkillState("BackSkill", entity, ani),
           MakeHeroSkillState(entity, ani)};
 }
