@@ -387,7 +387,7 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   }
   const TSVector before = CMapMgr::GetWorldPosition(door);
   const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
-  const bool inside = from.IsPosInRoom(here, -1, -1, -1, -1);
+  const bool inside = from.IsPosInRoom(here, {-1, 0, -1});
   if (frames % 64 == 0 && here.DistanceTo(std::exchange(last, here)) < 1) detour = 40;  // something is in his way
   if (inside && (aside > 0.4_fp || detour > 0)) {
     detour = std::max(detour - 1, 0);

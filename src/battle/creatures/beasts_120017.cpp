@@ -371,7 +371,7 @@ struct AIBehavior_move120019 : AIBehavior_told {  // a bullet that sheds two mor
   bool GoesOn() override { return !m_Fire || (!IsGone(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity); }
   void Split() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(m_Bullet->Position(), 2, 2, 2, 2)) return;
+    if (!room || !room->IsPosInRoom(m_Bullet->Position(), {2, 0, 2})) return;
     TakeUp(12001902);
     for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
   }

@@ -201,17 +201,11 @@ class AIBehaviorTree_combine : public MonsterTree {
   // Two units aside, on the first two sides where the wall is far enough.
   std::array<TSVector, 2> GetDividePosition(const CRoomInstance& room) const {
     const TSVector here = Entity->Position();
-    const struct {
-      TSVector way;
-      bool isFree;
-    } sides[] = {{{-2, 0, 0}, room.IsPosInRoom(here, 5, 0, 0, 0)},
-                 {{2, 0, 0}, room.IsPosInRoom(here, 0, 5, 0, 0)},
-                 {{0, 0, 2}, room.IsPosInRoom(here, 0, 0, 5, 0)},
-                 {{0, 0, -2}, room.IsPosInRoom(here, 0, 0, 0, 5)}};
     std::array places{here, here};
+    if (!room.IsPosInRoom(here)) return places;
     std::size_t found = 0;
-    for (const auto& side : sides) {
-      if (side.isFree && found < places.size()) places[found++] += side.way;
+    for (const TSVector way : {-TSVector::right, TSVector::right, TSVector::forward, -TSVector::forward}) {
+      if (room.IsPosInRoom(here + way * 5) && found < places.size()) places[found++] += way * 2;
     }
     return places;
   }

@@ -276,7 +276,7 @@ void Entity::SelfMoveBy(TSVector pos, const StepRules& rules) {
   const TSVector from = Position();
   TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, rules.slipping && CanSlipping);
   if (Position() != from)  // who was stuck stands elsewhere by now
-    delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical, false);
+    delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical);
   SetPosition(Position() + delta);
   DispatchEvent(EntityEvent::PosBy, 0, {delta, Position()});
 }

@@ -6,6 +6,6 @@
 struct MoveUtil {
   // The mask names the layers that are looked at; of these, those stop it whose layer stops its own
   // (world/layer_collisions.h).
-  static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
-                               bool slipping);
+  static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask,
+                               bool moveVertical = false, bool slipping = false);
 };

@@ -26,7 +26,7 @@ Vector2Int CRoomInstance::GetRoomXY_NoClamp(TSVector pos) const {
   return {pos.x.Floor() - StartX(), (-pos.z).Floor() - StartY()};
 }
 
-bool CRoomInstance::IsPosInRoom(TSVector pos) const { return IsPosInRoom(pos, 0, 0, 0, 0); }
+bool CRoomInstance::IsPosInRoom(TSVector pos) const { return IsPosInRoom(pos, TSVector()); }
 bool CRoomInstance::IsPosInRoom(TSVector pos, TSVector offset) const {
   return IsPosInRoom(pos, offset.x, offset.x, offset.z, offset.z);
 }

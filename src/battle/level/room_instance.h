@@ -64,10 +64,10 @@ class CRoomInstance : public Object {
   // --- places (room_cells.cpp). Room cells count from the room's corner, map cells from the map's.
   Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
   Vector2Int GetRoomXY_NoClamp(TSVector pos) const;
-  bool IsPosInRoom(TSVector pos) const;  // with its walls
-  bool IsPosInRoom(TSVector pos, TSVector offset) const;
+  bool IsPosInRoom(TSVector pos) const;                   // with its walls
+  bool IsPosInRoom(TSVector pos, TSVector offset) const;  // and so far from its sides
   bool IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const;
-  bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, -2, -2, -2, -2); }
+  bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, {-2, 0, -2}); }
   bool IsMapPosNothing(int x, int y) const;
   bool IsMapPosNothing(Vector2Int vi) const { return IsMapPosNothing(vi.x, vi.y); }
   bool IsInside(TSVector pos, FP margin = 0) const;  // between its walls and doors, and so far from them

@@ -126,6 +126,6 @@ TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   const TSVector way = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
-  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls, false, false));
+  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls));
   return TweenState::STARTED;
 }
