@@ -201,11 +201,11 @@ TEST_F(OwnHero, StandsWhereHeIsWhateverHisThumbDoes) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   Hero().DataEntity->UpdateDizzy(-1);
   Hold({0, 0}, 1);
-  WorldMgr::Get()->Pause(Pauses::Zoom, nullptr);  // everybody looks at a boss
+  WorldMgr::Get()->Pause(Pauses::Zoom);  // everybody looks at a boss
   Hold({1, 0}, 1);
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   EXPECT_EQ(Clip(), "Idle");
-  WorldMgr::Get()->Pause(Pauses::Zoom, nullptr, false);
+  WorldMgr::Get()->Resume(Pauses::Zoom);
 
   Hold({-1, 0}, 5);  // to the wall, and against it
   Hold({0, 0}, 1);

@@ -91,7 +91,7 @@ void MonsterEntity::OnDead() {
   }
   mWorldMgr->Pause(Pauses::Fall, this);
   later(5, [](MonsterEntity& boss) {
-    boss.mWorldMgr->Pause(Pauses::Fall, &boss, false);
+    boss.mWorldMgr->Resume(Pauses::Fall, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
     if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();

@@ -23,7 +23,7 @@ void CRoomInstance::OnEnterBossRoom() {
   timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
   timers.AddDelayToTrrgger(
       [boss](FP) {
-        WorldMgr::Get()->Pause(Pauses::Entrance, boss.Get(), false);
+        WorldMgr::Get()->Resume(Pauses::Entrance, boss.Get());
         if (IsGone(boss.Get())) return;
         boss->InitBossHP();
         boss->AnimComp->CrossFade("Idle");  // only what is seen of him: he may strike in no clip of his own

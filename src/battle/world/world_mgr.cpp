@@ -264,18 +264,12 @@ Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist) {
   return _lobbyDropMgr->StartDrop(pos, goodslist);
 }
 
-void WorldMgr::Pause(Pauses why, const Entity* whose, bool on) {
-  const std::pair pause(why, whose ? whose->ID : 0);
-  if (on) {
-    pauses.insert(pause);
-  } else {
-    pauses.erase(pause);
-  }
-}
+void WorldMgr::Pause(Pauses why, const Entity* whose) { pauses.emplace(why, whose ? whose->ID : 0); }
+void WorldMgr::Resume(Pauses why, const Entity* whose) { pauses.erase({why, whose ? whose->ID : 0}); }
 
 void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
                           std::function<void()> onZoomFinishAct) {
-  Pause(Pauses::Zoom, nullptr);
+  Pause(Pauses::Zoom);
   X2MBridge::Post(LMEvent_CamZoomEntity{.Target = Ref(target),
                                         .FocusSpeedFactor = 0.5_fp,
                                         .ZoomVal = zoomVal,
@@ -286,6 +280,6 @@ void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP ti
 
 void WorldMgr::ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish) {
   X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = timeScale});
-  Pause(Pauses::Zoom, nullptr, false);
+  Resume(Pauses::Zoom);
   if (onResetZoomActFinish) onResetZoomActFinish();
 }

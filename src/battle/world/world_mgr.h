@@ -88,8 +88,9 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
 
   int CurTick = 0;  // the next frame to run
   FP CurTime() const;
-  bool PauseAction() const { return !pauses.empty(); }  // heroes and monsters stand still
-  void Pause(Pauses why, const Entity* whose, bool on = true);
+  bool PauseAction() const { return !pauses.empty(); }     // heroes and monsters stand still
+  void Pause(Pauses why, const Entity* whose = nullptr);   // whose: the boss of the scene
+  void Resume(Pauses why, const Entity* whose = nullptr);  // ends this pause, and no other
   FP MonsterBulletSpdAdd;
   bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
   EntityShow Shown;                          // what the main core hears of the entities

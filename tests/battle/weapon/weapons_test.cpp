@@ -678,7 +678,7 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
     const Ref beam(&Pick(weapon));
     HoldTrigger(5);
     EXPECT_TRUE(beam->CurBullet);
-    run.World().Pause(Pauses::Entrance, nullptr);
+    run.World().Pause(Pauses::Entrance);
     Hero().AnimComp->ForceState("Idle");
     const auto hold = [this] {
       for (int frame = 0; frame < 10; ++frame) {
@@ -688,7 +688,7 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
     };
     hold();
     EXPECT_FALSE(beam->CurBullet);
-    run.World().Pause(Pauses::Entrance, nullptr, false);
+    run.World().Resume(Pauses::Entrance);
     hold();
     EXPECT_TRUE(beam->CurBullet) << weapon;
   }
