@@ -130,16 +130,13 @@ BulletArea BulletAirplaneBomb::Area() const {
           .radius = 5};
 }
 
-void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, FP delayUpTime, FP delayDownTime,
-                                     std::function<void()> onMaxPosY, std::function<void()> onDownPosY) {
+void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop) {
   UpPos = upPos;
   DownPos = downPos;
   SetPosition(upPos);
-  up = {.runs = true, .delay = delayUpTime};
-  down = {.delay = delayDownTime};
-  bulletIsFinish = false;
-  onBulletMaxPosY = std::move(onMaxPosY);
-  onBulletDownPosY = std::move(onDownPosY);
+  climbs = true;
+  falls = false;
+  onBulletMaxPosY = std::move(atTop);
 }
 
 void BulletAirplaneBomb::CallStart() {
@@ -151,21 +148,8 @@ void BulletAirplaneBomb::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   BulletRangeBomb::FrameTick();
   if (IsDisposed()) return;
-  Tick(up, &BulletAirplaneBomb::Climb);
-  Tick(down, &BulletAirplaneBomb::Fall);
-  if (std::exchange(bulletIsFinish, false)) Explode();
-}
-
-void BulletAirplaneBomb::Tick(Stage& stage, void (BulletAirplaneBomb::*step)()) {
-  if (!stage.runs) return;
-  if (stage.delay <= 0) return (this->*step)();
-  if (std::exchange(stage.waits, true)) return;
-  mTimerSys->AddDelayToTrrgger(
-      [self = Ref(this), &stage, step](FP) {  // a part of the bomb, which is held
-        stage.delay = 0;
-        if (!IsGone(self.Get())) (self.Get()->*step)();
-      },
-      stage.delay);
+  if (climbs) Climb();
+  if (falls) Fall();
 }
 
 void BulletAirplaneBomb::Climb() {
@@ -173,24 +157,23 @@ void BulletAirplaneBomb::Climb() {
   SetPosition({UpPos.x, Position().y + UpSpeed() * LogicFrameDeltaFP, UpPos.z});
   if (Position().y < top) return;
   cacheQuaternion = transform->GetRotation();
-  if (onBulletMaxPosY) onBulletMaxPosY();
+  onBulletMaxPosY();
   SetPosition({DownPos.x, top, DownPos.z});
-  up.runs = false;
-  down.runs = true;
+  climbs = false;
+  falls = true;
 }
 
 void BulletAirplaneBomb::Fall() {
   SetPosition({DownPos.x, Position().y - DownSpeed() * LogicFrameDeltaFP, DownPos.z});
   if (Position().y > DownPos.y) return;
   SetPosition(DownPos);
-  down.runs = false;
-  bulletIsFinish = true;
+  falls = false;
+  Explode();
 }
 
 void BulletAirplaneBomb::Explode() {
   SetActive(false);
   transform->SetRotation(cacheQuaternion);
-  if (onBulletDownPosY) onBulletDownPosY();
   const auto places =
       IsRandomSubBullets() ? GetRandomStartPos(Position()) : std::vector(std::size_t(std::max(FxNum(), 0)), Position());
   for (const TSVector place : places) {
@@ -218,6 +201,6 @@ std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) c
 }
 
 void BulletAirplaneBomb::LetGo() {
-  onBulletMaxPosY = onBulletDownPosY = {};
+  onBulletMaxPosY = {};
   BulletRangeBomb::LetGo();
 }

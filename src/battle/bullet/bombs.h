@@ -81,27 +81,20 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   virtual bool IsRandomSubBullets() const { return true; }  // else they lie on one another
   virtual FP MinSubBulletDist() const { return 2; }
 
-  // It does nothing before this. Delays in seconds; the actions may be empty.
-  void BindFirePos(TSVector upPos, TSVector downPos, FP delayUpTime, FP delayDownTime,
-                   std::function<void()> onBulletMaxPosY, std::function<void()> onBulletDownPosY);
+  // It climbs at one place and comes down at the other one. It does nothing before this.
+  void BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop);
   void CallStart() override;
   void FrameTick() override;
   void GoOff() override {}  // it does so where it comes down, and nowhere else
   void LetGo() override;
 
  private:
-  struct Stage {
-    bool runs = false, waits = false;
-    FP delay;
-  };
-  void Tick(Stage& stage, void (BulletAirplaneBomb::*step)());
   void Climb();
   void Fall();
   void Explode();
   std::vector<TSVector> GetRandomStartPos(TSVector startPos) const;
   TSVector UpPos, DownPos;
-  Stage up, down;
-  bool bulletIsFinish = false;
-  std::function<void()> onBulletMaxPosY, onBulletDownPosY;
+  bool climbs = false, falls = false;
+  std::function<void()> onBulletMaxPosY;
   Rotation cacheQuaternion;
 };

@@ -261,7 +261,7 @@ class HeroWeapon80056 : public HeroWeaponRemote {
     const auto bind = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
       if (!bomb) return;
-      bomb->BindFirePos(upPos, downPos, 0, 0, [bomb] { bomb->transform->Rotate({0, 0, 180}); }, {});
+      bomb->BindFirePos(upPos, downPos, [bomb] { bomb->transform->Rotate({0, 0, 180}); });
       CWeaponComp& comp = *player->WeaponComp;
       if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), true);
     };
@@ -295,11 +295,9 @@ class HeroWeapon80062 : public HeroWeaponRemote {
       if (fired >= subBulletNum) return bomb->DisposeAll();
       const TSVector down = place();
       ShowEffect(FxId, down);
-      bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, 0, 0,
-                        [bomb] {
-                          bomb->transform->Rotate({90, 0, 90});
-                        },
-                        {});
+      bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, [bomb] {
+        bomb->transform->Rotate({90, 0, 90});
+      });
       ++fired;
     };
     CreateBulletOne({.pos = place()}, 0, 0, bind, true);

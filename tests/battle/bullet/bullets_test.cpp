@@ -725,16 +725,14 @@ TEST_F(MadeBulletsTest, HurtHeroesThatStayInTouch) {
 TEST_F(MadeBulletsTest, OfTheAirComeDownWhereTheyAreTold) {
   const auto enemy = Target({0, 0, 3}), away = Target({0, 0, -3});
   const auto bomb = FireAs<BulletAirplaneBomb>(2001106, Hero());
-  int tops = 0, landings = 0;
-  bomb->BindFirePos(
-      middle, enemy->Position(), 0, 0.5_fp, [&] { ++tops; }, [&] { ++landings; });
+  int tops = 0;
+  bomb->BindFirePos(middle, enemy->Position(), [&] { ++tops; });
   bomb->enableOverDistance = false;
   run.Step(46);  // 0.66 a frame
   EXPECT_EQ(tops, 1);
-  EXPECT_EQ(bomb->Position().y, 30);
+  EXPECT_GT(bomb->Position().y, 29);  // of 30, and on its way down
   run.Take<LMEvent_BindEffView>();
   ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));
-  EXPECT_EQ(landings, 1);
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(Lost(*enemy), 0);
