@@ -38,6 +38,6 @@ void BuffTargetData::Apply(Entity& src, Entity* dst) const {
     case BuffTargetType::Self: return world.SendBuff(&src, &src, mBuffID);
     case BuffTargetType::Target: return world.SendBuff(dst, &src, mBuffID);
     case BuffTargetType::Range:
-      for (const auto& entity : world.GetRoundEntities(src, mRange, false)) world.SendBuff(entity.Get(), &src, mBuffID);
+      for (const auto& entity : world.GetRoundEntities(src, mRange)) world.SendBuff(entity.Get(), &src, mBuffID);
   }
 }

@@ -84,7 +84,7 @@ class Range : public CBuffEffect {
     const auto v = CellNumbers(_BuffCfg->sArgs, '|');
     if (v.size() < 2) return;
     WorldMgr& world = *WorldMgr::Get();
-    for (const auto& entity : world.GetRoundEntities(*_EntSelf, FP(v[0]) / 1000, false))
+    for (const auto& entity : world.GetRoundEntities(*_EntSelf, FP(v[0]) / 1000))
       world.SendBuff(entity.Get(), _EntSelf, v[1]);
   }
 };

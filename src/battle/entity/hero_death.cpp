@@ -52,7 +52,7 @@ void Player::DeadToSendGameOver() {
   mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), 10, 1, 0.3_fp);
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<Player>(this), over = std::move(over)](FP) {
-        self->mWorldMgr->ResetZoomCamera(1);
+        self->mWorldMgr->ResetZoomCamera();
         X2MBridge::Post(over);
         self->DelaySendGameOver = 0;
       },

@@ -267,19 +267,16 @@ Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist) {
 void WorldMgr::Pause(Pauses why, const Entity* whose) { pauses.emplace(why, whose ? whose->ID : 0); }
 void WorldMgr::Resume(Pauses why, const Entity* whose) { pauses.erase({why, whose ? whose->ID : 0}); }
 
-void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
-                          std::function<void()> onZoomFinishAct) {
+void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale) {
   Pause(Pauses::Zoom);
   X2MBridge::Post(LMEvent_CamZoomEntity{.Target = Ref(target),
                                         .FocusSpeedFactor = 0.5_fp,
                                         .ZoomVal = zoomVal,
                                         .ZoomDuration = zoomDuration,
-                                        .TimeScale = timeScale,
-                                        .OnZoomFinishAct = std::move(onZoomFinishAct)});
+                                        .TimeScale = timeScale});
 }
 
-void WorldMgr::ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish) {
-  X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = timeScale});
+void WorldMgr::ResetZoomCamera() {
+  X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = 1});
   Resume(Pauses::Zoom);
-  if (onResetZoomActFinish) onResetZoomActFinish();
 }

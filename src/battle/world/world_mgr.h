@@ -168,9 +168,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // All goods lie at the place at once.
   std::vector<Ref<BaseEntity>> PutDown(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
   std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
-  void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
-                  std::function<void()> onZoomFinishAct = {});
-  void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});
+  void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale);
+  void ResetZoomCamera();
 
  private:
   struct EntityClass {  // the exact C++ class, and the folded config id where ids share it

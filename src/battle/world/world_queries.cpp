@@ -24,11 +24,10 @@ void SortByDistance(std::vector<Ref<T>>& list, TSVector pos) {
 
 }  // namespace
 
-std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range, bool haveself) {
+std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range) {
   std::vector<Ref<Entity>> found;
   const auto add = [&](const auto& candidates) {
     for (auto* const other : candidates) {
-      if (static_cast<Entity*>(other) == &entity && !haveself) continue;
       if (!other->IsDead() && Distance(*other, entity) < range) found.push_back(Ref<Entity>(other));
     }
   };

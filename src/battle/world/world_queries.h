@@ -8,8 +8,8 @@
 class WorldQueries {
  public:
   // All answers are lists of their own.
-  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
-  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // of the own side, itself among them
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // of the other side
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);   // of the own side, itself among them
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);

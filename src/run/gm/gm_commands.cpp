@@ -102,7 +102,7 @@ void ZoomCamera2Player(const GmArguments& arguments) {
   App_Panel::Instance().CloseWindow(WindowID_GM);
   WithHero([numbers](WorldMgr& world, Player& hero) {
     const auto [zoom, duration, timeScale, reset] = numbers;
-    world.Timers()->AddDelayToTrrgger([&world](FP) { world.ResetZoomCamera(1); }, reset);
+    world.Timers()->AddDelayToTrrgger([&world](FP) { world.ResetZoomCamera(); }, reset);
     hero.OnKillSelf();
     world.ZoomCamera(&hero, zoom, duration, timeScale);
   });
@@ -222,7 +222,7 @@ const std::vector<GmCommand>& All() {
       {"相机回滚主角",
        "ZoomCameraResetZoomCamera",
        {},
-       [](const GmArguments&) { WithHero([](WorldMgr& world, Player&) { world.ResetZoomCamera(1); }); }},
+       [](const GmArguments&) { WithHero([](WorldMgr& world, Player&) { world.ResetZoomCamera(); }); }},
       {"GM激活成就", "OnActiveAchievement", {}, Whole(Achievement_Module::GMSendActivateAchiReq)},
       {"上报成就进度", "OnAchievementUpdate", {"ID", "Value"}, Whole([](int type, int value) {
          Achievement_Module::SendAchiValuereq(type, value);

@@ -391,7 +391,7 @@ TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
   Hit(*first, 999);
   run.Step(16);
   Hit(*second, 999);
-  run.World().ResetZoomCamera(1);
+  run.World().ResetZoomCamera();
   run.Step(75);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step();

@@ -153,8 +153,8 @@ TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
   dead->SetIsDead(true);
   right->SetHPValue(left->HPValue() - 1);
 
-  EXPECT_THAT(Ids(world.GetRoundEntities(hero, 3, false)), ElementsAre(left->ID, right->ID));  // 3 is not below 3
-  EXPECT_THAT(Ids(world.GetRoundEntities(*left, 3, false)), ElementsAre(hero.ID));
+  EXPECT_THAT(Ids(world.GetRoundEntities(hero, 3)), ElementsAre(left->ID, right->ID));  // 3 is not below 3
+  EXPECT_THAT(Ids(world.GetRoundEntities(*left, 3)), ElementsAre(hero.ID));
   EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, left.Get())), ElementsAre(right->ID, far->ID));
   EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, nullptr)), ElementsAre(left->ID, right->ID, far->ID));
   EXPECT_EQ(world.FindTargetInRange(hero, 5, false, false), right.Get());
