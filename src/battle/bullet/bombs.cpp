@@ -33,7 +33,7 @@ void BulletRangeBomb::TrigEffect() {
     if (HurtByBuff()) {
       mWorldMgr->SendBuff(target.Get(), RangeDebuffID());
     } else {
-      TrigHurt(*target, 0, extraHurt);
+      TrigHurt(*target, extraHurt);
     }
   }
 }

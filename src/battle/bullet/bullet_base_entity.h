@@ -132,7 +132,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnWeaponPickUp() {}
   virtual void OnMove();
   virtual void OnUpdateMove();
-  virtual void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0);
+  virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
   virtual void SetEntTarg(Entity* entity);
   virtual void OnAwaked() {}
   virtual void OnInitialize() {}

@@ -65,7 +65,7 @@ bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
   return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
 }
 
-void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {
+void BulletBaseEntity::TrigHurt(IAttackable& target, int extraHurt) {
   const auto snapshot = _DataMgr->RunningAtkData;
   if (!snapshot) return;
   _DataMgr->TargHitData = snapshot->GetAttackStruct();

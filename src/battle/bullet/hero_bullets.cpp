@@ -55,7 +55,7 @@ class Bullet1090301 : public BulletBaseEntity {
       d -= capsule->Radius();
     }
     const int times = d <= 1 ? 3 : d <= 2 ? 2 : 1;
-    TrigHurt(target, 0, WeaponCfg->iAttack * (times - 1));
+    TrigHurt(target, WeaponCfg->iAttack * (times - 1));
     for (int i = 0; i < times && WeaponCfg->iDebuffID != 0; ++i) {
       mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
     }

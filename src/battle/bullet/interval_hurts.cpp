@@ -194,8 +194,8 @@ void Bullet1090101::OnCustomCollisionExit(const CustomTSCollision& col) {
   if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);
 }
 
-void Bullet1090101::TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) {
-  if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraCritRate, extraHurt);
+void Bullet1090101::TrigHurt(IAttackable& target, int extraHurt) {
+  if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraHurt);
   auto* const living = dynamic_cast<Entity*>(&target);
   mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
   if (living) PlayHitEffect(*living);

@@ -90,7 +90,7 @@ class Bullet1090101 : public BulletBaseEntity {
   void OnInitialize() override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
-  void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override;
+  void TrigHurt(IAttackable& target, int extraHurt = 0) override;
 
  protected:
   void HurtTouched(IAttackable& target, const CustomTSCollision& col) override;

@@ -74,8 +74,8 @@ class Bullet11002501 : public BulletBlow {  // a bite: its owner hangs on to a h
     BulletBlow::CallStart();
     liveTime = 0.2_fp;
   }
-  void TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) override {
-    BulletBlow::TrigHurt(target, extraCritRate, extraHurt);
+  void TrigHurt(IAttackable& target, int extraHurt) override {
+    BulletBlow::TrigHurt(target, extraHurt);
     auto* const player = dynamic_cast<Player*>(&target);
     if (player && !IsGone(EntityOwn.Get())) {
       EntityOwn->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(player)});

@@ -82,8 +82,8 @@ class Bullet13001901 : public Bullet12000401 {  // tells the dash behind it whom
 
  private:
   FP offset() const override { return 2.25_fp; }
-  void TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) override {
-    Bullet12000401::TrigHurt(target, extraCritRate, extraHurt);
+  void TrigHurt(IAttackable& target, int extraHurt) override {
+    Bullet12000401::TrigHurt(target, extraHurt);
     isTrigHurt = true;
   }
 };
