@@ -77,7 +77,7 @@ static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool autoRelease)
           .fxID = fx->iFxID};
 }
 
-void Entity::OnOverHp(int64_t) {
+void Entity::OnOverHp() {
   const auto& data = DataEntity->ShieldOverData;
   if (!data || data->MaxNum == 0 || DataEntity->CurOverShieldNum >= data->MaxNum) return;
   AddOverShieldEffect(true);

@@ -114,7 +114,7 @@ void AniFSMMachine_entity::RegisterUpdater(bool isRegister) {
   TimerSystem* const timers = TimerSystem::Get();
   if (!timers) return;
   const Handler<FP> tick(this, &AniFSMMachine_entity::OnFrameTick);
-  isRegister ? timers->AddToUpdater("AniFSMMachine_base", tick) : timers->RemoveFromUpdater("AniFSMMachine_base", tick);
+  isRegister ? timers->AddToUpdater(tick) : timers->RemoveFromUpdater(tick);
 }
 
 void AniFSMMachine_entity::Terminate() {
@@ -274,11 +274,11 @@ void AniFSMMachine_entity::ChangeAni(std::string_view nameState, std::string ani
   if (AniFSMState* const state = GetState(nameState)) state->AniClipName = std::move(aniClipName);
 }
 
-void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName) {
+void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed) {
   AniFSMState* const state = GetState(name);
   if (!state) return;
   if (atkSpeed == 0) atkSpeed = 1;
-  const FP length = ani.GetClipLen(state->AniClipName, transferName), speed = state->Speed();
+  const FP length = ani.GetClipLen(state->AniClipName), speed = state->Speed();
   if (length <= 0 || speed == 0) return;  // a missing clip leaves it as it is
   state->MulSpeedAdjust(length / (1 / atkSpeed) / speed);
 }
@@ -332,7 +332,7 @@ AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, Animato
       Ani(ani),
       EntSelf(entity),
       // An attack lasts one second until its rate is set.
-      SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName, true) : speedInit) {}
+      SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName) : speedInit) {}
 
 void AniFSMState::AddTransition(std::string_view nameState) {
   if (!CanTransition(nameState)) _listTransitions.emplace_back(nameState);
@@ -343,13 +343,13 @@ bool AniFSMState::CanTransition(std::string_view nameState) const {
 
 FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
 
-FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName, true); }
+FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName); }
 
 // A clip without a length or a speed is over at once.
 static FP RunLength(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
 
 FP AniFSMState::Time() const {
-  return time >= 0 && timeClip == AniClipName ? time : RunLength(Ani.GetClipLen(AniClipName, true), Speed());
+  return time >= 0 && timeClip == AniClipName ? time : RunLength(Ani.GetClipLen(AniClipName), Speed());
 }
 
 void AniFSMState::ShowClip() {

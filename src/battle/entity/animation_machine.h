@@ -57,7 +57,7 @@ class AniFSMMachine_entity : public Object {
   };
   void PlayAni(RawClip clip);
   void ChangeAni(std::string_view nameState, std::string aniClipName);
-  void SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName = true);  // runs a second
+  void SetAniSpeed(std::string_view name, FP atkSpeed);  // runs a second
   void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);
   void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
   void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack

@@ -63,7 +63,7 @@ class AnimatorComp : public BaseComponent {
   // A weapon's clip ("GunIdle") has the length of its base clip ("Idle").
   static std::string_view TransferAnimName(std::string_view clipName);
   bool HasClip(std::string_view clipName) const;
-  FP GetClipLen(std::string_view clipName, bool transfername) const;
+  FP GetClipLen(std::string_view clipName, bool transfername = true) const;
   void SetClipLen(std::string_view clipName, FP len);
 
   // --- requests to the view

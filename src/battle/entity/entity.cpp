@@ -164,13 +164,13 @@ void Entity::ExeCmd(GameBattleActType action, const BattleCommand& data) {
 void Entity::AddController(Ref<CAttackedBase> controller) {
   controller->OnBegin(controller->_ActList);
   controller->SetEntity(*this);
-  if (controller->UseUpdate()) mTimerSys->AddToUpdater("controller", {controller.Get(), &CAttackedBase::OnTick});
+  if (controller->UseUpdate()) mTimerSys->AddToUpdater({controller.Get(), &CAttackedBase::OnTick});
   _AttackList.push_back(std::move(controller));
 }
 
 void Entity::RemoveController(std::size_t index) {
   const auto controller = _AttackList[index];
-  if (controller->UseUpdate()) mTimerSys->RemoveFromUpdater("controller", {controller.Get(), &CAttackedBase::OnTick});
+  if (controller->UseUpdate()) mTimerSys->RemoveFromUpdater({controller.Get(), &CAttackedBase::OnTick});
   controller->OnDel();
   std::erase(_AttackList, controller);
 }

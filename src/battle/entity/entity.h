@@ -152,7 +152,7 @@ class Entity : public BaseEntity, public IAttackable {
   virtual void BeDrag(TSVector destPos, FP magneticFactor);
 
   // --- over-shield: healing beyond the maximum (combat/shield.cpp)
-  void OnOverHp(int64_t);
+  void OnOverHp();
   void AddOverShieldEffect(bool bAdd);
   Ref<EffectEntity> AddOverShieldEndEffect();
 

@@ -64,7 +64,7 @@ void Entity::BeHit(const HpChange& hit) {
   const int64_t before = HPValue(), max = HPMaxValue();
   int64_t after = before - lost, shown = -int64_t(lost);
   if (after > max) {
-    OnOverHp(after - max);
+    OnOverHp();
     after = max;
   } else if (after < 0) {
     shown -= after;
@@ -115,7 +115,7 @@ void Entity::OnBeHit() { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType:
 
 void Entity::ChangeHP(int64_t value) {
   const int64_t wanted = HPValue() - value;
-  if (wanted > HPMaxValue()) OnOverHp(wanted - HPMaxValue());
+  if (wanted > HPMaxValue()) OnOverHp();
   SetHPValue(std::clamp<int64_t>(wanted, 0, std::max<int64_t>(HPMaxValue(), 0)));
   SendChangeHPView(-value);
 }

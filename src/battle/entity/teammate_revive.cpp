@@ -49,7 +49,7 @@ void CReviveComp::TriggerOprate(Player& player) {
   bRevive = true;
   reviver = Ref<Player>(&player);
   curReviveTime = 0;
-  X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, true, false);
+  X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bStart = true});
   player.Button.Choose();
 }
 
@@ -69,7 +69,7 @@ void CReviveComp::FrameTick() {
   if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // with the last one the game is over
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {
-    return X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, curReviveTime / reviveTimeCfg, false, false);
+    return X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .progress = curReviveTime / reviveTimeCfg});
   }
   constexpr int revived = 20011;
   CSoundMgr::LPlaySound(revived);

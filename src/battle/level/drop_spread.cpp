@@ -40,7 +40,7 @@ Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVect
   if (!pickup) return made;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
   if (fliesOut) {
-    pickup->SetEndPosition(dropPos, GetRandomEndPosition());
+    pickup->SetEndPosition(GetRandomEndPosition());
   } else {
     pickup->stage = CGameObjFoodBaseEntity::Stage::Lies;
   }

@@ -69,7 +69,7 @@ class Drawing {
   int Monster(int column, int row, int wave) const {
     return std::size_t(wave) <= Waves(column, row) ? At(column, row)->tiles[std::size_t(wave) - 1] : 0;
   }
-  std::string Layer(std::string_view name, Cell cell, int wave, const Room* room) const;
+  std::string Layer(std::string_view name, Cell cell, const Room* room = nullptr, int wave = 0) const;
   std::string Name(const Room& room) const;
   int Corridor(const Room& room, int sideX, int sideY) const;
   void Check() const;
@@ -133,7 +133,7 @@ const Drawing::Letter* Drawing::At(int column, int row) const {
   return found != letters.end() ? &found->second : nullptr;
 }
 
-std::string Drawing::Layer(std::string_view name, Cell cell, int wave, const Room* room) const {
+std::string Drawing::Layer(std::string_view name, Cell cell, const Room* room, int wave) const {
   std::string text = Format("<layer name=\"{0}\"><data encoding=\"csv\">\n", name);
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
@@ -226,15 +226,15 @@ void Drawing::CheckRing(const Room& room) const {
 std::string Drawing::Write() const {
   Check();
   std::string text = Format("<?xml version=\"1.0\"?>\n<map width=\"{0}\" height=\"{1}\">", width, rows.size());
-  text += Layer("base_floor", &Drawing::Floor, 0, nullptr) + Layer("base_object", &Drawing::ObjectOutside, 0, nullptr);
+  text += Layer("base_floor", &Drawing::Floor) + Layer("base_object", &Drawing::ObjectOutside);
   for (const Room& room : rooms) {
-    text += Format("<group name=\"{0}\">", Name(room)) + Layer("obstacle", &Drawing::Object, 0, &room);
+    text += Format("<group name=\"{0}\">", Name(room)) + Layer("obstacle", &Drawing::Object, &room);
     std::size_t waves = 0;
     for (int row = room.y; row < room.y + room.height; ++row) {
       for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, Waves(column, row));
     }
     for (int wave = 1; wave <= int(waves); ++wave) {
-      text += Layer(Format("monster{0}", wave), &Drawing::Monster, wave, &room);
+      text += Layer(Format("monster{0}", wave), &Drawing::Monster, &room, wave);
     }
     text += "</group>";
   }

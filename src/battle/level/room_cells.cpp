@@ -165,7 +165,8 @@ Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first f
   return RandomPosVec(1);
 }
 
-TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity, int range) const {
+TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity) const {
+  constexpr int range = 2;  // map cells
   const auto cells = GetRoundSideEmpty(entity.Position(), range, 0);
   return cells.empty() ? entity.Position() : CMapMgr::GetWorldPosition(Draw(cells));
 }

@@ -84,7 +84,7 @@ class CRoomInstance : public Object {
   TSVector RandomPosition(int offset) const;
   TSVector RandomPositionInRoom(int offset) const { return RandomPosition(offset); }
   Vector2Int RandomPosCenterVec(int offset) const;
-  TSVector RandomItemSide(const BaseEntity& entity, int range) const;
+  TSVector RandomItemSide(const BaseEntity& entity) const;
   Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 

@@ -82,7 +82,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
     // Beside the box, in its own room: the heroes may be in another one by now.
     CMapMgr& map = *CMapMgr::Get();
     const CRoomInstance* const room = map.GetEntityRoomInstance(this);
-    const TSVector place = room ? room->RandomItemSide(*this, 2) : Position();
+    const TSVector place = room ? room->RandomItemSide(*this) : Position();
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity);
     map.PutOnFreeCell(*monster);
     if (room && room->Hidden) map.Fight().Cover(*monster, true);

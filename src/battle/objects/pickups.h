@@ -29,7 +29,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
-  void SetEndPosition(TSVector, TSVector endpos) { EndPosition = endpos; }
+  void SetEndPosition(TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
   virtual bool CheckAutoAbsorb(Player& player, bool onlyDistance);
   virtual bool IsSelfPick() const = 0;         // flies by itself, on each device to the hero who plays there

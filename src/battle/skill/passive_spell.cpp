@@ -70,7 +70,7 @@ void CPassiveSpell::UnLoad() {
   for (const auto& [event, handle] : std::exchange(mapEvents, {})) {
     if (map) map->RemoveEvent(event, handle);
   }
-  for (const auto& update : std::exchange(updates, {})) mTimerSys->RemoveFromUpdater("spell", update);
+  for (const auto& update : std::exchange(updates, {})) mTimerSys->RemoveFromUpdater(update);
   if (!refused) OnUnLoad();
 }
 
@@ -134,7 +134,7 @@ void CPassiveSpell::ListenToMap(std::string_view event, EventHandle handle) {
   mapEvents.emplace_back(event, handle);
 }
 void CPassiveSpell::EachFrame(Handler<FP> update) {
-  mTimerSys->AddToUpdater("spell", update);
+  mTimerSys->AddToUpdater(update);
   updates.push_back(update);
 }
 void CPassiveSpell::StopListeningToHero() {

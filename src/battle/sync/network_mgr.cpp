@@ -192,7 +192,7 @@ void BattleMsgMgr::OnRecvMsg(Deserializer& reader) {
 void BattleMsgMgr::ConnectToGameServer(bool isReconnect) {
   HasRecvGameDta = false;
   IsReconnecting = isReconnect;
-  handler.OnUdpHello(0, 0);
+  handler.OnUdpHello();
   Send(EMsgSC::C2L_JoinRoom, *Make<Msg_C2L_JoinRoom>());
 }
 

@@ -31,7 +31,7 @@ struct MessagePacker {
 class IBattleMsgHandler {
  public:
   virtual ~IBattleMsgHandler() = default;
-  virtual void OnUdpHello(int, uint8_t) {}
+  virtual void OnUdpHello() {}
   virtual void OnGameStartInfo(const Msg_G2C_GameStartInfo&) {}
   virtual void OnLoadingProgress(const ByteArray&) {}
   virtual void OnAllFinishedLoaded(int16_t) {}

@@ -100,7 +100,7 @@ void WpObj_Base::OnDizzy(const std::string&, int, const EventArgs& args) {
 
 void WpObj_SprintBase::OnLoad() {
   mTimerSys = TimerSystem::Get();
-  mTimerSys->AddToUpdater("WeaponSprintBase", {this, &WpObj_SprintBase::OnUpdate});
+  mTimerSys->AddToUpdater({this, &WpObj_SprintBase::OnUpdate});
   DataMgr().ActionData.Act_FightStart.Clear();
   DataMgr().ActionData.Act_FightStart.Add({this, &WpObj_SprintBase::OnAttackStartStart});
   DataMgr().ActionData.Act_FightStartEnd.Clear();
@@ -108,7 +108,7 @@ void WpObj_SprintBase::OnLoad() {
 }
 
 void WpObj_SprintBase::OnUnLoad() {
-  mTimerSys->RemoveFromUpdater("WeaponSprintBase", {this, &WpObj_SprintBase::OnUpdate});
+  mTimerSys->RemoveFromUpdater({this, &WpObj_SprintBase::OnUpdate});
   DataMgr().ActionData.Act_FightStart.Clear();
   DataMgr().ActionData.Act_FightStartEnd.Clear();
 }

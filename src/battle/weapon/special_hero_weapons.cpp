@@ -106,7 +106,7 @@ class HeroWeapon80013 : public HeroWeaponRemote {
   void OnInitialize() override {
     HeroWeaponRemote::OnInitialize();
     CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &HeroWeapon80013::OnPassRoom});
-    TimerSystem::Get()->AddToUpdater("TAG_WEAPON90013", {this, &HeroWeapon80013::OnTick});
+    TimerSystem::Get()->AddToUpdater({this, &HeroWeapon80013::OnTick});
   }
   void OnPassRoom(const std::string&, int, const EventArgs&) {
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {

@@ -11,9 +11,9 @@ TimerSystem* TimerSystem::Get() {
   return world ? world->Timers() : nullptr;
 }
 
-void TimerSystem::AddToUpdater(std::string_view, Handler<FP> func) { OnFrameTick.push_back(func); }
+void TimerSystem::AddToUpdater(Handler<FP> func) { OnFrameTick.push_back(func); }
 
-void TimerSystem::RemoveFromUpdater(std::string_view, const Handler<FP>& func) {
+void TimerSystem::RemoveFromUpdater(const Handler<FP>& func) {
   const auto last = std::find(OnFrameTick.rbegin(), OnFrameTick.rend(), func);
   if (last != OnFrameTick.rend()) OnFrameTick.erase(std::next(last).base());
 }

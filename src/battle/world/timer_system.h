@@ -19,8 +19,8 @@ class TimerSystem : public ISystem {
   FP AliveTime() const { return FP::FromRaw(_AliveTime); }
 
   // Called each frame with its length. Twice added is called twice; the last one is removed first.
-  void AddToUpdater(std::string_view, Handler<FP> func);
-  void RemoveFromUpdater(std::string_view, const Handler<FP>& func);
+  void AddToUpdater(Handler<FP> func);
+  void RemoveFromUpdater(const Handler<FP>& func);
 
   // In the first frame in which the delay has passed, this one counting when its timers are still to come. What is due
   // in one frame runs in reverse order. The answer takes it back.

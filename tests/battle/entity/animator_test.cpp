@@ -164,7 +164,7 @@ TEST_F(AnimatorTest, FindsTheBaseOfAWeaponsClip) {
                                                        {"JianpanFowardPrepare", "FowardPrepare"},
                                                        {"ShuangdaoAttack1", "ShuangdaoAttack1"}};
   for (const auto& [clip, base] : cases) EXPECT_EQ(AnimatorComp::TransferAnimName(clip), base);
-  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle", true), 1);
+  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle"), 1);
   EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle", false), 0);
 }
 

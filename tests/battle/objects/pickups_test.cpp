@@ -49,7 +49,7 @@ class Pickups : public testing::Test {
 TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
   const auto gold = Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
-  gold->SetEndPosition(start, end);
+  gold->SetEndPosition(end);
   run.Step(18);
   EXPECT_LT(gold->Position().x, 4);
   EXPECT_FALSE(gold->playerObj);
@@ -236,7 +236,7 @@ TEST_F(Pickups, StayForOthersWhenHeLeavesToWhomTheyFly) {
   const auto bread = Bread(0);
   bread->DropFrom = EDropItemFrom::eDefault, bread->Uin = mate->PlayerUinID;
   const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
-  item->SetEndPosition(run.Hero().Position(), run.Hero().Position());
+  item->SetEndPosition(run.Hero().Position());
   run.Step(40);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
   mate->SetIsDeleate(true);
@@ -256,7 +256,7 @@ TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
   hero.BeHit({.num = 50});
   const int64_t hurt = hero.HPValue();
   const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
-  heart->SetEndPosition({}, hero.Position());
+  heart->SetEndPosition(hero.Position());
   run.InTeam();
   heart->GiveTo(hero);
   run.InTeam(false);

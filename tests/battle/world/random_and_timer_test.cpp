@@ -122,13 +122,13 @@ TEST_F(TimerTest, ActionsMayChangeTheList) {
 TEST_F(TimerTest, HandlersAreEqualByOwnerAndFunction) {
   const auto updater = Make<Updater>(), other = Make<Updater>();
   const Handler<FP> tick(updater.Get(), &Updater::Tick);
-  timer->AddToUpdater("", tick);
-  timer->AddToUpdater("", tick);
+  timer->AddToUpdater(tick);
+  timer->AddToUpdater(tick);
   Tick();
   EXPECT_EQ(updater->calls, 2);
   EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
-  timer->RemoveFromUpdater("", {other.Get(), &Updater::Tick});
-  timer->RemoveFromUpdater("", {updater.Get(), &Updater::Tick});
+  timer->RemoveFromUpdater({other.Get(), &Updater::Tick});
+  timer->RemoveFromUpdater({updater.Get(), &Updater::Tick});
   Tick();
   EXPECT_EQ(updater->calls, 3);
 

@@ -90,7 +90,7 @@ TSVector DivideManager::DividePos(const ::Entity& entity) {
   const CMapMgr& map = *CMapMgr::Get();
   const CRoomInstance* room = map.GetCurRoomInstance();
   if (!room || room->RoomState() != ERoomState::eFight) room = map.GetEntityRoomInstance(&entity);
-  return room ? room->RandomItemSide(entity, 2) : entity.Position();
+  return room ? room->RandomItemSide(entity) : entity.Position();
 }
 
 AIBehavior_call::AIBehavior_call(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
