@@ -46,7 +46,8 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   _PosStartY = std::exchange(_PosStart.y, 0);
   HitWall = !CDT_Weapon_Weapon::bThroughWall(row);
   if (row.iBallistic == eTracking && bullet.EntityOwn) {
-    TrackingDestTarget = WorldMgr::Get()->FindTargetInRange(*bullet.EntityOwn, 20, false, true);
+    Entity& owner = *bullet.EntityOwn;
+    TrackingDestTarget = owner.IsOnHeroesSide() ? WorldMgr::Get()->FindTargetThroughWalls(owner, 20) : nullptr;
   }
 }
 

@@ -124,7 +124,7 @@ class Bullet2000001 : public BulletTracker {  // looks for a target itself
   FP mChangeDirInterval() const override { return 0.1_fp; }
   void CallStart() override {
     BulletTracker::CallStart();
-    target = EntityOwn ? mWorldMgr->FindTargetInRange(*EntityOwn, EntityOwn->GetScoutRange(), true, true) : nullptr;
+    target = EntityOwn ? mWorldMgr->FindTargetThroughWalls(*EntityOwn, EntityOwn->GetScoutRange()) : nullptr;
   }
 };
 

@@ -304,7 +304,7 @@ class SplitOffTree : public MonsterTree {
   virtual int Attacks() const = 0;
   virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
   bool ChangeToAttackState() override {  // a hit alone does not provoke it
-    return WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+    return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
 
  private:

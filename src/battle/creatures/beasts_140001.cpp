@@ -452,7 +452,7 @@ struct AIBehaviorTree_140002 : MonsterTree {
 // Walks, and attacks whom it meets there. It does not mind being hit.
 struct Stroller : MonsterTree {
   bool ChangeToAttackState() override {
-    return WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+    return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
 };
 

@@ -104,7 +104,7 @@ void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
 
 // It lasts as long as there is somebody near.
 bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
-  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetInRange(*Entity, 10, true, true);
+  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, 10);
   if (bIsUnderAtk == isInAttackState) return isInAttackState;
   isFeeding = false;
   Abort();

@@ -106,7 +106,7 @@ struct AIBehavior_move130002 : AIBehavior_told {  // walks up to its target, and
     Entity->WeaponAttack();
   }
   Wait InRange() {  // goes on in the frame after it has got there
-    target = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+    target = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
     isInAtkRange = false;
     WalkUp();
     return {[this] {
@@ -250,7 +250,7 @@ class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
   using AIBehaviorTree_combine::AIBehaviorTree_combine;
   BehaviorNode Cycle(FP walk, BehaviorNodes attack) {
     const auto seen = [this] {
-      return bool(WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true));
+      return bool(WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange()));
     };
     return RandomOf({{1, Sequence({Sequence({Wander(walk)}), CondiSequence{{seen}, std::move(attack)}})}});
   }

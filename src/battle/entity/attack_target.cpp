@@ -17,9 +17,8 @@ Entity* Entity::AttackTarget() {
   if (!ForceUpdateAtkTarget && stored && !stored->IsDead() && !stored->IsInvisible) {
     return stored->CanBeHatred ? stored : nullptr;
   }
-  Entity* const found = TypeEntity == ETypeEntity::Assist
-                            ? mWorldMgr->FindTargetInRange(*this, GetAttackRange(), false, false)
-                            : mWorldMgr->FindTarget(*this, 999999);
+  Entity* const found = TypeEntity == ETypeEntity::Assist ? mWorldMgr->FindTargetInRange(*this, GetAttackRange())
+                                                          : mWorldMgr->FindTarget(*this, 999999);
   _AttackTarget = found;
   return found && found->CanBeHatred && !found->IsInvisible ? found : nullptr;
 }
@@ -76,11 +75,13 @@ Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist)
 
 }  // namespace
 
-Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle) {
-  if (entSelf.IsOnHeroesSide()) {
-    return FindMonsterInRange(World(), entSelf, 0, dist, availableForMonster || ignoreObstacle);
-  }
-  return entSelf.IsMonster() && availableForMonster ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
+Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist) {
+  return entSelf.IsOnHeroesSide() ? FindMonsterInRange(World(), entSelf, 0, dist, false) : nullptr;
+}
+
+Entity* WorldQueries::FindTargetThroughWalls(Entity& entSelf, FP dist) {
+  if (entSelf.IsOnHeroesSide()) return FindMonsterInRange(World(), entSelf, 0, dist, true);
+  return entSelf.IsMonster() ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
 }
 
 Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {

@@ -76,7 +76,7 @@ void MoveComp::FrameTick() {
   const TSVector2 step = bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : facing * player.MoveSpd * LogicFrameDeltaFP;
   const TSVector moved = AllowedStep(transform->Position(), {step.x, 0, step.y});
   if (moved != TSVector::zero) {
-    player.SetAttackTarget(world.FindTargetInRange(player, weapons.GetAttackRangeByCurWeapon(), false, false));
+    player.SetAttackTarget(world.FindTargetInRange(player, weapons.GetAttackRangeByCurWeapon()));
   }
   if (player.GoLogic) {
     transform->SetPosition(transform->Position() + moved);

@@ -100,7 +100,7 @@ class ElemBomb : public CPassiveSpell {
   void OnAttack() {
     constexpr int most = 64;
     if (_EntSrc->IsDead()) return;  // he may be helped up
-    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, 10, false, false);
+    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, 10);
     if (!target || !target->CanBeHatred) return;
     const TSVector place = target->Position();
     const auto data = std::make_shared<ElemBombData>(mBombData);  // a later change is for the next volley

@@ -102,7 +102,7 @@ void CWeaponComp::SwitchSpeed(const WeaponData* weapon) {
 }
 
 void CWeaponComp::UpdateAttackTarget(WeaponData* weapon) {
-  EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon), false, false));
+  EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
   FaceTarget();
 }
 
@@ -137,7 +137,7 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (isMain) {
     if (!weapon && !IsInHandMode()) SwitchHand(nullptr, true);
     const auto search = [&] {
-      EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon), false, false));
+      EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
     };
     search();
     if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;

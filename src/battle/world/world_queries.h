@@ -15,7 +15,9 @@ class WorldQueries {
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
 
   // --- whom one attacks (entity/attack_target.cpp)
-  Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
+  Entity* FindTargetInRange(Entity& entSelf, FP dist);  // the nearest monster that a hero or his helper can see
+  // The same, also behind walls. Only this one finds heroes for monsters: the last one in range, not the nearest.
+  Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
   Player* FindTarget(Entity& ent, FP nearDis);
 
   // --- nothing here calls these

@@ -275,9 +275,9 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
   TakeView(*trap, Make<NeutralTrapView>());
   trap->SetHPValue(2);
-  EXPECT_FALSE(run.World().FindTargetInRange(Hero(), 10, true, true));  // it sleeps
+  EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), 10));  // it sleeps
   trap->StopTheDoor = true;
-  EXPECT_EQ(run.World().FindTargetInRange(Hero(), 10, true, true), trap.Get());
+  EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), 10), trap.Get());
 
   run.Kill(*Target({0, 0, -3}));
   run.Step(40);

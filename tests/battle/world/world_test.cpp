@@ -157,16 +157,16 @@ TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
   EXPECT_THAT(Ids(world.GetRoundEntities(*left, 3)), ElementsAre(hero.ID));
   EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, left.Get())), ElementsAre(right->ID, far->ID));
   EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, nullptr)), ElementsAre(left->ID, right->ID, far->ID));
-  EXPECT_EQ(world.FindTargetInRange(hero, 5, false, false), right.Get());
-  EXPECT_EQ(world.FindTargetInRange(hero, 2, false, false), nullptr);
+  EXPECT_EQ(world.FindTargetInRange(hero, 5), right.Get());
+  EXPECT_EQ(world.FindTargetInRange(hero, 2), nullptr);
   right->GoLogic->SetLayer(CLayerMgr::Hide);
-  EXPECT_EQ(world.FindTargetInRange(hero, 5, false, false), left.Get());
+  EXPECT_EQ(world.FindTargetInRange(hero, 5), left.Get());
   EXPECT_EQ(world.FindTargetInRangeBySameType(*left, 0, 9), far.Get());
-  EXPECT_EQ(world.FindTargetInRange(*far, 3, false, false), nullptr);
-  EXPECT_EQ(world.FindTargetInRange(*far, 3, true, false), &hero);  // 3 is enough to find a hero
+  EXPECT_EQ(world.FindTargetInRange(*far, 3), nullptr);
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 3), &hero);  // 3 is enough to find a hero
 
   const auto mate = world.CreateEntity<Player>(1001, here + TSVector{0, 0, -1}, {});
-  EXPECT_EQ(world.FindTargetInRange(*far, 9, true, false), mate.Get());  // the last one, not the nearest
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), mate.Get());  // the last one, not the nearest
   EXPECT_EQ(world.FindTarget(*far, 9), &hero);
   EXPECT_FALSE(world.CheckHasObstacle(hero, *far));
   far->SetPosition(here + TSVector{0, 0, 40});  // behind the walls of the room

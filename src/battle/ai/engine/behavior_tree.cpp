@@ -132,7 +132,7 @@ bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->Is
 bool AIBehaviorTree_entity::HasTarget() const { return Entity->AttackTarget(); }
 bool AIBehaviorTree_entity::GetConditions() const { return IsEntityAlive() && HasTarget(); }
 bool AIBehaviorTree_entity::ChangeToAttackState() {
-  return bIsUnderAtk || WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+  return bIsUnderAtk || WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
 }
 
 BehaviorNode AIBehaviorTree_entity::GetAttackMove() {

@@ -270,6 +270,6 @@ void AIBehavior_move120003::Initialize() {
 
 EAIBehaviorState AIBehavior_move120003::FrameTick(FP deltaTime) {
   if (_bActiveChasingState) return behavior_moveToTarget->Tick(deltaTime);
-  _bActiveChasingState = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+  _bActiveChasingState = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   return RUNNING;
 }
