@@ -123,7 +123,7 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, unti
     AIBehavior_impact::Initialize();
     attackTarget = Entity->AttackTarget();
     TakeUp(11000601);
-    Carry(Shoot({}, 0, true));
+    Carry(Shoot());
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (IsGone(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp) return SUCCESS;
@@ -186,7 +186,7 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // a trap under its target, 
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
     TakeUp(11000801);
-    const auto bullet = Shoot({});
+    const auto bullet = Shoot();
     if (!bullet) return;
     const FP angle = RunAngle(*target);
     bullet->EnableMoving(false);

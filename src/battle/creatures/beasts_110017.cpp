@@ -252,7 +252,7 @@ struct AIBehavior_move110023 : AIBehavior_move {  // four beams that sweep round
   void Initialize() override {
     AIBehavior_move::Initialize();
     for (const int angle : {30, 120, 210, 300}) {
-      const auto bullet = Shoot({});
+      const auto bullet = Shoot();
       if (auto* const beam = dynamic_cast<BulletLaser*>(bullet.Get())) beam->offsetAngle = angle;
     }
   }

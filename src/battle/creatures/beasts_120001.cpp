@@ -183,7 +183,7 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around
     for (const int angle : {0, 120, 240}) {
       const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * 4;
       if (!room || !room->IsPosInRoom(place, TSVector{2, 0, 2})) continue;
-      if (const auto bullet = Shoot({})) bullet->SetPosition(place);
+      if (const auto bullet = Shoot()) bullet->SetPosition(place);
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -199,7 +199,7 @@ struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (int shot = 0; shot < totalCount; ++shot) {
       if (shot > 0) co_await For(atkInterval, [this] { Turning().RotateHero(atkTarget.Get()); });
-      Shoot({});
+      Shoot();
     }
   }
   bool GoesOn() override { return !IsGone(atkTarget.Get()); }
@@ -226,7 +226,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     SetSpeedFactor(2.2_fp);
     curEuler = Entity->transform->GetRotation().EulerAngles();
     AtEnd("roll", [this] { Entity->transform->SetRotation(Rotation::Euler(0, Turning().GetCurrentAngle(), 0)); });
-    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(Carry(Shoot({})).Get()));
+    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(Carry(Shoot()).Get()));
   }
   EAIBehaviorState FrameTick(FP) override {
     if (dir == TSVector::zero) return SUCCESS;  // there was nobody to roll at
@@ -378,7 +378,7 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
     using AIBehavior_impact::AIBehavior_impact;
     void Initialize() override {
       AIBehavior_impact::Initialize();
-      Carry(Shoot({0, 0, 2}, 0, true));
+      Carry(Shoot({0, 0, 2}));
     }
   };
   BehaviorNode Build() override {

@@ -402,7 +402,7 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     AIBehavior_nearTarget::Initialize();
     m_Timmer = 0;
     Machine().ChangeState("Skill02");
-    Shoot({});
+    Shoot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;

@@ -154,7 +154,7 @@ struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwh
   using AIBehavior_move120011::AIBehavior_move120011;
   void GenerateBullets() override {
     TakeUp(13001201);
-    const auto first = Shoot({});
+    const auto first = Shoot();
     if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
     for (const TSVector corner : Corners()) SendOut(corner);
     const FP s = sizeOfSquare, h = s / 2;
@@ -170,7 +170,7 @@ struct AIBehavior_move130013 : AIBehavior_told {  // charges at its target, and 
     Machine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
     StartWalk();
     Entity->InitWeapon(13001301);
-    Carry(Shoot({}));
+    Carry(Shoot());
     ChangeSpeed(speed);
     ForbidFlinching();
     for (const FP start = Now(); !IsGone(target.Get()) && !IsExpire(start, duration); co_await NextFrame()) {

@@ -288,7 +288,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
   void Initialize() override {
     AIBehavior_move::Initialize();
     TakeUp(weapon);
-    Shoot({0, 0, ahead}, 0, true);
+    Shoot({0, 0, ahead});
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
   const int weapon;

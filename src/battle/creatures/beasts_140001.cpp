@@ -295,7 +295,7 @@ struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
     AIBehavior_move::Initialize();
     TakeUp(14000501);
     for (const TSVector place : pos) {
-      if (const auto bullet = Shoot({})) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
+      if (const auto bullet = Shoot()) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -314,7 +314,7 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one o
     if (!target) return;
     const FP a = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
     for (int i = 0; i < 6; ++i) {
-      const auto made = Shoot({});
+      const auto made = Shoot();
       auto* const bullet = dynamic_cast<Bullet14000601*>(made.Get());
       if (!bullet) continue;
       bullet->targetEnt = target;

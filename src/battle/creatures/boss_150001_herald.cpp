@@ -203,7 +203,7 @@ struct AIBehavior_move15000104 : AIBehavior_told {  // a beam, after he has aime
     co_await For(warnTime, [this] { Turning().RotateUpdate(Target()); });
     co_await NextFrame();
     if (!Target()) co_return;
-    ShootAimed({}, 0, true);
+    ShootAimed();
     co_await For(attackTime);
   }
 

@@ -75,7 +75,7 @@ class Bullet15000204 : public BulletBaseEntity {
 struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // a beam that runs towards its target and beyond
   explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
   void OnTurned() override { startAtkTime = Now(); }
-  void Attack() override { Carry(Shoot({0, 0, 10}, 0, true)); }
+  void Attack() override { Carry(Shoot({0, 0, 10})); }
 };
 
 // Three beams, each after a turn and a moment in which its target can get away.
@@ -95,7 +95,7 @@ struct AIBehavior_move15000203 : AIBehavior_told {
       for (aim(); !IsExpire(start, 0.5_fp); aim()) co_await NextFrame();
       Machine().ChangeState("Skill02");
       co_await For(1);
-      ShootAimed({}, 0, true);
+      ShootAimed();
       Machine().ChangeState("Idle");
     }
   }
@@ -127,7 +127,7 @@ struct AIBehavior_move15000204 : AIBehavior_told {
     const FP distance = 1.5_fp + (2 - place / 2) * 1.5_fp, angle = (group + 1) * 13.5_fp;
     const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
     const bool right = place % 2 != 0;
-    const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)}, 0, true);
+    const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)});
     Hold(bullet);
     const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
     bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;

@@ -63,7 +63,7 @@ struct AIBehavior_move15000301 : AIBehavior_told {
     co_await For(0.5_fp, [this] { Turning().RotateUpdate(Target()); });
     const FP startAtkTime = Now();
     co_await NextFrame();
-    Shoot({}, 0, true);
+    Shoot();
     while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
   }
 
@@ -81,7 +81,7 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams do
     Machine().ChangeState("Run");
   }
   void LastAct() override {
-    Shoot({}, 0, true);
+    Shoot();
     bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
@@ -126,7 +126,7 @@ struct AIBehavior_move15000303 : AIBehavior_told {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(self.Position() + self.Forward() * 2 + self.Right() * lateral, {1.5_fp, 0, 1.5_fp}))
       return nullptr;
-    const auto bullet = ShootAimed({lateral, 0, 2}, 0, true);
+    const auto bullet = ShootAimed({lateral, 0, 2});
     if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) weaving->rotPositive = rotPositive;
     Hold(bullet, true, false);
     return bullet;
@@ -139,7 +139,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where i
   void Initialize() override {
     AIBehavior_impact::Initialize();
     TakeUp(1500030401);
-    Carry(Shoot({}, 0, true));
+    Carry(Shoot());
     SetLayer(CLayerMgr::Bullet);
     LaterInRun(0.1_fp, [this] {
       if (State() != RUNNING) return;
@@ -173,7 +173,7 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_told {  // a row of bullets, f
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (const int aside : {0, 3, -3, 6, -6, 9}) {
       co_await NextFrame();
-      Shoot({aside, 0, 2}, 0, true);
+      Shoot({aside, 0, 2});
     }
   }
   void LastAct() override { Machine().ChangeState("Idle"); }
@@ -224,7 +224,7 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     return warningPos;
   }
   void Strike(TSVector place) {
-    if (const auto bullet = Shoot(place, 0, true)) bullet->scaleFactor = radius / 1.5_fp;
+    if (const auto bullet = Shoot(place)) bullet->scaleFactor = radius / 1.5_fp;
   }
   void HideMarks() {
     for (Mark& mark : warningEffs) mark.Hide();

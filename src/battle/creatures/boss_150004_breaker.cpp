@@ -70,7 +70,7 @@ struct AIBehavior_move15000402 : AIBehavior_told {  // ten rings, each turned a 
     TakeUp(13000802);
     for (int ring = 0; ring < 10; ++ring) {
       if (ring > 0) co_await For(0.1_fp);
-      for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16, true);
+      for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16);
     }
     co_await NextFrame();
   }
@@ -86,7 +86,7 @@ struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its
     warningEff.Show(targetPos);
     AtEnd("mark", [this] { warningEff.Hide(); });
     co_await For(1);
-    if (const auto bullet = Shoot({}, 0, true)) bullet->SetPosition(targetPos);
+    if (const auto bullet = Shoot()) bullet->SetPosition(targetPos);
   }
 
   Mark warningEff;
@@ -157,7 +157,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {
   void Initialize() override {
     AIBehavior_move::Initialize();
     TakeUp(15000404);
-    Shoot({}, 0, true);
+    Shoot();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
@@ -174,7 +174,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     AIBehavior_impact::Initialize();
     if (!target) return;
     TakeUp(1500040501);
-    Carry(Shoot({}, 0, true));
+    Carry(Shoot());
     SetClipSpeed("Skill02", 1);
     Machine().ChangeState("Skill02");
   }
@@ -211,7 +211,7 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {  // a shot, a moment a
     AIBehavior_move::Initialize();
     TakeUp(1500040502);
     Machine().ChangeState("Skill03");
-    Later(0.4_fp, [this] { Shoot({0, 0, 2}, 0, true); });
+    Later(0.4_fp, [this] { Shoot({0, 0, 2}); });
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };

@@ -245,7 +245,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
     SetExtraSpeed("Skill01", 0.33_fp - 1);
     PlayState("Skill01");
     co_await NextFrame();
-    Shoot(Entity->transform->Forward(), 0, true);
+    Shoot(Entity->transform->Forward());
     FP dtMoveSpeed;  // share of the way left that its target comes nearer, a frame
     for (Pull(dtMoveSpeed); dtMoveSpeed <= 0.9_fp; Pull(dtMoveSpeed)) co_await NextFrame();
     Warning();
@@ -278,7 +278,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
   }
   void Attack(int id) {
     TakeUp(id);
-    Shoot({}, 0, true);
+    Shoot();
   }
 
   static constexpr FP fullSize = 2;

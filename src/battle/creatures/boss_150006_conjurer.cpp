@@ -126,7 +126,7 @@ struct AIBehavior_move15000601 : AIBehavior_told {
     TakeUp(15000601);
     PlayState("Skill01");
     const TSVector forward = Entity->transform->Forward();
-    for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward, 0, true);
+    for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward);
     co_await For(2);
   }
 };

@@ -132,7 +132,7 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
   void LastAct() override {
     AIBehavior_FixedParabola::LastAct();
     TakeUp(15001005);
-    Shoot({});
+    Shoot();
     Machine().ChangeState("Idle");
   }
 };

@@ -169,7 +169,7 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
   void Initialize() override {
     AIBehavior_move::Initialize();
     TakeUp(15001104);
-    ShootAimed({}, 0, true);
+    ShootAimed();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };

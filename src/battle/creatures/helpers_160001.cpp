@@ -18,7 +18,7 @@ struct AIBehavior_move16000201 : TimedMove {  // a thrust with the lance, and a 
   }
   virtual void Attack() {
     TakeUp(2000356);
-    Shoot({});
+    Shoot();
   }
 };
 

@@ -232,13 +232,13 @@ CWeaponBulletCreater* AIBehavior_move::Muzzle() {
   return held ? &held->BulletCreater() : nullptr;
 }
 
-Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle, bool bPlaySound) {
+Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
   auto* const muzzle = Muzzle();
-  return muzzle ? muzzle->CreateBulletOne(offset, angle, bPlaySound) : nullptr;
+  return muzzle ? muzzle->CreateBulletOne(offset, angle) : nullptr;
 }
-Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle, bool bPlaySound) {
+Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle) {
   auto* const muzzle = Muzzle();
-  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle, bPlaySound) : nullptr;
+  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle, false) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
   auto* const muzzle = Muzzle();

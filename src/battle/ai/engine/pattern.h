@@ -101,8 +101,9 @@ class AIBehavior_move : public AIBehavior_entity {
   void TakeUp(int weapon);
   void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
   void PlayState(const char* state);                            // a skill's, with the clip of its own name
-  Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);
-  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0, bool bPlaySound = false);  // and spread
+  // The offset is to the monster's right, up and forward. The angle is in degrees from the way it faces.
+  Ref<BulletBaseEntity> Shoot(TSVector offset = {}, FP angle = 0);
+  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0);   // spread at random, and told its target
   Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // a place in the world
 
   WorldMgr* const worldMgr;

@@ -126,7 +126,7 @@ void AIBehavior_move15000102_Dash::Initialize() {
   if (DashWeaponID >= 1) TakeUp(DashWeaponID);
   targetPosIndex = 0;
   ChangeDirection();
-  Carry(Shoot({}, 0, true));
+  Carry(Shoot());
   const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
@@ -188,7 +188,7 @@ void AIBehavior_move15000102_Dash::End() {
   EndWalk();
   if (EndWeaponID < 1) return;
   TakeUp(EndWeaponID);
-  Shoot({}, 0, true);
+  Shoot();
 }
 
 void AIBehavior_move120028::Initialize() {

@@ -80,7 +80,7 @@ std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
 }
 
 void AIBehavior_move120011::SendOut(TSVector offset) {
-  const auto made = Shoot({});
+  const auto made = Shoot();
   auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
   if (!bullet) return;
   const FP angle = Entity->transform->GetAngle();
@@ -97,10 +97,10 @@ void AIBehavior_move120011::Initialize() {
 
 void AIBehavior_move120011::GenerateBullets() {
   TakeUp(12001101);
-  const auto parent = Shoot({});
+  const auto parent = Shoot();
   if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
   for (const TSVector corner : Corners()) {
-    const auto made = Shoot({});
+    const auto made = Shoot();
     auto* const child = dynamic_cast<Bullet12001101*>(made.Get());
     if (!child) continue;
     child->SetParentBullet(parent);

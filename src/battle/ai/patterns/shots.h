@@ -58,7 +58,7 @@ class AIBehavior_move110012 : public AIBehavior_told {
  protected:
   Routine Run() override;
   virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the shot to the flash
-  virtual void CreateBullet() { Shoot({}); }
+  virtual void CreateBullet() { Shoot(); }
 
  private:
   const FP attackInterval, attackAnimSpd, attackDistance;  // s; runs a second; units

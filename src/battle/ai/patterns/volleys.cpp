@@ -47,7 +47,7 @@ Routine AIBehavior_MultiAttack::Run() {
 
 Routine AIBehavior_RoundLaser::Run() {
   co_await Pause(1.2_fp);
-  Carry(Shoot({}));
+  Carry(Shoot());
   for (;; co_await NextFrame()) {
     constexpr FP step = 1;  // degrees a frame
     Turning().SetRotate((Turning().GetCurrentAngle() + step) % 360);
@@ -88,7 +88,7 @@ Routine AIBehavior_move15000202::Run() {
 void AIBehavior_move15000202::OnTurned() { Machine().ChangeState("Skill02"); }
 
 void AIBehavior_move15000202::Attack() {
-  ShootAimed({}, 0, true);
+  ShootAimed();
   startAtkTime = Now();
 }
 

@@ -58,7 +58,7 @@ class AIBehavior_move15000602 : public AIBehavior_told {
 
  protected:
   Routine Run() override;
-  virtual void Fire() { Shoot({0, 0, 1}, 0, true); }
+  virtual void Fire() { Shoot({0, 0, 1}); }
 
  private:
   const int weapon, shots;
