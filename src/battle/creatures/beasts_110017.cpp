@@ -211,7 +211,7 @@ struct AIBehavior_move110018 : AIBehavior_told {
 // Leaps, and grows at each landing, up to three times its size.
 struct AIBehavior_move11001901 : AIBehavior_move100101 {
   explicit AIBehavior_move11001901(::Entity& entity)
-      : AIBehavior_move100101(entity, 99, 7, false), bigEff(entity, 4000310), shockEff(entity, 4000343) {}
+      : AIBehavior_move100101(entity, 99, 7), bigEff(entity, 4000310), shockEff(entity, 4000343) {}
   void Initialize() override {
     warned = false;
     AIBehavior_move100101::Initialize();

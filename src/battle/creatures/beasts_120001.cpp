@@ -138,11 +138,10 @@ class Bullet12001302 : public Bullet11001001 {  // a pool that stays where its m
 // --- patterns
 
 struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and strikes all around
-  AIBehavior_move120001(::Entity& entity, FP maxrange, FP spd, FP startheight, FP landheight, int effectID)
-      : AIBehavior_FixedParabola(entity, maxrange, spd, startheight, landheight, effectID, weapon),
+  AIBehavior_move120001(::Entity& entity, FP speed)
+      : AIBehavior_FixedParabola(entity, speed, weapon),
         mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
   void LastAct() override {
-    AIBehavior_FixedParabola::LastAct();
     TakeUp(weapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
@@ -323,9 +322,8 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {  // a stream th
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and backs away
   BehaviorNode Build() override {
-    return Attack({Pause(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp),
-                   Leaf<AIBehavior_move120001>(10, 6, 0, 0, 0), Pause(200), Leaf<AIBehavior_move120001_Back>(0.8_fp),
-                   ToState("Idle")});
+    return Attack({Pause(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp), Leaf<AIBehavior_move120001>(6),
+                   Pause(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ToState("Idle")});
   }
 };
 

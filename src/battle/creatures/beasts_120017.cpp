@@ -534,7 +534,7 @@ struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and
   BehaviorNode GetAttackMove() override {
     return Sequence({Turn(), Jump(-2), Pause(500), Turn(), Jump(1), Pause(500), Turn(), Jump(0)});
   }
-  BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(12, 8, 0, 0, beyond, 0); }
+  BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(8, beyond); }
   struct Stroll : AIBehavior_randomMove {  // with quick steps
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {

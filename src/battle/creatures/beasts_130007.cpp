@@ -97,7 +97,6 @@ struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by sh
 struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it lands
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
   void LastAct() override {
-    AIBehavior_FixedParabola::LastAct();
     TakeUp(13000801);
     ShootAimed();
   }
@@ -198,7 +197,7 @@ struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires 
   BehaviorNode Build() override {
     const auto flash = std::make_shared<Mark>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     const auto show = [=, this] { flash->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500); };
-    return AttackOrPatrol({Leaf<AIBehavior_move13000801>(10, 7, 0, 0, 0), Callback(show), Pause(250),
+    return AttackOrPatrol({Leaf<AIBehavior_move13000801>(7), Callback(show), Pause(250),
                            Leaf<AIBehavior_move13000802>(36, 10), Pause(1000, 1500), Wander(2)});
   }
 };

@@ -402,7 +402,7 @@ struct AIBehavior_move140009 : AIBehavior_told {  // ten waves to three sides, e
 };
 
 struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes as it lands, and stays for a second
-  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99, 8, false) {}
+  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99) {}
   Routine Run() override {
     Aim();
     const FP start = Now() + untilLeap;

@@ -86,7 +86,7 @@ struct AIBehaviorTree_140011 : MonsterTree {  // jumps at its target and sends o
   BehaviorNode Build() override {
     if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = 0.15_fp;
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(2000), Turn(), Leaf<AIBehavior_move120023>(12, 7, 0, 0, 0, 0), Pause(350), Turn(),
+    return AttackOrPatrol({Pause(2000), Turn(), Leaf<AIBehavior_move120023>(7), Pause(350), Turn(),
                            ToAttack(1.5_fp, 1.5_fp), Pause(500), Leaf<AIBehavior_move130020>(14001101),
                            Leaf<AIBehavior_move130020>(14001102), Pause(1000), Pause(2000), Wander(2)});
   }

@@ -122,7 +122,7 @@ struct AIBehavior_move15001004 : AIBehvaior_move13001501 {
 };
 
 struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
-  AIBehavior_move15001005(::Entity& entity, FP range, FP spd) : AIBehavior_FixedParabola(entity, range, spd, 0, 0, 0) {}
+  explicit AIBehavior_move15001005(::Entity& entity) : AIBehavior_FixedParabola(entity, 8) {}
   void StartParabola() override {
     AIBehavior_FixedParabola::StartParabola();
     SetClip("Skill02", "Call");
@@ -130,7 +130,6 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
     Machine().ForceState("Skill02");
   }
   void LastAct() override {
-    AIBehavior_FixedParabola::LastAct();
     TakeUp(15001005);
     Shoot();
     Machine().ChangeState("Idle");
@@ -146,7 +145,7 @@ struct AIBehaviorTree_150010 : AIBehaviorTree_skilledBoss {
              Sequence({PlayClip("Call"), Pause(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},
             {"15001003", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
             {"15001004", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001004>()})},
-            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(14, 8), Pause(250), ToState("Idle")})}};
+            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), Pause(250), ToState("Idle")})}};
   }
 };
 

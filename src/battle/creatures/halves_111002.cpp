@@ -48,21 +48,13 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
 };
 
 struct AIBehavior_move120001_Attack : AIBehavior_move100101 {  // a leap at a speed of its own, and out of reach
-  AIBehavior_move120001_Attack(::Entity& entity, FP findrange, FP maxjumprange, FP deriveTime, int effID)
-      : AIBehavior_move100101(entity, findrange, maxjumprange, false), landingEff(entity, effID) {
-    alltime = deriveTime;
-  }
+  explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
   void Initialize() override {
     Machine().ChangeState("Skill");
     SetExtraSpeed("AttackPrev", -0.4_fp);
     SetLayer(CLayerMgr::Bullet);
     AIBehavior_move100101::Initialize();
   }
-  void LastAct() override {
-    AIBehavior_move100101::LastAct();
-    landingEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1500);
-  }
-  Mark landingEff;  // 0: none
 };
 
 // --- minds of the halves. With a partner who lives they want to be one again: one of them asks the other, who waits
@@ -154,7 +146,7 @@ struct AIBehaviorTree_112002 : MonsterTree {
     return RandomOf({{1, Sequence({Sequence({Wander(2)}),
                                    Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})})})}});
   }
-  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(99, 7, 2, 0); }
+  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(); }
   BehaviorNode Landed() {
     return Callback([this] {
       Entity->ChangeWeapon(RowWeapon());

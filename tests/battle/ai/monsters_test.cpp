@@ -586,7 +586,7 @@ TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
   const struct {
     BehaviorNode leaf;
     double height, distance;
-  } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 10, 6, 0, 0, 0), 3, 0.5},
+  } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 6), 3, 0.5},
                {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, 4, 1, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));

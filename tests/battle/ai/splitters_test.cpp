@@ -111,7 +111,7 @@ TEST_F(SplittersTest, BurstIntoRings) {
 // Patterns that no mind of the sample game uses.
 TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   const auto jumper = Add(110005, middle);
-  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 0, 0, 0, 45, 60), Pause(60'000)}));
+  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), Pause(60'000)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
     Step();

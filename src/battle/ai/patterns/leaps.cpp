@@ -62,7 +62,6 @@ void AIBehavior_move100101::Aim() {
   }
   Turning().RotateHero(startpos + way);
   disOffset = toTarget.Normalized() * 0.5_fp;
-  if (isJumpInPlace) way = {};
 }
 
 void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
@@ -96,15 +95,11 @@ Routine AIBehavior_move101103::Run() {
 
 // --- jumps along a curve
 
-AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP speed, FP startheight, FP landheight,
-                                                   int effectID, int bulletID)
+AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID)
     : AIBehavior_told(entity),
       parabolaSpd(speed),
-      startHeight(startheight),
-      landHeight(landheight),
       maxDistance(entity.GetScoutRange()),
-      mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)),
-      landingEff(entity, effectID) {}
+      mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)) {}
 
 Routine AIBehavior_FixedParabola::Run() {
   target = Entity->AttackTarget();
@@ -119,7 +114,7 @@ bool AIBehavior_FixedParabola::GoesOn() { return !IsGone(target.Get()); }
 
 void AIBehavior_FixedParabola::TakeOff() {
   beginPos = Entity->Position() + TSVector{0, startHeight, 0};
-  InitTotalDistance(beginPos);
+  InitTotalDistance();
   constexpr FP maxHeight = 6;  // of the curve's control point
   const FP half = distance * 0.5_fp;
   totalDuration = Sqrt(half * half + maxHeight * maxHeight) / parabolaSpd;
@@ -131,8 +126,8 @@ void AIBehavior_FixedParabola::TakeOff() {
   StartParabola();
 }
 
-void AIBehavior_FixedParabola::InitTotalDistance(TSVector beginpos) {
-  distance = Min(beginpos.DistanceTo(target->Position()), maxDistance);
+void AIBehavior_FixedParabola::InitTotalDistance() {
+  distance = Min(beginPos.DistanceTo(target->Position()), maxDistance);
   if (distance > 1) distance -= 0.5_fp;
 }
 
@@ -145,7 +140,7 @@ void AIBehavior_FixedParabola::StartParabola() {
 Wait AIBehavior_FixedParabola::Landed() {
   return {[this] {
     const FP height = Entity->Position().y, passed = Now() - startTime;
-    if (passed >= 0.8_fp && (passed > 10 || Abs(height - landHeight) < 0.5_fp || height < 0)) return true;
+    if (passed >= 0.8_fp && (passed > 10 || height < 0.5_fp)) return true;
     Fly();
     return false;
   }};
@@ -163,16 +158,12 @@ void AIBehavior_FixedParabola::Fly() {
   Entity->SetPosition(beginPos * (left * left) + bezierControlPos * (t * 2 * left) + endPos * (t * t));
 }
 
-void AIBehavior_FixedParabola::LastAct() {
-  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
-}
-
 void AIBehavior_move120023::Rotate(::Entity* other) {
   AIBehavior_FixedParabola::Rotate(other);
   Machine().ChangeState("Run");
 }
 
-void AIBehavior_move120023::InitTotalDistance(TSVector) {
+void AIBehavior_move120023::InitTotalDistance() {
   distance = Min(Entity->Position().DistanceTo(target->Position()) + distanceOffset, maxDistance);
   if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
 }
@@ -181,13 +172,16 @@ void AIBehavior_move120023::LastAct() {
   TakeUp(12002301);
   ShootFrom(endPos, Rotation::identity);
   Machine().ChangeState("Idle");
-  AIBehavior_FixedParabola::LastAct();
 }
 
 void AIBehavior_move140011_Jump::LastAct() {
-  AIBehavior_FixedParabola::LastAct();
   TakeUp(12002301);
   ShootFrom(endPos, Rotation::identity);
+}
+
+AIBehavior_move_DivideFrom150001::AIBehavior_move_DivideFrom150001(::Entity& entity)
+    : AIBehavior_FixedParabola(entity, 1.6_fp), landingEff(entity, 4000185) {
+  startHeight = 1.3_fpf;
 }
 
 Routine AIBehavior_move_DivideFrom150001::Run() {
@@ -216,10 +210,14 @@ void AIBehavior_move_DivideFrom150001::EachFrame() {
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
 }
 
+void AIBehavior_move_DivideFrom150001::LastAct() {
+  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
+}
+
 // --- a steered arc
 
-AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, FP startheight, FP, int effectID,
-                                         int riseAngle, int fallAngle)
+AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle,
+                                         FP startheight, int effectID)
     : AIBehavior_move(entity),
       maxRange(maxrange),
       speed(spd),

@@ -21,11 +21,10 @@ class AIBehavior_leap : public AIBehavior_told {
 // floor shows the place.
 class AIBehavior_move100101 : public AIBehavior_leap {
  public:
-  AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange, bool JumpInPlace)
+  explicit AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange = 8)
       : AIBehavior_leap(entity, 3, 0.8_fp),
         findrange(findrange),
         maxJumpRange(maxjumprange),
-        isJumpInPlace(JumpInPlace),
         mWarning(entity, 4000163) {}
 
  protected:
@@ -36,16 +35,13 @@ class AIBehavior_move100101 : public AIBehavior_leap {
 
   static constexpr FP untilLeap = 0.15_fp;  // s, in which the mark is shown
   const FP findrange, maxJumpRange;         // along each axis
-  const bool isJumpInPlace;
   TSVector disOffset;
   Mark mWarning;
 };
 
 class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
  public:
-  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange, 8, false) {
-    alltime = 1;
-  }
+  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange) { alltime = 1; }
 
  protected:
   void Initialize() override;
@@ -66,39 +62,36 @@ class AIBehavior_move101103 : public AIBehavior_leap {
 // the edge of the room it sinks down where it is.
 class AIBehavior_FixedParabola : public AIBehavior_told {
  public:
-  // Units and units a second. effectID: shown for a while where it has landed. bulletID: whose range the mark shows.
-  AIBehavior_FixedParabola(::Entity& entity, FP range, FP speed, FP startheight, FP landheight, int effectID,
-                           int bulletID = 1500050501);
+  // speed: units a second. bulletID: the mark is as wide as this bullet's range.
+  explicit AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID = 1500050501);
 
  protected:
   Routine Run() override;
-  bool GoesOn() override;  // while its target lives
-  void LastAct() override;
-  virtual void InitTotalDistance(TSVector beginpos);  // sets distance
+  bool GoesOn() override;            // while its target lives
+  virtual void InitTotalDistance();  // sets distance
   virtual void StartParabola();
   void TakeOff();
   void Fly();
   Wait Landed();  // flies on until then
 
-  const FP parabolaSpd, startHeight, landHeight, maxDistance;
+  const FP parabolaSpd, maxDistance;
+  FP startHeight = 0;  // where the curve begins, above the ground
   TSVector beginPos, endPos, bezierControlPos;
   FP distance, totalDuration, startTime;
   bool isCloseToBound = false;
   Weak<::Entity> target;
-  Mark mWarning, landingEff;
+  Mark mWarning;
 };
 
 // Strikes where it lands. Its run lasts as long as the jump.
 class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  public:
-  AIBehavior_move120023(::Entity& entity, FP maxrange, FP spd, FP startheight, FP landheight, FP distanceoffset,
-                        int effectID)  // distanceoffset: how far beyond its target
-      : AIBehavior_FixedParabola(entity, maxrange, spd, startheight, landheight, effectID),
-        distanceOffset(distanceoffset) {}
+  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // below 0: lands short of it
+      : AIBehavior_FixedParabola(entity, speed), distanceOffset(beyondTarget) {}
 
  protected:
   void Rotate(::Entity* target) override;
-  void InitTotalDistance(TSVector beginpos) override;
+  void InitTotalDistance() override;
   void LastAct() override;
 
  private:
@@ -116,11 +109,13 @@ class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {  // the sam
 // The entrance of a monster that a boss splits off: it appears, and tumbles out of him the way he faces.
 class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  public:
-  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+  explicit AIBehavior_move_DivideFrom150001(::Entity& entity);
 
  private:
   Routine Run() override;
-  void EachFrame() override;      // it spins
+  void EachFrame() override;  // it spins
+  void LastAct() override;
+  Mark landingEff;
   TSVector curEuler, startEuler;  // degrees
 };
 
@@ -128,8 +123,9 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
 // shows where that leads. At the edge of the room it goes straight up and down.
 class AIBehavior_Parabola : public AIBehavior_move {
  public:
-  AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, FP startheight, FP, int effectID, int riseAngle,
-                      int fallAngle);  // degrees
+  // spd: times its own. riseAngle, fallAngle: degrees at the steepest. effectID: shown where it has landed; 0: none.
+  AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle, FP startheight = 0,
+                      int effectID = 0);
 
  protected:
   void Initialize() override;

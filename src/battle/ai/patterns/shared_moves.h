@@ -11,7 +11,7 @@
 
 struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {
-    return Make<AIBehavior_move100101>(entity, findRange, 8, false);
+    return Make<AIBehavior_move100101>(entity, findRange);
   }
   static BehaviorNode GetMove100102(Entity& entity, int min, int max) {
     return Make<AIBehavior_move100102>(entity, min, max);

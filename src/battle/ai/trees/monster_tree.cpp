@@ -43,7 +43,5 @@ void MonsterTree::LeaveFlash(const std::string& effectPath, int ms, TSVector pla
 }
 
 BehaviorNode MonsterTree::JumpOut() {
-  constexpr int landing = 4000185;
-  return Sequence({Leaf<AIBehavior_move_DivideFrom150001>(10, 1.6_fp, 1.3_fpf, 0, landing),
-                   Callback([this] { hasJumpOut = true; })});
+  return Sequence({Leaf<AIBehavior_move_DivideFrom150001>(), Callback([this] { hasJumpOut = true; })});
 }
