@@ -268,7 +268,7 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along w
     AIBehavior_move_ImpactFollowed::Moving();
     ShowDash();
   }
-  void ShowDash() { dashEff.Show(Entity->Position(), 0, Entity->transform->GetRotation()); }
+  void ShowDash() { dashEff.Show(Entity->Position(), Entity->transform->GetRotation()); }
   void Attack() override { Shoot({0, 0, 1}); }
   FP StopDistance() const override { return attackDis; }
   const FP animSpd, attackDis;

@@ -366,7 +366,7 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front 
   }
   void ShowGlow() {
     const CustomTSTransform& at = *Entity->transform;
-    dashEff.Show(at.Position() + at.Forward(), 0, at.GetRotation());
+    dashEff.Show(at.Position() + at.Forward(), at.GetRotation());
   }
   bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || AIBehavior_impact::CheckEnd(); }
   TSVector endPos;  // set before each run

@@ -46,8 +46,7 @@ struct AIBehavior_move151001_Aiming : AIBehavior_told {  // a line grows to its 
       const TSVector way = target->Position() - Entity->Position();
       const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
       curDistance = Min(curDistance + 1.4_fp, way.Length());
-      preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, 0,
-                      Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
+      preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
       preLineEff.Stretch({curDistance, 0.2_fp});
       preCirEff.Show(target->Position() + TSVector::up);
     }

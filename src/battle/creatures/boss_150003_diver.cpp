@@ -128,7 +128,7 @@ struct AIBehavior_move15000303 : AIBehavior_told {
       return nullptr;
     const auto bullet = ShootAimed({lateral, 0, 2});
     if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) weaving->rotPositive = rotPositive;
-    Hold(bullet, true, false);
+    Hold(bullet, {.visible = false});
     return bullet;
   }
 };

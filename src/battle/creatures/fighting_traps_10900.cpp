@@ -46,7 +46,7 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows for good when it is hu
     const TSVector size = TSVector::one * 2;
     Entity->transform->SetScale(size);
     AppearAt(Entity->Position());
-    if (const auto effect = LoadEffect(4000310, true)) {
+    if (const auto effect = LoadEffect(4000310)) {
       effect->SetPosition(Entity->Position());
       effect->SetScale(size);
       effect->SetActive(true);

@@ -123,7 +123,7 @@ struct Busy : AIBehavior_move {
     ForbidFlinching();
     ForbidTurning();
     StartWalk();
-    Hold(waiting = Shoot({0, 0, 1}), true, false);
+    Hold(waiting = Shoot({0, 0, 1}), {.visible = false});
     carried = Carry(Shoot({0, 0, 1}));
   }
   EAIBehaviorState FrameTick(FP) override {

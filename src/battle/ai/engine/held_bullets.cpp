@@ -3,10 +3,10 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/entity.h"
 
-void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, bool still, bool visible) {
+void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as) {
   if (!bullet) return;
-  if (still) bullet->EnableMoving(false);
-  if (!visible) bullet->SetActive(false);
+  if (as.still) bullet->EnableMoving(false);
+  if (!as.visible) bullet->SetActive(false);
   held.push_back(bullet);
   AtEnd("held bullets", [this] {
     if (Living()) return LetFly();

@@ -17,6 +17,7 @@ class Mark {
   Mark(::Entity& owner, int effectId, FP size = 1);  // 0: none
   Mark(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
   void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // 0: until it is hidden
+  void Show(TSVector position, Rotation rotation) { Show(position, 0, rotation); }   // until it is hidden
   void Hide();
   void Stretch(TSVector2 line);  // length and width of one that is a line
   PureEffectEntity* Effect();    // none where the world has none

@@ -190,24 +190,21 @@ void AIBehavior_move::AppearAt(TSVector position) {
 
 // --- effects and attacks
 
-Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path, bool bRegEffect) {
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path) {
   const auto effect = worldMgr->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
   if (!effect) return nullptr;
   effect->SetActive(false);
-  if (bRegEffect) Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
   return effect;
 }
-Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId, bool bRegEffect) {
-  return LoadEffect(CSkillUtil::EffectPath(effectId), bRegEffect);
-}
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId) { return LoadEffect(CSkillUtil::EffectPath(effectId)); }
 
 void AIBehavior_move::ShowEffect(int effectId) {
-  const auto effect = LoadEffect(effectId, false);
+  const auto effect = LoadEffect(effectId);
   if (!effect) return;
   effect->SetPosition(Entity->Position());
   effect->SetScale(TSVector::one);
   effect->SetActive(true);
-  Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
 }
 
 void AIBehavior_move::PlayAttackAnimation(FP prevSpeed, FP endSpeed) {

@@ -32,6 +32,10 @@
 
 class CWeaponBulletCreater;
 
+struct HeldBullet {  // how a bullet waits
+  bool still = true, visible = true;
+};
+
 class AIBehavior_move : public AIBehavior_entity {
  public:
   explicit AIBehavior_move(::Entity& entity);
@@ -72,7 +76,7 @@ class AIBehavior_move : public AIBehavior_entity {
 
   // --- bullets of a run
   // They wait until LetFly. Who is cut short lets them fly, and with him who dies they go.
-  void Hold(const Ref<BulletBaseEntity>& bullet, bool still = true, bool visible = true);
+  void Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as = {});
   void LetFly();
   Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // it ends with the run
 
@@ -89,10 +93,9 @@ class AIBehavior_move : public AIBehavior_entity {
   void Land();                       // on the ground below
   void AppearAt(TSVector position);  // the view does not glide there
 
-  // --- effects. Hidden until they are placed; bRegEffect: the tree owns them from now on.
-  Ref<PureEffectEntity> LoadEffect(const std::string& path, bool bRegEffect);
-  Ref<PureEffectEntity> LoadEffect(int effectId, bool bRegEffect);
-  void ShowEffect(int effectId);  // where it stands
+  // --- effects, which the tree owns. Hidden until they are placed
+  Ref<PureEffectEntity> LoadEffect(const std::string& path);
+  Ref<PureEffectEntity> LoadEffect(int effectId);
 
   // --- attacks. Who has nothing in its hand shoots with the weapon of its row; without one there is no bullet.
 
@@ -107,6 +110,9 @@ class AIBehavior_move : public AIBehavior_entity {
   Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // a place in the world
 
   WorldMgr* const worldMgr;
+
+  // --- nothing here calls these
+  void ShowEffect(int effectId);  // where it stands
 
  private:
   CWeaponBulletCreater* Muzzle();  // of what it holds. It arms who has nothing in its hand

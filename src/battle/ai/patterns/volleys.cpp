@@ -23,7 +23,7 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
   const auto [offset, angle] = GetBulletOffsetByIndex(index);
   const auto bullet = Shoot(offset, angle);
   if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
-    Hold(bullet, bLaunchAfterAllCreated(), bVisibleDuringCreating());
+    Hold(bullet, {.still = bLaunchAfterAllCreated(), .visible = bVisibleDuringCreating()});
   }
 }
 

@@ -39,7 +39,7 @@ Routine AIBehavior_move110010Warning::Run() {
 Wait AIBehavior_move110010Warning::Warned() {
   warningEff.Hide();
   const CustomTSTransform& at = *Entity->transform;
-  warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, 0, at.GetRotation());
+  warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, at.GetRotation());
   return For(duration, [this, start = Now()] {
     warningEff.Stretch({warningSize.x * (grows ? Min((Now() - start) / duration, 1) : FP(1)), warningSize.y});
   });
