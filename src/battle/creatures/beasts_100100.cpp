@@ -55,7 +55,7 @@ struct AIBehaviorTree_100101 : MonsterTree {  // comes near, takes aim and leaps
 };
 
 struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then stops in front of its target
-  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp, false), Pause(500, 800)}); }
+  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp), Pause(500, 800)}); }
 };
 
 struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
@@ -76,12 +76,12 @@ struct AIBehaviorTree_101104 : MonsterTree {  // wanders or shoots
 };
 
 struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
-  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Util::GetMove1011(*Entity, 0, 0)}}; }
+  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Util::GetMove1011(*Entity)}}; }
 };
 
 struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({Pause(500, 1000), Util::GetMove101103(*Entity, "Skill"), Pause(1000, 1000)})}});
+    return RandomOf({{5, Sequence({Pause(500, 1000), Util::GetMove101103(*Entity), Pause(1000, 1000)})}});
   }
 };
 
@@ -136,7 +136,7 @@ struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, 
 };
 
 struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
-  BehaviorNode Build() override { return Util::GetMove1011(*Entity, 0, 0); }
+  BehaviorNode Build() override { return Util::GetMove1011(*Entity); }
 };
 
 struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has wound up
@@ -144,8 +144,7 @@ struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has
     return Selector(
         {CondiSequence{{Apart()},
                        {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
-                        Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(1000),
-                        Util::GetImpact(*Entity, 1800, 2500), Pause(1500)}},
+                        Leaf<AIBehavior_ani>("AttackPrev"), Pause(1000), Util::GetImpact(*Entity, 2500), Pause(1500)}},
          Sequence({Pause(300, 600), Util::GetMove10510501(*Entity)})});
   }
 };

@@ -166,7 +166,7 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings, and turns 
 
 struct AIBehavior_move110007 : AIBehavior_MultiAttack {  // a burst, nearly all of it to one side
   AIBehavior_move110007(::Entity& entity, FP interval, FP angle, int totalCnt)
-      : AIBehavior_MultiAttack(entity, totalCnt, interval, false, 11000701), maxAngle(angle) {}
+      : AIBehavior_MultiAttack(entity, totalCnt, interval, TurnOnce, 11000701), maxAngle(angle) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
     PlayAttackAnimation();
@@ -253,7 +253,7 @@ struct AIBehavior_move110014 : AIBehavior_told {  // winds up, and fires a fan i
 
 struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along with its target, and strikes in the end
   AIBehavior_move110015(::Entity& entity, FP atkAnimSpd, FP atkDis, FP atkInterval)
-      : AIBehavior_move_ImpactFollowed(entity, 1.5_fp, 0, atkInterval),
+      : AIBehavior_move_ImpactFollowed(entity, 1.5_fp, atkInterval),
         animSpd(atkAnimSpd),
         attackDis(atkDis),
         dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
@@ -347,7 +347,7 @@ struct AIBehaviorTree_110006 : MonsterTree {  // dashes at its target, and swing
   BehaviorNode Build() override {
     return Selector(
         {Attack({CondiSequence{{TargetPresent()}, {Approach(5), Turn()}}, Pause(300),
-                 Leaf<AIBehavior_move110006_Dash>(0, 300), Pause(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
+                 Leaf<AIBehavior_move110006_Dash>(300), Pause(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
                  Pause(500), Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)}),
          Sequence({Wander(3), Pause(1000)})});
   }
@@ -376,13 +376,12 @@ struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets; 
 
 struct AIBehaviorTree_110010 : MonsterTree {  // breathes along a line; a boss may have split it off
   BehaviorNode Build() override {
-    return Selector(
-        {CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-         Attack({Approach(7), Turn(), Callback([this] { DrawBreath(); }),
-                 Leaf<AIBehavior_move110010Warning>(1, TSVector2{7.1_fp, 4.4_fp}, 1),
-                 Leaf<AIBehavior_move110028>(11001001, TSVector::zero), Pause(1800),
-                 Leaf<AIBehavior_move110028>(11001002, TSVector::zero), Pause(1000), Wander(3), Pause(1000)}),
-         Patrol()});
+    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+                     Attack({Approach(7), Turn(), Callback([this] { DrawBreath(); }),
+                             Leaf<AIBehavior_move110010Warning>(1, TSVector2{7.1_fp, 4.4_fp}, 1),
+                             Leaf<AIBehavior_move110028>(11001001), Pause(1800), Leaf<AIBehavior_move110028>(11001002),
+                             Pause(1000), Wander(3), Pause(1000)}),
+                     Patrol()});
   }
   void DrawBreath() {
     AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;

@@ -309,8 +309,8 @@ struct Bite : AIBehavior_told {  // hangs on to a hero for a while
 };
 
 struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
-  AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP atkInterval, FP angleInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, atkInterval, 11002601), AngleInterval(angleInterval) {}
+  AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP angleInterval)
+      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, 11002601), AngleInterval(angleInterval) {}
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
@@ -452,8 +452,7 @@ struct AIBehaviorTree_110021 : MonsterTree {  // six shots that curve
 struct AIBehaviorTree_110022 : MonsterTree {  // pushes heroes with a wall
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Approach(8), Leaf<AIBehavior_move110022>(0, 200), Pause(500)}), Wander(1.2_fp), Pause(400)});
+    return Sequence({Attack({Approach(8), Leaf<AIBehavior_move110022>(200), Pause(500)}), Wander(1.2_fp), Pause(400)});
   }
 };
 
@@ -498,7 +497,7 @@ struct AIBehaviorTree_110026 : MonsterTree {  // three rings in a row
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Repeat(3, Sequence({Turn(), ToAttack(1.3_fp, 1.4_fp), Pause(500),
-                                               Leaf<AIBehavior_move110026>(8, 0, 22.5_fp), Pause(700)})),
+                                               Leaf<AIBehavior_move110026>(8, 22.5_fp), Pause(700)})),
                            Pause(2000)});
   }
 };
@@ -516,9 +515,8 @@ struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
 struct AIBehaviorTree_110028 : MonsterTree {  // a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore),
-                     Leaf<AIBehavior_keepRotateToEntity>(0.4_fp), Pause(250),
-                     Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), Pause(1000)});
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Leaf<AIBehavior_keepRotateToEntity>(0.4_fp),
+                     Pause(250), Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), Pause(1000)});
   }
 };
 

@@ -267,8 +267,8 @@ struct AIBehavior_move120009 : AIBehavior_aimedShots {  // three bullets side by
 
 // A square of bullets that fly on and turn around their middle, with more of them on its edges.
 struct AIBehavior_move120010 : AIBehavior_move120011 {
-  AIBehavior_move120010(::Entity& entity, FP size, FP rotSpd, int bulletCntOnSeg)
-      : AIBehavior_move120011(entity, size, rotSpd), bulletCntOnSegment(bulletCntOnSeg) {}
+  AIBehavior_move120010(::Entity& entity, FP size, int bulletCntOnSeg)
+      : AIBehavior_move120011(entity, size), bulletCntOnSegment(bulletCntOnSeg) {}
   void GenerateBullets() override {
     TakeUp(12001001);
     const auto corners = Corners();
@@ -292,13 +292,13 @@ struct AIBehavior_move120012 : AIBehavior_move110012 {  // strikes ahead
 
 struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // shoots from two units ahead
   AIBehavior_move120013(::Entity& entity, int totalAtkCnt, FP atkInterval, int weapon = 12001301)
-      : AIBehavior_MultiAttack(entity, totalAtkCnt, atkInterval, true, weapon) {}
+      : AIBehavior_MultiAttack(entity, totalAtkCnt, atkInterval, FollowTarget, weapon) {}
   void CreateBullet() override { Shoot({0, 0, 2}); }
 };
 
 struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {  // an arc ahead, from its middle outward
   AIBehavior_move120014(::Entity& entity, int totalbulletcnt, FP rad)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 12001401), radius(rad) {}
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001401), radius(rad) {}
   BulletOffset GetBulletOffsetByIndex(int index) override {
     if (index == 0) return {{0, 0, radius}, 0};
     const int angle = 30 * ((index + 1) / 2);
@@ -309,7 +309,7 @@ struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {  // an arc ahea
 
 struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {  // a stream that weaves
   AIBehavior_move120016(::Entity& entity, int totalbulletcnt, FP createInterval, FP offset)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, createInterval, 12001601), offsetX(offset) {}
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001601, createInterval), offsetX(offset) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees of half a turn: it does not rest at its widest
@@ -335,11 +335,10 @@ struct AIBehaviorTree_120002 : MonsterTree {  // sleeps until somebody comes nea
           if (self && !self->InAbnormalState()) self->Sleep();
         },
         1);
-    return Selector(
-        {Attack({Callback([this] { Wake(); }), Pause(200), ToState("Run"), Approach(Entity->GetScoutRange()), Turn(),
-                 Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp, ThenAsBefore), Callback([this] { Strike(); }),
-                 Wander(0.8_fp), Pause(150)}),
-         Callback([this] { Sleep(); })});
+    return Selector({Attack({Callback([this] { Wake(); }), Pause(200), ToState("Run"),
+                             Approach(Entity->GetScoutRange()), Turn(), Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp),
+                             Callback([this] { Strike(); }), Wander(0.8_fp), Pause(150)}),
+                     Callback([this] { Sleep(); })});
   }
   void Sleep() {
     AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
@@ -381,7 +380,7 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   };
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Sequence({CondiSequence{{TargetPresent()}, {Turn()}}, Pause(300), Leaf<Dash>(0, 145), Pause(300),
+    return Sequence({CondiSequence{{TargetPresent()}, {Turn()}}, Pause(300), Leaf<Dash>(145), Pause(300),
                      Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)});
   }
   EntityEventHandles DicEntityEventNHandle() override {
@@ -434,15 +433,14 @@ struct AIBehaviorTree_120009 : MonsterTree {  // the same with bullets that burs
 
 struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
   BehaviorNode Build() override {
-    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 5, 2),
-                           Pause(1000), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 2), Pause(1000),
+                           Wander(3), Pause(1000)});
   }
 };
 
 struct AIBehaviorTree_120011 : MonsterTree {  // sends out a turning square of bullets
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {Approach(12), Turn(), Leaf<AIBehavior_move120011>(4, 5), Pause(1500), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(12), Turn(), Leaf<AIBehavior_move120011>(4), Pause(1500), Wander(3), Pause(1000)});
   }
 };
 

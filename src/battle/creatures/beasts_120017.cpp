@@ -522,7 +522,7 @@ struct AIBehaviorTree_120021 : MonsterTree {  // goes after its target within a 
 struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high up
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {Approach(10), Turn(), Leaf<AIBehavior_move120022>(2, 4, 8, 1, "Run"), Pause(1000), Wander(3), Pause(1000)});
+        {Approach(10), Turn(), Leaf<AIBehavior_move120022>(2, 8, "Run"), Pause(1000), Wander(3), Pause(1000)});
   }
 };
 
@@ -562,7 +562,7 @@ struct AIBehaviorTree_120024 : MonsterTree {  // two spinning triangles
 struct AIBehaviorTree_120025 : MonsterTree {  // a beam and a hot line on the floor
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(1), Pause(100),
+    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(), Pause(100),
                      PlayClip("Idle")});
   }
 };
@@ -571,9 +571,9 @@ struct AIBehaviorTree_120026 : MonsterTree {  // an arrowhead, half a circle and
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;
-    return Sequence({Approach(12), Turn(), Pose(), Pause(400), Turn(), Leaf<AIBehavior_move12002601>(7, 4, 4), Pose(),
-                     Pause(400), Turn(), Leaf<AIBehavior_move12002602>(7, 4), Pose(), Pause(400), Turn(),
-                     Leaf<AIBehavior_move12002603>(5, 10)});
+    return Sequence({Approach(12), Turn(), Pose(), Pause(400), Turn(), Leaf<AIBehavior_move12002601>(), Pose(),
+                     Pause(400), Turn(), Leaf<AIBehavior_move12002602>(), Pose(), Pause(400), Turn(),
+                     Leaf<AIBehavior_move12002603>(10)});
   }
   BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
 };
@@ -588,16 +588,15 @@ struct AIBehaviorTree_120027 : MonsterTree {  // a beam, and poison
 struct AIBehaviorTree_120028 : MonsterTree {  // vanishes, and dashes about its target
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    const auto dash = Leaf<AIBehavior_move120028>(5, "", 12002801, 12002802);
-    return Sequence(
-        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500), dash->Plan(), dash});
+    const auto dash = Leaf<AIBehavior_move120028>(5, 12002801, 12002802);
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500), dash->Plan(), dash});
   }
 };
 
 struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120029>(5, 15), Pause(500)}), Wander(2), Pause(500)});
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120029>(5), Pause(500)}), Wander(2), Pause(500)});
   }
 };
 
@@ -606,7 +605,7 @@ struct AIBehaviorTree_120030 : MonsterTree {  // charges, and fires a ring
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
     const auto pose = [this] { ShowAttack(); };
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120030>(0, 200),
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120030>(200),
                              Leaf<AIBehavior_move14001002>(24, 12003001, pose), Pause(500)}),
                      Wander(2), Pause(500)});
   }
@@ -620,7 +619,7 @@ struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop and
                                Entity->ChangeWeapon(12003101);
                                ShowAttack();
                              }),
-                             Leaf<AIBehavior_move120029>(3, 15), Pause(500)}),
+                             Leaf<AIBehavior_move120029>(3), Pause(500)}),
                      Wander(2), Pause(500)});
   }
 };

@@ -122,7 +122,7 @@ struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single one
 
 struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around itself
   AIBehavior_move13001101(::Entity& entity, int totalAtkCnt, FP angleInterval)
-      : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, false), atkAngleInterval(angleInterval) {}
+      : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, TurnOnce), atkAngleInterval(angleInterval) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
     TakeUp(13001101);
@@ -230,7 +230,7 @@ struct AIBehaviorTree_130011 : MonsterTree {  // a ring here, and another one wh
 struct AIBehaviorTree_130012 : MonsterTree {
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {Approach(12), Turn(), Leaf<AIBehavior_move130012>(2.5_fp, 5), Pause(1500), Wander(3), Pause(1000)});
+        {Approach(12), Turn(), Leaf<AIBehavior_move130012>(2.5_fp), Pause(1500), Wander(3), Pause(1000)});
   }
 };
 

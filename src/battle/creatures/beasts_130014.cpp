@@ -106,7 +106,9 @@ class Bullet13002002 : public Bullet13002001 {
 
 struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that draw an arc to one side of it
   AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, createinterval), direction(direc), offsetX(offset) {}
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, weaponInHand, createinterval),
+        direction(direc),
+        offsetX(offset) {}
   void Initialize() override {
     Entity->InitWeapon(12001401);
     AIBehavior_move_MultipleBullets::Initialize();
@@ -340,7 +342,7 @@ struct AIBehaviorTree_130018 : MonsterTree {
 struct AIBehaviorTree_130019 : MonsterTree {  // runs its target down, and strikes
   BehaviorNode Build() override {
     // It strikes by a single shot, and that is all that the pattern of 131022 does.
-    return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 2, 1.2_fp), Pause(600),
+    return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), Pause(600),
                            Leaf<AIBehavior_move131022>(13001902, 2.5_fp), Pause(2000)});
   }
 };

@@ -351,8 +351,8 @@ struct AIBehavior_move140007 : AIBehavior_told {  // winds a spiral around itsel
 };
 
 struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front of it
-  AIBehavior_move140007Dash(::Entity& entity, int min, int max)
-      : AIBehavior_impact(entity, min, max), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
+  explicit AIBehavior_move140007Dash(::Entity& entity)
+      : AIBehavior_impact(entity, 250), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
   FP rushDuration() const override { return 1; }
   void Initialize() override {
     AIBehavior_impact::Initialize();
@@ -518,7 +518,7 @@ struct AIBehaviorTree_140006 : MonsterTree {
 
 struct AIBehaviorTree_140007 : MonsterTree {  // a spiral, a dash through its target, and another spiral
   BehaviorNode Build() override {
-    const auto dash = Leaf<AIBehavior_move140007Dash>(0, 250);
+    const auto dash = Leaf<AIBehavior_move140007Dash>();
     const auto aim = [=, this] {  // four units beyond it
       const ::Entity* const target = Entity->AttackTarget();
       if (!target) return false;

@@ -62,8 +62,8 @@ class Bullet14001201 : public BulletBaseEntity {  // snakes outward, and straigh
 // --- patterns
 
 struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {  // a ring in one frame: the last that it does
-  AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP createinterval, FP radinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbullet, createinterval, 14001103), radInterval(radinterval) {}
+  AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP radinterval)
+      : AIBehavior_move_MultipleBullets(entity, totalbullet, 14001103), radInterval(radinterval) {}
   void Initialize() override {
     startAngle = (Entity->transform->GetAngle() + 180) % 360;
     AIBehavior_move_MultipleBullets::Initialize();
@@ -92,7 +92,7 @@ struct AIBehaviorTree_140011 : MonsterTree {  // jumps at its target and sends o
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
-    SetLastWords(Leaf<AIBehavior_move140011_Dead>(10, 0, 36));
+    SetLastWords(Leaf<AIBehavior_move140011_Dead>(10, 36));
   }
 };
 
@@ -115,24 +115,23 @@ struct AIBehaviorTree_140013 : MonsterTree {  // knows the attacks of 120025 to 
     return RandomOf({{1, Beam()}, {1, AimedFigures()}, {1, Figures()}, {1, Dash()}});
   }
   BehaviorNode Beam() {
-    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(1), Pause(100),
+    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(), Pause(100),
                      PlayClip("Idle"), Pause(1000)});
   }
   BehaviorNode AimedFigures() {
     const auto pose = PlayClip("Skill01", 1.5_fp);
-    return Sequence({Approach(12), Turn(), pose, Pause(400), Turn(), Leaf<AIBehavior_move12002601>(7, 4, 4), pose,
-                     Pause(400), Turn(), Leaf<AIBehavior_move12002602>(7, 4), pose, Pause(400), Turn(),
-                     Leaf<AIBehavior_move12002603>(5, 10), Pause(1000)});
+    return Sequence({Approach(12), Turn(), pose, Pause(400), Turn(), Leaf<AIBehavior_move12002601>(), pose, Pause(400),
+                     Turn(), Leaf<AIBehavior_move12002602>(), pose, Pause(400), Turn(),
+                     Leaf<AIBehavior_move12002603>(10), Pause(1000)});
   }
   BehaviorNode Figures() {
-    return Sequence({Approach(12), Turn(), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500),
-                     Leaf<AIBehavior_move12002601>(7, 4, 4), Pause(400), Leaf<AIBehavior_move12002602>(7, 4),
-                     Pause(400), Leaf<AIBehavior_move12002603>(5, 5), Pause(1000)});
+    return Sequence({Approach(12), Turn(), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500),
+                     Leaf<AIBehavior_move12002601>(), Pause(400), Leaf<AIBehavior_move12002602>(), Pause(400),
+                     Leaf<AIBehavior_move12002603>(5), Pause(1000)});
   }
   BehaviorNode Dash() {
-    const auto dash = Leaf<AIBehavior_move120028>(4, "", 1500010201, 1500010202);
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500), dash->Plan(), dash,
-                     Pause(1000)});
+    const auto dash = Leaf<AIBehavior_move120028>(4, 1500010201, 1500010202);
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500), dash->Plan(), dash, Pause(1000)});
   }
 };
 

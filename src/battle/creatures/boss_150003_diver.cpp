@@ -72,7 +72,7 @@ struct AIBehavior_move15000301 : AIBehavior_told {
 
 struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams down beside its target
   explicit AIBehavior_move15000302(::Entity& entity)
-      : AIBehavior_move_FlyAndFallAttack(entity, 1.5_fp, 4, 10, 1, "Skill02"),
+      : AIBehavior_move_FlyAndFallAttack(entity, 1.5_fp, 10, "Skill02"),
         size(AoeRange(15000302, 2.5f)),
         bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
@@ -135,7 +135,7 @@ struct AIBehavior_move15000303 : AIBehavior_told {
 
 struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where its target stands
   explicit AIBehavior_move15000304_Dash(::Entity& entity)
-      : AIBehavior_impact(entity, 0, 200), finishEff(entity, 4000227) {}
+      : AIBehavior_impact(entity, 200), finishEff(entity, 4000227) {}
   void Initialize() override {
     AIBehavior_impact::Initialize();
     TakeUp(1500030401);

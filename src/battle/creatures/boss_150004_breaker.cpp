@@ -164,7 +164,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {
 
 // Charges the way its target stands, and a little farther.
 struct AIBehavior_move15000405_Impact : AIBehavior_impact {
-  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, 0, 500) {
+  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, 500) {
     isStartMoveFirst = false;
   }
   void Initialize() override {

@@ -1,8 +1,8 @@
 // Boss 150005 and his five skills: strikes where his target stood, a wall of fire, monsters whom he calls, two swarms
 // of orbs, and a pull with two blasts after it.
 #include <array>
-#include <deque>
 #include <map>
+#include <optional>
 
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
@@ -140,26 +140,21 @@ class Bullet1500050503 : public Bullet11001001 {  // another, which goes on hurt
 
 // --- skills
 
-struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target stood a moment before
-  AIBehavior_move15000501(::Entity& entity, int totalBulletCount, FP delayAtkTime)
-      : AIBehavior_move(entity),
-        radiusRatio(AoeRange(15000501, 1.5f)),
-        delayAtkTime(delayAtkTime),
-        totalBulletCount(totalBulletCount) {}
+struct AIBehavior_move15000501 : AIBehavior_move {  // six strikes, each where its target stood a frame before
+  explicit AIBehavior_move15000501(::Entity& entity) : AIBehavior_move(entity), radiusRatio(AoeRange(15000501, 1.5f)) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     curBulletCount = 0;
-    spots.clear();
+    spot.reset();
     PlayState("Skill01");
     TakeUp(15000501);
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (!spots.empty() && spots.front().time + delayAtkTime <= Now()) {
-      Attack(spots.front().place);
-      spots.pop_front();
+    if (spot) {
+      Attack(*std::exchange(spot, std::nullopt));
       return RUNNING;
     }
-    if (curBulletCount == totalBulletCount) return spots.empty() ? SUCCESS : RUNNING;
+    if (curBulletCount == 6) return SUCCESS;
     const ::Entity* const target = Target();
     if (!target) return SUCCESS;
     if (Now() - atkTime < atkTimeRate) return RUNNING;
@@ -169,7 +164,7 @@ struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target 
     }
     isRotateFinish = false;
     atkTime = Now();
-    spots.push_back({atkTime, target->Position()});
+    spot = target->Position();
     ++curBulletCount;
     return RUNNING;
   }
@@ -178,16 +173,11 @@ struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target 
     if (const auto bullet = ShootFrom(pos, Rotation::identity)) bullet->scaleFactor = radiusRatio;
   }
 
-  struct Spot {
-    FP time;  // when its target stood there
-    TSVector place;
-  };
   static constexpr FP atkTimeRate = 0.4_fp;  // between two spots
-  const FP radiusRatio, delayAtkTime;
-  const int totalBulletCount;
+  const FP radiusRatio;
   int curBulletCount = 0;
-  FP atkTime;  // of the last spot, also of the run before
-  std::deque<Spot> spots;
+  FP atkTime;                    // of the last spot, also of the run before
+  std::optional<TSVector> spot;  // struck in the next frame
 };
 
 struct AIBehavior_move15000502 : AIBehavior_told {  // puts up a wall of fire before itself
@@ -288,13 +278,13 @@ struct AIBehavior_move15000505 : AIBehavior_told {
 
 struct AIBehaviorTree_150005 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
-    return {{"15000501", Leaf<AIBehavior_move15000501>(6, 0)},
-            {"15000502", Leaf<AIBehavior_move15000502>()},
-            {"15000503",
-             Leaf<AIBehavior_move15000802>(4, std::vector{110009, 110010, 110011, 120008, 120010, 130009, 130010},
-                                           AoeRange(1500050501, 1.5f))},
-            {"15000504", Leaf<AIBehavior_move15000504>()},
-            {"15000505", Leaf<AIBehavior_move15000505>()}};
+    return {
+        {"15000501", Leaf<AIBehavior_move15000501>()},
+        {"15000502", Leaf<AIBehavior_move15000502>()},
+        {"15000503", Leaf<AIBehavior_move15000802>(std::vector{110009, 110010, 110011, 120008, 120010, 130009, 130010},
+                                                   AoeRange(1500050501, 1.5f))},
+        {"15000504", Leaf<AIBehavior_move15000504>()},
+        {"15000505", Leaf<AIBehavior_move15000505>()}};
   }
 };
 

@@ -147,7 +147,7 @@ struct AIBehaviorTree_150008 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     return {{"15000801", Leaf<AIBehavior_move15000801>()},
             {"15000802", Leaf<AIBehavior_move15000802>(
-                             4, std::vector{110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009})},
+                             std::vector{110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009})},
             {"15000803", Leaf<AIBehavior_move15000803>()},
             {"15000804", Leaf<AIBehavior_move15000804>()},
             {"15000805", Leaf<AIBehavior_move15000805>()}};

@@ -199,7 +199,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
 struct AIBehaviorTree_150009 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
-    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(4, callable)},
+    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(callable)},
             {"15000903", Leaf<AIBehavior_move15000903>()}, {"15000904", Leaf<AIBehavior_move15000904>(5)},
             {"15000905", Leaf<AIBehavior_move15000905>()}, {"15000906", Leaf<AIBehavior_move15000906>()}};
   }

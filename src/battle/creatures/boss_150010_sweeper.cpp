@@ -139,7 +139,7 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
 struct AIBehaviorTree_150010 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011};
-    return {{"15001001", Sequence({PlayClip("Skill"), Pause(500), Leaf<AIBehavior_move15001001>(0, 200), Pause(750),
+    return {{"15001001", Sequence({PlayClip("Skill"), Pause(500), Leaf<AIBehavior_move15001001>(200), Pause(750),
                                    ToState("Idle")})},
             {"15001002",
              Sequence({PlayClip("Call"), Pause(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},

@@ -87,7 +87,7 @@ using Shards = std::vector<Weak<Bullet1500110503>>;
 // Bullets at random distances around itself. A mark shows where each will stand while it faces +z.
 struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   AIBehavior_move15001101(::Entity& entity, int cnt, FP createInterval, FP warnInterval, FP maxRad)
-      : AIBehavior_move_MultipleBullets(entity, cnt, createInterval, 15001101),
+      : AIBehavior_move_MultipleBullets(entity, cnt, 15001101, createInterval),
         WarnEff(entity, 4000163),
         warnMs((warnInterval * 1000).Floor()),
         Radius(maxRad) {}

@@ -145,8 +145,8 @@ struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target,
 };
 
 struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then strikes where its target stands
-  AIBehavior_move15001303(::Entity& entity, int bulletCount, int angle)
-      : AIBehavior_move120029(entity, bulletCount, angle),
+  AIBehavior_move15001303(::Entity& entity, int bulletCount)
+      : AIBehavior_move120029(entity, bulletCount),
         m_WarningEffect(strikes, Mark(entity, 4000163, AoeRange(1500130302))) {}
   Routine Run() override {
     Turning().RotateHero(Target());
@@ -221,9 +221,9 @@ struct AIBehaviorTree_150013 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110030, 110031, 120030, 130024, 140012};
     return {{"15001301", Leaf<AIBehavior_move15001301>()},
-            {"15001302", Leaf<AIBehavior_move15000802>(4, callable, AoeRange(1500050501, 1.5f))},
-            {"15001303", Leaf<AIBehavior_move15001303>(12, 15)},
-            {"15001304", Leaf<AIBehavior_move15001304>(10, 15)},
+            {"15001302", Leaf<AIBehavior_move15000802>(callable, AoeRange(1500050501, 1.5f))},
+            {"15001303", Leaf<AIBehavior_move15001303>(12)},
+            {"15001304", Leaf<AIBehavior_move15001304>(10)},
             {"15001305", Leaf<AIBehavior_move15001305>()}};
   }
 };

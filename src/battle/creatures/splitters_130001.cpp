@@ -132,19 +132,16 @@ struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns
   }
 };
 
-struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks several times, two at least
-  AIBehavior_move130001(::Entity& entity, FP interval, int totalAtkcount)
-      : AIBehavior_move130004(entity), attackInterval(interval), totalAtkCount(std::max(totalAtkcount, 2)) {}
+struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks three times
+  using AIBehavior_move130004::AIBehavior_move130004;
   Routine Run() override {
     co_await InRange();
     co_await Turned();
-    for (int attack = 0; attack < totalAtkCount; ++attack) {
-      if (attack > 0) co_await For(attackInterval, [this] { Turning().RotateUpdate(Target()); });
+    for (int attack = 0; attack < 3; ++attack) {
+      if (attack > 0) co_await For(0.3_fp, [this] { Turning().RotateUpdate(Target()); });
       Entity->WeaponAttack();
     }
   }
-  const FP attackInterval;
-  const int totalAtkCount;
 };
 using AIBehavior_move130003 = AIBehavior_move130001;
 
@@ -217,7 +214,7 @@ class AIBehaviorTree_combine : public MonsterTree {
 struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // three attacks
   AIBehaviorTree_130001() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(1.4_fp), Pause(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(0.3_fp, 3), Pause(300),
+    return Sequence({Wander(1.4_fp), Pause(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(), Pause(300),
                      ToState("Idle"), Pause(200, 400)});
   }
 };
@@ -232,14 +229,14 @@ struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // a single one
 struct AIBehaviorTree_130003 : AIBehaviorTree_combine {
   AIBehaviorTree_130003() : AIBehaviorTree_combine(111004) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(0.3_fp, 3), ToState("Idle"), Pause(600, 800)});
+    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(), ToState("Idle"), Pause(600, 800)});
   }
 };
 
 struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // leaps
   AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity, "Skill"), ToState("Idle"),
+    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ToState("Idle"),
                      Pause(1000), Pause(200, 300)});
   }
 };

@@ -327,7 +327,7 @@ TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {
   const auto hunter = Add(119999, hero - TSVector{2, 0, 0});
   const auto takesAim = [&](TSVector rock) {
     const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, rock, Rotation::identity);
-    const auto chase = Make<AIBehavior_move1022>(*hunter, 3, 0, 0, false);
+    const auto chase = Make<AIBehavior_move1022>(*hunter, 3);
     hunter->SetPosition(hero - TSVector{2, 0, 0});
     chase->Tick(0.066_fp);
     const bool isNear = chase->Tick(0.066_fp) == EAIBehaviorState::SUCCESS;
@@ -587,7 +587,7 @@ TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
     BehaviorNode leaf;
     double height, distance;
   } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 6), 3, 0.5},
-               {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, 4, 1, "Run"), 4, 1.6}};
+               {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
@@ -682,7 +682,7 @@ TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
 // Each leaf with the ticks that a run takes, and those at which it has fired.
 TEST_F(MonstersTest, PatternsKeepTheirTimes) {
   struct Volley : AIBehavior_move_MultipleBullets {
-    explicit Volley(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 3, 0.2_fp) {}
+    explicit Volley(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 3, weaponInHand, 0.2_fp) {}
     BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
   };
   const auto monster = Add(119999, {5, 0, -16});
@@ -695,19 +695,20 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
     BehaviorNode leaf;
     int ticks;
     std::vector<int> shots;
-  } cases[] = {{Make<AIBehavior_impact>(*monster, 0, 10), 20, {}},
-               {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
-               {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
-               {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
-               {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
-               {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, true), 19, {2, 10, 18}},
-               {Make<Volley>(*monster), 10, {1, 5, 9}},
-               {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp, 12000801), 6, {6}},
-               {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
-               {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}},
-               {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},
-               {Make<AIBehavior_move15001205>(*monster, 3, 0.2_fp), 14, {5, 9, 13}},
-               {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};
+  } cases[] = {
+      {Make<AIBehavior_impact>(*monster, 10), 20, {}},
+      {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
+      {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
+      {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
+      {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
+      {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, AIBehavior_MultiAttack::FollowTarget), 19, {2, 10, 18}},
+      {Make<Volley>(*monster), 10, {1, 5, 9}},
+      {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp, 12000801), 6, {6}},
+      {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
+      {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}},
+      {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},
+      {Make<AIBehavior_move15001205>(*monster, 3, 0.2_fp), 14, {5, 9, 13}},
+      {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {

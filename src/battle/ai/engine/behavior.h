@@ -4,7 +4,7 @@
 // Trees are written down as they are, each node's children in one braced list: building draws random numbers, and C++
 // keeps an order only there.
 //   Selector({
-//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(0, 300), Pause(1000)}},
+//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(300), Pause(1000)}},
 //     Pause(300, 600),
 //   })
 #pragma once

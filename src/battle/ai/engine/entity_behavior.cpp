@@ -74,22 +74,15 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
   return RUNNING;
 }
 
-AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent, bool isResume, FP speed,
-                               bool canAbort)
-    : AIBehavior_entity(entity),
-      _aniClipName(std::move(aniClipName)),
-      _percent(Clamp(percent, 0, 1)),
-      _speed(speed),
-      _isResume(isResume),
-      _canAbort(canAbort) {}
+AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent)
+    : AIBehavior_entity(entity), _aniClipName(std::move(aniClipName)), _percent(Clamp(percent, 0, 1)) {}
 
 void AIBehavior_ani::Initialize() {
   _shouldSuccess = false;
   const Ref<AIBehavior_ani> self(this);  // the clip may outlive the tree
   Machine().PlayAni({.aniClipName = _aniClipName,
-                     .speed = _speed,
-                     .isResume = _isResume,
-                     .canAbort = _canAbort,
+                     .isResume = true,
+                     .canAbort = true,
                      .begin =
                          [self] {
                            if (self->_percent < 0.001_fp) self->_shouldSuccess = true;

@@ -53,13 +53,12 @@ class AIBehavior_attack : public AIBehavior_entity {
   bool _isAttacking = false;
 };
 
-inline constexpr bool ThenAsBefore = true;  // after a clip the state from before comes back
-
-// Plays a clip, and succeeds once a share of it has been played or something else has interrupted it.
+// Plays a clip, after which the state from before comes back. Succeeds once a share of the clip has been played, or
+// something has interrupted it.
 class AIBehavior_ani : public AIBehavior_entity {
  public:
-  AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent, bool isResume = false, FP speed = 1,
-                 bool canAbort = true);
+  // percent: the share, from 0 (succeeds as the clip begins) to 1.
+  AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent = 0);
 
  protected:
   void Initialize() override;
@@ -67,7 +66,6 @@ class AIBehavior_ani : public AIBehavior_entity {
 
  private:
   const std::string _aniClipName;
-  const FP _percent, _speed;
-  const bool _isResume, _canAbort;
+  const FP _percent;
   bool _shouldSuccess = false;
 };

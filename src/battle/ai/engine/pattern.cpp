@@ -84,8 +84,8 @@ void AIBehavior_move::SetSpeedFactor(FP speed) {
 }
 void AIBehavior_move::ChangeSpeed(FP speed) { SetSpeedFactor(Clamp(speed, 0.1_fp, 999)); }
 
-void AIBehavior_move::Hide(bool hide) {
-  Entity->SetHide(hide);
+void AIBehavior_move::Hide() {
+  Entity->SetHide(true);
   AtEnd("hidden", [this] {
     Entity->SetHide(false);
     CMapMgr::Get()->PutOnFreeCell(*Entity);  // rocks don't stop who is hidden

@@ -63,7 +63,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void StartWalk(bool playRunAnim = true);  // see below
   void ChangeSpeed(FP speed);               // times its own, from 0.1 to 999
   void SetSpeedFactor(FP speed);            // without bounds
-  void Hide(bool hide = true);              // nobody sees or hits it
+  void Hide();                              // nobody sees or hits it
   void LeaveGround();                       // it may move up and down, and lands in the end
   void SetLayer(int layer);                 // of its body
   void SetSize(FP size);                    // times its own

@@ -189,7 +189,6 @@ void AIBehavior_move1022::UpdateDirection() {
 
 EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
   if (bNear) {
-    if (_needRotate2Target) Turning().RotateHero(Entity->AttackTarget());
     neardelaytime -= deltaTime;
     return neardelaytime <= 0 ? SUCCESS : RUNNING;
   }

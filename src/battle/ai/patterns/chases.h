@@ -19,7 +19,7 @@ class AIBehavior_move100106 : public AIBehavior_move {
 // Stands ready to run. Where to is a subclass's business.
 class AIBehavior_move1052 : public AIBehavior_move {
  public:
-  AIBehavior_move1052(::Entity& entity, int) : AIBehavior_move(entity) {}
+  using AIBehavior_move::AIBehavior_move;
 
  protected:
   void Initialize() override;
@@ -79,7 +79,7 @@ class AIBehavior_chase : public AIBehavior_gridWalk {
 
 class AIBehavior_move1011 : public AIBehavior_chase {  // for a time, or for ever
  public:
-  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms
+  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms; min 0: for ever, max 0: as min
 
  protected:
   void Initialize() override;
@@ -102,14 +102,14 @@ class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
   const int nMin, nMax;
 };
 
-class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster until it is near, then it takes aim
+class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster until it is near, then it stands there
  public:
-  AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease, bool needRotate2Target)
+  // timeDelayAttack: s that it stands. speedRunIncrease: of the clip "Run".
+  AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack = 0, FP speedRunIncrease = 0)
       : AIBehavior_chase(entity, 0.5_fp, false),
         NearPos(nearpos),
         _timeDelayAttack(timeDelayAttack),
-        _speedRunIncrease(speedRunIncrease),
-        _needRotate2Target(needRotate2Target) {}
+        _speedRunIncrease(speedRunIncrease) {}
 
  protected:
   void Initialize() override;
@@ -121,7 +121,6 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
   void AIMoveEnd();
 
   const FP NearPos, _timeDelayAttack, _speedRunIncrease;
-  const bool _needRotate2Target;
   FP movetime, neardelaytime;
   bool bNear = false;
 };
@@ -142,22 +141,12 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
 // For those who do something on arrival; it does not walk itself.
 class AIBehavior_approach : public AIBehavior_move {
  public:
-  AIBehavior_approach(::Entity& entity, FP dist2Stop, int correctRatio, FP accelerationRatio, FP speed,
-                      bool useSkill2Run)
-      : AIBehavior_move(entity),
-        _dist2Stop(dist2Stop),
-        _speed(speed),
-        _accelerationRatio(accelerationRatio),
-        _correctRatio(correctRatio),
-        _useSkill2Run(useSkill2Run) {}
+  using AIBehavior_move::AIBehavior_move;
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
-  const FP _dist2Stop, _speed, _accelerationRatio;
-  const int _correctRatio;
-  const bool _useSkill2Run;
   bool _isArrive = false;
 };
 

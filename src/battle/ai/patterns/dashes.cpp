@@ -39,7 +39,7 @@ void AIBehavior_impact::StartRush() {
     SetClipSpeed("Run", 3);
     Machine().ChangeState("Run");
   }
-  SetSpeedFactor(FP(max) / 100);
+  SetSpeedFactor(FP(speedPercent) / 100);
   if (isStartMoveFirst) AIMoveStart();
   SetLayer(CLayerMgr::Monster);
 }

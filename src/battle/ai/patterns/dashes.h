@@ -11,8 +11,8 @@
 // Rushes straight ahead until its time is over, the room ends, its target is gone or something solid is in the way.
 class AIBehavior_impact : public AIBehavior_move {
  public:
-  AIBehavior_impact(::Entity& entity, int min, int max)  // max: its speed, in percent
-      : AIBehavior_move(entity), min(min), max(max) {}
+  AIBehavior_impact(::Entity& entity, int speedPercent)  // 100: as fast as it walks
+      : AIBehavior_move(entity), speedPercent(speedPercent) {}
 
  protected:
   void Initialize() override;
@@ -29,7 +29,7 @@ class AIBehavior_impact : public AIBehavior_move {
   EAIBehaviorState MoveNormal();
   void UpdateMoveData();
 
-  const int min, max;
+  const int speedPercent;
   TSVector rushDir;
   bool rushStop = false;
   FP startTime, endTime;
@@ -95,8 +95,8 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
 // Dashes unseen. A flash shows where it has vanished.
 class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
  public:
-  AIBehavior_move120028(::Entity& entity, FP maxSpd, std::string canyingEff, int dashweaponID, int endweaponID)
-      : AIBehavior_move15000102_Dash(entity, maxSpd, std::move(canyingEff), dashweaponID, endweaponID),
+  AIBehavior_move120028(::Entity& entity, FP maxSpd, int dashweaponID, int endweaponID)
+      : AIBehavior_move15000102_Dash(entity, maxSpd, "", dashweaponID, endweaponID),
         moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
 
  protected:
@@ -116,7 +116,7 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
 // Runs at its target for a time, stands while it is beside it, and strikes in the end, or as soon as isAborted is set.
 class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
  public:
-  AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP, FP dashduration)
+  AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP dashduration)  // times its walk; s
       : AIBehavior_move(entity), dashSpd(dashspd), dashDuration(dashduration) {}
 
  protected:

@@ -80,7 +80,7 @@ void AIBehavior_move105105::Initialize() {
 Routine AIBehavior_move101103::Run() {
   constexpr FP delaytime = 0.3_fp;
   FindFreeSpot();
-  Machine().ChangeState(sAnimateName);
+  Machine().ChangeState("Skill");
   for (; Acted() < delaytime; co_await NextFrame()) Head(way);
   Machine().ForceState("Call");
   while (!Fly(Acted() - delaytime)) co_await NextFrame();
@@ -329,10 +329,11 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   }
   EndWalk();
   const FP stop = Now();
-  co_await For(fallInterval - 0.5_fp);
+  constexpr FP hovers = 1;  // s
+  co_await For(hovers - 0.5_fp);
   SetClipSpeed(FallAnimName, 2);
   Machine().ChangeState(FallAnimName);
-  while (!IsExpire(stop, fallInterval)) co_await NextFrame();
+  while (!IsExpire(stop, hovers)) co_await NextFrame();
   Dive();
   for (FP last = Entity->Position().y + 1;;) {
     co_await NextFrame();
@@ -356,7 +357,7 @@ void AIBehavior_move_FlyAndFallAttack::Dive() {
   const ::Entity* const target = Entity->AttackTarget();
   const TSVector goal =
       target ? target->Position() + (ground - target->Position()).Normalized() * 1.25_fp : ground;  // straight down
-  SetSpeedFactor(downSpeed);
+  SetSpeedFactor(4);
   const TSVector way = goal - position;
   Head(way.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;

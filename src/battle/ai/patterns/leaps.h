@@ -50,12 +50,10 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
 // Leaps to a free place of the room.
 class AIBehavior_move101103 : public AIBehavior_leap {
  public:
-  AIBehavior_move101103(::Entity& entity, std::string sAnimate)
-      : AIBehavior_leap(entity, 6, 1), sAnimateName(std::move(sAnimate)) {}
+  explicit AIBehavior_move101103(::Entity& entity) : AIBehavior_leap(entity, 6, 1) {}
 
  private:
   Routine Run() override;
-  const std::string sAnimateName;
 };
 
 // Turns to its target and jumps half a unit short of it, or as far as it can see. A mark shows where it will land. Near
@@ -154,14 +152,8 @@ class AIBehavior_Parabola : public AIBehavior_move {
 // Rises, hovers, and dives to a point beside its target. Nothing hits it until a moment after it has landed.
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
  public:
-  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP downSpd, FP maxheight, FP interval,
-                                   const char* fallAnimName)
-      : AIBehavior_told(entity),
-        upSpeed(upSpd),
-        downSpeed(downSpd),
-        maxHeight(maxheight),
-        fallInterval(interval),
-        FallAnimName(fallAnimName) {}
+  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
+      : AIBehavior_told(entity), upSpeed(upSpd), maxHeight(maxheight), FallAnimName(fallAnimName) {}
 
  protected:
   Routine Run() override;
@@ -170,6 +162,6 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
   void Dive();
   void BeHitAgain(FP delay);  // but not while it is unseen in its next dash
 
-  const FP upSpeed, downSpeed, maxHeight, fallInterval;  // fallInterval: s in the air
-  const char* const FallAnimName;
+  const FP upSpeed, maxHeight;     // upSpeed: times its own
+  const char* const FallAnimName;  // the state before and during the dive
 };

@@ -19,15 +19,12 @@ struct AIBehaviorUtility {
   static BehaviorNode GetMove100106(Entity& entity, int min, int max) {
     return Either({Pause(min, max), Make<AIBehavior_move100106>(entity)});
   }
-  static BehaviorNode GetMove101103(Entity& entity, std::string sAnimate) {
-    return Make<AIBehavior_move101103>(entity, std::move(sAnimate));
-  }
-  static BehaviorNode GetMove1011(Entity& entity, int min, int max) {
+  static BehaviorNode GetMove101103(Entity& entity) { return Make<AIBehavior_move101103>(entity); }
+  static BehaviorNode GetMove1011(Entity& entity, int min = 0, int max = 0) {  // ms; 0: for ever
     return Make<AIBehavior_move1011>(entity, min, max);
   }
-  static BehaviorNode GetMove1022(Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease,
-                                  bool needRotate2Target) {
-    return Make<AIBehavior_move1022>(entity, nearpos, timeDelayAttack, speedRunIncrease, needRotate2Target);
+  static BehaviorNode GetMove1022(Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease) {
+    return Make<AIBehavior_move1022>(entity, nearpos, timeDelayAttack, speedRunIncrease);
   }
   static BehaviorNode GetMove105105(Entity& entity, FP findrange) {
     return Make<AIBehavior_move105105>(entity, findrange);
@@ -35,7 +32,9 @@ struct AIBehaviorUtility {
   static BehaviorNode GetMove5049(Entity& entity) { return Make<AIBehavior_move5049>(entity); }
   static BehaviorNode GetMove10510501(Entity& entity) { return Make<AIBehavior_move10510501>(entity); }
   static BehaviorNode GetAim(Entity& entity, FP timeAim) { return Make<AIBehavior_aim>(entity, timeAim); }
-  static BehaviorNode GetImpact(Entity& entity, int min, int max) { return Make<AIBehavior_impact>(entity, min, max); }
+  static BehaviorNode GetImpact(Entity& entity, int speedPercent) {
+    return Make<AIBehavior_impact>(entity, speedPercent);
+  }
   static BehaviorNode GetNearTarget(Entity& entity, FP nearDistance) {
     return Make<AIBehavior_nearTarget>(entity, nearDistance);
   }
@@ -44,10 +43,7 @@ struct AIBehaviorUtility {
   static BehaviorNode GetMove1018(Entity& entity, int min, int max) {
     return Either({Pause(min, max), Make<AIBehavior_move1018>(entity, min, max)});
   }
-  static BehaviorNode GetMove1052(Entity& entity, int range) { return Make<AIBehavior_move1052>(entity, range); }
-  static BehaviorNode GetApproach(Entity& entity, FP dist2Stop, int correctRatio, FP accelerationRatio, FP speed,
-                                  bool useSkill2Run) {
-    return Make<AIBehavior_approach>(entity, dist2Stop, correctRatio, accelerationRatio, speed, useSkill2Run);
-  }
+  static BehaviorNode GetMove1052(Entity& entity) { return Make<AIBehavior_move1052>(entity); }
+  static BehaviorNode GetApproach(Entity& entity) { return Make<AIBehavior_approach>(entity); }
   static BehaviorNode GetRoundLaser(Entity& entity) { return Make<AIBehavior_RoundLaser>(entity); }
 };

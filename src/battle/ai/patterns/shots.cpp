@@ -125,13 +125,14 @@ Routine AIBehavior_move120029::Run() {
 }
 
 void AIBehavior_move120029::FireFan() {
+  constexpr int step = 15;  // degrees between two bullets
   const auto fire = [this](int angle) { Shoot({Sin(angle), 1, Cos(angle)}, angle); };
   if (m_BulletCount % 2 != 0) {
-    for (int i = -(m_BulletCount / 2); i <= m_BulletCount / 2; ++i) fire(i * m_Angle);
+    for (int i = -(m_BulletCount / 2); i <= m_BulletCount / 2; ++i) fire(i * step);
     return;
   }
   for (int i = 0; i < m_BulletCount / 2; ++i) {
-    const int angle = i * m_Angle + m_Angle / 2;
+    const int angle = i * step + step / 2;
     fire(angle);
     fire(-angle);
   }
@@ -142,7 +143,7 @@ Routine AIBehavior_move120025::Run() {
   Shoot({0, 0, -0.5_fp});
   TakeUp(12002502);
   Shoot({0, 0.5_fp, -0.5_fp});
-  co_await For(duration);
+  co_await For(1);
 }
 
 Routine AIBehavior_move14001002::Run() {

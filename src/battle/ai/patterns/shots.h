@@ -37,7 +37,7 @@ class AIBehavior_move110021 : public AIBehavior_told {
 // One shot at once.
 class AIBehavior_move110028 : public AIBehavior_move {
  public:
-  AIBehavior_move110028(::Entity& entity, int weapon, TSVector offset)
+  AIBehavior_move110028(::Entity& entity, int weapon, TSVector offset = {})
       : AIBehavior_move(entity), weapon(weapon), offset(offset) {}
 
  protected:
@@ -91,7 +91,7 @@ class AIBehavior_aimedShots : public AIBehavior_told {
 // Four bullets that circle around a fifth.
 class AIBehavior_move120011 : public AIBehavior_move {
  public:
-  AIBehavior_move120011(::Entity& entity, FP size, FP) : AIBehavior_move(entity), sizeOfSquare(size) {
+  AIBehavior_move120011(::Entity& entity, FP size) : AIBehavior_move(entity), sizeOfSquare(size) {
     entity.playAttackWhenAniEnd = false;
   }
 
@@ -120,24 +120,22 @@ class AIBehavior_move12000801 : public AIBehavior_told {
 // Turns, and fires a fan of the weapon in its hand.
 class AIBehavior_move120029 : public AIBehavior_told {
  public:
-  AIBehavior_move120029(::Entity& entity, int bulletCount, int angle)  // degrees between two bullets
-      : AIBehavior_told(entity), m_BulletCount(bulletCount), m_Angle(angle) {}
+  AIBehavior_move120029(::Entity& entity, int bulletCount) : AIBehavior_told(entity), m_BulletCount(bulletCount) {}
 
  protected:
   Routine Run() override;
   void FireFan();
 
-  const int m_BulletCount, m_Angle;
+  const int m_BulletCount;
 };
 
-// Leaves two bullets behind itself, and stays with them for a while.
+// Leaves two bullets behind itself, and stays with them for a second.
 class AIBehavior_move120025 : public AIBehavior_told {
  public:
-  AIBehavior_move120025(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
+  using AIBehavior_told::AIBehavior_told;
 
  private:
   Routine Run() override;
-  const FP duration;
 };
 
 // A ring. playAni: what it shows meanwhile.

@@ -65,10 +65,6 @@ void CallManager::Die(int idCall, int numDead) {
   }
 }
 
-void CallManager::Die(int64_t uid, int, int numDead) {
-  if (const auto found = _dicCall.find(uid); found != _dicCall.end()) found->second.UpdateNumCall(-numDead);
-}
-
 void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& parts) {
   EventArgs args{Ref<BaseEntity>(Entity)};
   std::vector<Ref<MonsterEntity>> monsters;

@@ -30,7 +30,6 @@ class CallManager : public Object {
   void Call(int64_t uid);  // as many as a call brings, or nobody
   void Call(int idCall, TSVector2 position);
   void Die(int idCall, int numDead);
-  void Die(int64_t uid, int idCall, int numDead);
 
   // --- nothing here calls these
   bool GetCanCall(int idCall) const;  // also for a kind without a quota
@@ -103,13 +102,13 @@ class AIBehavior_move15000205 : public AIBehavior_told {
   std::vector<TSVector> spawnPos;
 };
 
-// Circles along the walls, and a moment later a monster in each.
+// Four circles along the walls, and a moment later a monster in each.
 class AIBehavior_move15000802 : public AIBehavior_told {
  public:
-  AIBehavior_move15000802(::Entity& entity, std::size_t monsterCount, std::vector<int> MonsterIDs, FP radiusRatio = 2)
+  AIBehavior_move15000802(::Entity& entity, std::vector<int> MonsterIDs, FP radiusRatio = 2)
       : AIBehavior_told(entity),
         MonsterIDs(std::move(MonsterIDs)),
-        warningEffects(monsterCount, Mark(entity, 4000176, radiusRatio)) {}
+        warningEffects(4, Mark(entity, 4000176, radiusRatio)) {}
 
  private:
   Routine Run() override;

@@ -10,7 +10,7 @@
 // --- volley
 
 Routine AIBehavior_move_MultipleBullets::Run() {
-  if (weapon != 0) TakeUp(weapon);
+  if (weapon != weaponInHand) TakeUp(weapon);
   for (int i = 0; i < totalBulletCnt; ++i) {
     if (i > 0 && !bCreateBulletsPerFrame()) co_await For(createInterval);
     CreateBulletOne(i);

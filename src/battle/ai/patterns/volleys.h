@@ -6,7 +6,8 @@
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
 class AIBehavior_move_MultipleBullets : public AIBehavior_told {
  public:
-  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval, int weapon = 0)
+  static constexpr int weaponInHand = 0;
+  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, int weapon, FP createinterval = 0)  // s
       : AIBehavior_told(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
 
  protected:
@@ -24,12 +25,13 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_told {
 
  private:
   const FP createInterval;
-  const int weapon;  // which it draws for that. 0: the one in its hand
+  const int weapon;  // which it takes up first
 };
 
 // Turns to its target and shoots at it several times.
 class AIBehavior_MultiAttack : public AIBehavior_told {
  public:
+  static constexpr bool FollowTarget = true, TurnOnce = false;
   AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
       : AIBehavior_told(entity),
         totalAttackCnt(totalAtkCnt),
@@ -47,7 +49,7 @@ class AIBehavior_MultiAttack : public AIBehavior_told {
   const bool isFollowTarget;
 
  private:
-  const int weapon;  // as above
+  const int weapon;  // which it takes up first. 0: none, it shoots with the one in its hand
 };
 
 // Turns to its target, and shoots again and again.
@@ -77,44 +79,32 @@ class AIBehavior_RoundLaser : public AIBehavior_told {
 
 class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead
  public:
-  AIBehavior_move12002601(::Entity& entity, int cnt, FP maxoffsetX, FP maxoffsetZ)  // of two bullets at least
-      : AIBehavior_move_MultipleBullets(entity, cnt, 0, 12002601),
-        MaxOffsetZ(maxoffsetZ),
-        OffsetZInterval(maxoffsetZ / (cnt / 2)),
-        offsetXInterval(maxoffsetX / (cnt / 2)) {}
+  explicit AIBehavior_move12002601(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
+    constexpr FP length = 4, step = length / 3;
     const int pair = (index + 1) / 2;  // behind the tip, the left one first
-    return {{offsetXInterval * (index % 2 != 0 ? -pair : pair), 0, MaxOffsetZ - OffsetZInterval * pair}, 0};
+    return {{step * (index % 2 != 0 ? -pair : pair), 0, length - step * pair}, 0};
   }
-
- private:
-  const FP MaxOffsetZ, OffsetZInterval, offsetXInterval;
 };
 
 class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {  // half a circle, each bullet its own way
  public:
-  AIBehavior_move12002602(::Entity& entity, int cnt, FP rad)  // of two bullets at least
-      : AIBehavior_move_MultipleBullets(entity, cnt, 0, 12002601), AngleInterval(180 / (cnt - 1)), Radius(rad) {}
+  explicit AIBehavior_move12002602(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    const int angle = AngleInterval * index - 90;
-    return {{Sin(angle) * Radius, 0, Cos(angle) * Radius + 1.5_fp}, angle};
+    constexpr FP radius = 4;
+    const int angle = 30 * index - 90;
+    return {{Sin(angle) * radius, 0, Cos(angle) * radius + 1.5_fp}, angle};
   }
-
- private:
-  const int AngleInterval;  // whole degrees: the last one may stand short of the right
-  const FP Radius;
 };
 
 class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a line across, from its left end on
  public:
-  AIBehavior_move12002603(::Entity& entity, int cnt, FP length)
-      : AIBehavior_move_MultipleBullets(entity, cnt, 0, 12002601),
-        Length(length),
-        DistanceInterval((length - 1) / cnt) {}
+  AIBehavior_move12002603(::Entity& entity, FP length)
+      : AIBehavior_move_MultipleBullets(entity, 5, 12002601), Length(length), DistanceInterval((length - 1) / 5) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {

@@ -1,6 +1,6 @@
 // What the trees of ordinary monsters ask and do. Most of them read
 //   return AttackOrPatrol({Approach(8), Shoot(), Pause(1500), Wander(3), Pause(1000)});
-// and have patterns of their own besides, as Leaf<AIBehavior_move120011>(4, 5). Whole numbers are milliseconds in a
+// and have patterns of their own besides, as Leaf<AIBehavior_move120011>(4). Whole numbers are milliseconds in a
 // Pause, all other times are seconds.
 #pragma once
 
