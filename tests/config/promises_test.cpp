@@ -63,7 +63,7 @@ struct Life : MonsterHall {
   Player& Hero() { return run.Hero(); }
   void Arm(int weapon) {
     Hero().WeaponComp->DestroyAllWeapon();
-    Hero().WeaponComp->OnPickWeapon(weapon, 1, middle, false, false, false);
+    Hero().WeaponComp->OnPickWeapon(weapon, {.createPos = middle});
   }
   void Pass(int frame, int button = 0) {  // who draws a number more changes nothing for the others
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);

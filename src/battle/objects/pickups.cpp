@@ -299,7 +299,9 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
 }
 
 void CGameObjFoodEntity4001::TakeInHand(Player& player, TSVector place) {
-  player.WeaponComp->OnPickWeapon(dropData->ItemId, dropData->ItemCout, place, dropData->SalePrice > 0, true, true);
+  player.WeaponComp->OnPickWeapon(
+      dropData->ItemId,
+      {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
 }
 
 void CGameObjFoodEntity4002::OnPress(Player& player) {

@@ -18,9 +18,8 @@
 void Player::InitWeapon() {
   WeaponComp->InitHandData();
   if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
-  const auto pick = [this](int id) { return WeaponComp->OnPickWeapon(id, 1, {}, false, false, false); };
   const auto pickOwn = [&] {
-    if (Data_table) pick(Data_table->iWeaponID);
+    if (Data_table) WeaponComp->OnPickWeapon(Data_table->iWeaponID);
   };
   if (!BattleRun::Get().InBattle()) return pickOwn();
 
@@ -39,7 +38,7 @@ void Player::InitWeapon() {
   }
   for (const auto& row : weapons) {
     if (!row || row->iWeaponID <= 0) continue;
-    WeaponNormal* const weapon = pick(row->iWeaponID);
+    WeaponNormal* const weapon = WeaponComp->OnPickWeapon(row->iWeaponID);
     if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID, false);
   }
   constexpr int magicLamp = 90015;
@@ -93,7 +92,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   DestroyAllWeapon();
   const Wanted* main = nullptr;
   const auto pick = [this](const Wanted& weapon) {
-    WeaponNormal* const fresh = OnPickWeapon(weapon.id, 1, EntSelf->Position(), false, false, true);
+    WeaponNormal* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
     fresh->IsTakenOver = !weapon.isOwn;
     if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);

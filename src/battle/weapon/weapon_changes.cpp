@@ -26,21 +26,20 @@ bool CWeaponComp::IsLocked() {
   return IsWeasponReplacing();
 }
 
-WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap,
-                                        bool playSound) {
+WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (IsLocked()) return nullptr;
-  if (playSound) CSoundMgr::LPlaySound(changeSound);
+  if (how.playSound) CSoundMgr::LPlaySound(changeSound);
   UseHands(false);
   Player& player = *GetPlayer();
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
-    player.BattleData().RemoveItem(old->ComparisonId(), createPos, bRandPos);
-    OnThrowWeapon(*old, createPos, bRandPos);
+    player.BattleData().RemoveItem(old->ComparisonId(), how.createPos, how.randomPartPos);
+    OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
   fresh->IsBeThrow = false;
-  OnMainWeaponChanged(change, pickOnMap);
-  OnSecondaryWeaponChanged(pickOnMap);
+  OnMainWeaponChanged(change, how.pickOnMap);
+  OnSecondaryWeaponChanged(how.pickOnMap);
   player.BattleData().OnPickWeapon(id);
   if (fresh->HeroWeapon) fresh->HeroWeapon->WeaponPickUp();
   PlayActiveDisableWeaponEff(fresh.Get(), true);

@@ -15,6 +15,14 @@
 
 struct TWeapon;
 
+// How a hero gets a weapon.
+struct WeaponPick {
+  TSVector createPos;          // if his slots are full, the weapon in his hand drops here
+  bool randomPartPos = false;  // its part jumps to a random place nearby
+  bool pickOnMap = false;      // from the ground: the charge bar of a gun that stores shots begins full
+  bool playSound = false;
+};
+
 class CWeaponComp : public BaseComponent, public WeaponSlots {
  public:
   static constexpr int HandWeaponID = 90006;
@@ -40,7 +48,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   WeaponShown Shown(const WeaponNormal* weapon) const;
 
   // --- changes (weapon_changes.cpp)
-  WeaponNormal* OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);
+  WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // null: a skill has lent him a weapon
   void DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon);
   void DestroyAllWeapon();
   void ChangeWeapon();  // to the next slot

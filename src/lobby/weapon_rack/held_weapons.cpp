@@ -52,7 +52,7 @@ void HeldWeapons_Module::Give(Grant grant) {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return;
-    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, 1, hero->Position(), false, false, true)) return;
+    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, {.createPos = hero->Position(), .playSound = true})) return;
     DoOnMainCore([grant] {
       std::erase_if(GetModule().GetModuleData().grants, [&](const Grant& one) { return one.number == grant.number; });
     });

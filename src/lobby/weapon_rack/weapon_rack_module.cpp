@@ -114,7 +114,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
     if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his own
     hero.WeaponComp->DestroyAllWeapon();
     for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // each comes to lie before the others
-      hero.WeaponComp->OnPickWeapon(list[i], 1, hero.Position(), false, false, true);
+      hero.WeaponComp->OnPickWeapon(list[i], {.createPos = hero.Position(), .playSound = true});
     }
   });
 }
@@ -259,6 +259,6 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
       arms.ChangeWeapon(int(old - list.begin()));
       arms.DestroyMainWeapon(hero.Position(), false);
     }
-    arms.OnPickWeapon(weapon, 1, hero.Position(), false, false, true);
+    arms.OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
   });
 }

@@ -259,7 +259,7 @@ const std::vector<GmCommand>& All() {
        })},
       {"拾取武器", "OnPickWeapon", {}, Whole([](int weapon) {
          WithHero([weapon](WorldMgr&, Player& hero) {
-           hero.WeaponComp->OnPickWeapon(weapon, 1, hero.Position(), false, false, true);
+           hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
          });
        })},
       {"修改主动技能", "OnChangeActiveSkill", {}, Whole([](int skill) {

@@ -405,7 +405,7 @@ TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
 }
 
 TEST_F(BulletsTest, ThatBlastReachFartherFromAStaff) {
-  Hero().WeaponComp->OnPickWeapon(staff, 1, middle, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
   const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(reach(), 0);  // its own
   Set(Hero(), "FazhangBlastRangeAdd%", 2000);

@@ -90,7 +90,7 @@ TEST_F(WeaponBulletsTest, TurnALightOnceToWhereItIsTold) {
 }
 
 TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
-  Hero().WeaponComp->OnPickWeapon(88105, 1, middle, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(88105, {.createPos = middle});
   const auto ring = Fire(2001105);
   const auto members = run.World().BulletList;
   ASSERT_THAT(members, testing::SizeIs(4));

@@ -94,7 +94,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     CWeaponComp& arms = *hero.WeaponComp;
     switch (Draw(14)) {
       case 0:
-        if (!hero.IsDead()) arms.OnPickWeapon(88101 + Draw(4), 1, middle, false, Draw(2), false);
+        if (!hero.IsDead()) arms.OnPickWeapon(88101 + Draw(4), {.createPos = middle, .pickOnMap = Draw(2) == 1});
         return;
       case 1: return void(arms.OnPickWeaponPart(70902, 1));
       case 2: return hero.AddPassiveSkill(2001 + Draw(18));

@@ -48,7 +48,8 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         return;
       default: {
         constexpr int weapons[] = {80001, 80002, 80003, 80004, 80005, 90001, 90006};
-        if (!hero.IsDead()) hero.WeaponComp->OnPickWeapon(OneOf(weapons), 1, hero.Position(), false, Draw(2), false);
+        if (!hero.IsDead())
+          hero.WeaponComp->OnPickWeapon(OneOf(weapons), {.createPos = hero.Position(), .pickOnMap = Draw(2) == 1});
       }
     }
   }

@@ -380,7 +380,7 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
     BattleRun::Renew();
     run.World().OnChangeHero();
   };
-  run.Hero().WeaponComp->OnPickWeapon(80003, 1, {}, false, false, false);
+  run.Hero().WeaponComp->OnPickWeapon(80003);
   choose(1001, 0);
   choose(1001, 0);
   choose(1101, 2);
@@ -412,8 +412,7 @@ TEST_F(HeroTest, LeavesToTheNextOneWhatIsNotHisOwn) {
       run.World().OnChangeHero();
       CWeaponComp& arms = *run.Hero().WeaponComp;
       if (i == 0) arms.DestroyAllWeapon();
-      for (const int weapon : i == 0 ? carried : std::vector<int>())
-        arms.OnPickWeapon(weapon, 1, {}, false, false, false);
+      for (const int weapon : i == 0 ? carried : std::vector<int>()) arms.OnPickWeapon(weapon);
     }
     std::vector<int> weapons;
     for (const auto& weapon : run.Hero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);

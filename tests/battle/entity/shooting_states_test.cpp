@@ -170,7 +170,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNu
 )");
   });
   const auto take = [&](int bow) {
-    gun.run.Hero().WeaponComp->OnPickWeapon(bow, 1, gun.run.Hero().Position(), false, false, false);
+    gun.run.Hero().WeaponComp->OnPickWeapon(bow, {.createPos = gun.run.Hero().Position()});
   };
   gun.Shots("phh");
   take(88803);
@@ -245,7 +245,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
   Player& hero = sword.run.Hero();
   EXPECT_EQ(sword.FramesOf("Skill", "p..p...p......"), 14);  // in the third strike
   hero.AnimComp->ForceState("Dizzy");
-  hero.WeaponComp->OnPickWeapon(shortCombo, 1, hero.Position(), false, false, false);
+  hero.WeaponComp->OnPickWeapon(shortCombo, {.createPos = hero.Position()});
   sword.Frame('.');
   hero.AnimComp->ForceState("Idle");
   ASSERT_EQ(hero.WeaponComp->GetMainWeaponID(), shortCombo);

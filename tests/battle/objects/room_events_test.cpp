@@ -332,7 +332,7 @@ TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
   Knows(2006);
   Put(10726);
   CWeaponComp& arms = *Hero().WeaponComp;
-  arms.OnPickWeapon(80001, 1, middle, false, false, false);
+  arms.OnPickWeapon(80001, {.createPos = middle});
   Hero().BattleData().AddGold(100);
   arms.TmpReplaceWeapon(80003);  // which he can't keep
   Press(2);

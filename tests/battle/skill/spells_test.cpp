@@ -273,7 +273,7 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
   Learn(warded);
   run.Step(60);
   EXPECT_FALSE(isShielded());  // a gun doesn't charge
-  Hero().WeaponComp->OnPickWeapon(bow, 1, {}, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(bow);
   for (int charge = 0; charge < 2; ++charge) {
     ASSERT_TRUE(run.StepUntil(isShielded, 60));
     EXPECT_FALSE(isHurt());
@@ -425,7 +425,7 @@ TEST_F(SpellCycles, TwoLightningsDoNotSetEachOtherOff) {
 
 TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
   Hero().WeaponComp->DestroyAllWeapon();
-  Hero().WeaponComp->OnPickWeapon(88101, 1, middle, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
   Learn(warded);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   LevelRun::Kill(Hero());
@@ -442,7 +442,7 @@ TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
 }
 
 TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {
-  Hero().WeaponComp->OnPickWeapon(88101, 1, middle, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
   Learn(warded);
   Hero().WeaponComp->ChangeWeapon();
   Hero().WeaponComp->ChangeWeapon(0);
@@ -451,7 +451,7 @@ TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {
   EXPECT_EQ(full->count, 1);
 
   Hero().WeaponComp->ChangeWeapon();  // the other one brings a second weapon along
-  Hero().WeaponComp->OnPickWeapon(88102, 1, middle, false, false, false);
+  Hero().WeaponComp->OnPickWeapon(88102, {.createPos = middle});
   Hero().WeaponComp->ChangeWeapon(0);
   ASSERT_EQ(Hero().WeaponComp->GetMainWeaponID(), 88101);
   full->count = 0;

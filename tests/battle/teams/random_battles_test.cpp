@@ -132,9 +132,7 @@ struct Battle {
       const Member& member = heroes[i];
       if (member.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", member.hp);
       hero.SetHPValue(member.hp);
-      for (const int weapon : member.weapons) {
-        hero.WeaponComp->OnPickWeapon(weapon, 1, hero.Position(), false, false, false);
-      }
+      for (const int weapon : member.weapons) { hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position()}); }
       for (const int spell : member.spells) hero.AddPassiveSkill(spell);
     }
   }

@@ -38,7 +38,7 @@ struct HeroWeaponsTest : ArenaTest {
   }
   CWeaponComp& Arms() { return *Hero().WeaponComp; }
   WeaponNormal& Pick(int id) {
-    WeaponNormal& weapon = *Arms().OnPickWeapon(id, 1, middle, false, false, false);
+    WeaponNormal& weapon = *Arms().OnPickWeapon(id, {.createPos = middle});
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     return weapon;
   }
@@ -310,7 +310,7 @@ TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
 TEST(Charge, EndsWithAMateWhoLeaves) {
   for (const int weapon : {90012, 90013}) {
     Device device(0);
-    device.Hero(1).WeaponComp->OnPickWeapon(weapon, 1, device.Hero(1).Position(), false, false, false);
+    device.Hero(1).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(1).Position()});
     int tick = 0;
     const auto fires = [&](int frames) {
       for (; frames > 0; --frames) {

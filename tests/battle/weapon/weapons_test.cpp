@@ -104,7 +104,9 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              
 struct WeaponsTest : ArenaTest {
   WeaponsTest() : ArenaTest(rows) { Arms().DestroyAllWeapon(); }
   CWeaponComp& Arms() { return *Hero().WeaponComp; }
-  WeaponNormal& Pick(int id, bool onMap = false) { return *Arms().OnPickWeapon(id, 1, middle, false, onMap, false); }
+  WeaponNormal& Pick(int id, bool onMap = false) {
+    return *Arms().OnPickWeapon(id, {.createPos = middle, .pickOnMap = onMap});
+  }
   std::vector<int> Carried() {
     std::vector<int> ids;
     for (const auto& weapon : Arms().WeaponList()) ids.push_back(weapon->ID);
@@ -273,7 +275,7 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   Arms().TmpReplaceWeapon(volley);
   EXPECT_THAT(Carried(), ElementsAre(volley, formB));
   EXPECT_EQ(Arms().GetWeapons().back()->iWeaponID, rifle);  // his own, which he takes along
-  EXPECT_EQ(Arms().OnPickWeapon(fan, 1, middle, false, true, false), nullptr);
+  EXPECT_EQ(Arms().OnPickWeapon(fan, {.createPos = middle, .pickOnMap = true}), nullptr);
   Arms().TmpResumeWeapon();
   Arms().TmpResumeWeapon();
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));

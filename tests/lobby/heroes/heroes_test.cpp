@@ -53,7 +53,7 @@ class HeroesTest : public LobbyTest {
 
 TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
   EXPECT_EQ(InTown().IDType, ranger);
-  InTown().WeaponComp->OnPickWeapon(80003, 1, {}, false, false, false);
+  InTown().WeaponComp->OnPickWeapon(80003);
   Open(PanelType::WindowID_RoleEditing);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
   EXPECT_THAT(hand.Read(), Not(Contains("卡卡")));  // he began with the other one

@@ -486,7 +486,7 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
 TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
   constexpr int rifle = 80001, blade = 90001;
   Hero().WeaponComp->DestroyAllWeapon();
-  for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id, 1, {}, false, false, false);
+  for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id);
   Frame(3);
   TeamUp_Module::GetModule().StartAlone();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
