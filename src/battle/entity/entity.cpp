@@ -205,10 +205,10 @@ void Entity::RemoveDebuff(int id) {
   const auto found = std::ranges::find(DebuffList, id);
   if (found != DebuffList.end()) DebuffList.erase(found);
 }
-void Entity::AddPassiveSkill(int skillID, const EventArgs& args) { SkillAgent->AddSkillInternal(skillID, args); }
+void Entity::AddPassiveSkill(int skillID) { SkillAgent->AddSkillInternal(skillID); }
 void Entity::RemovePassiveSkill(int skillID) { SkillAgent->RemoveSkill(skillID); }
-void Entity::DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args) {
-  if (PassiveSkillComp) PassiveSkillComp->Dispatch(eventType, args);
+void Entity::DispatchPassiveSkillEvent(const std::string& eventType) {
+  if (PassiveSkillComp) PassiveSkillComp->Dispatch(eventType);
 }
 
 // --- weapon object

@@ -178,9 +178,9 @@ class Entity : public BaseEntity, public IAttackable {
   void AddDebuff(int id) { DebuffList.push_back(id); }
   void RemoveDebuff(int id);
   const std::vector<int>& GetDebuffList() const { return DebuffList; }
-  void AddPassiveSkill(int skillID, const EventArgs& args = {});
+  void AddPassiveSkill(int skillID);
   void RemovePassiveSkill(int skillID);
-  void DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args);
+  void DispatchPassiveSkillEvent(const std::string& eventType);
 
   // --- weapon object
   virtual void InitWeapon(int weaponID);

@@ -111,7 +111,7 @@ void Entity::BeHitAdd(HpChange change) {
   BeHit(change);
 }
 
-void Entity::OnBeHit() { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {}); }
+void Entity::OnBeHit() { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit)); }
 
 void Entity::ChangeHP(int64_t value) {
   const int64_t wanted = HPValue() - value;

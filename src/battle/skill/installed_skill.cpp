@@ -11,9 +11,9 @@
 CSpell::CSpell(Row<TSkill_skill> skCfg, Entity& entSrc) : _SkCfg(skCfg), _EntSrc(&entSrc) {}
 CSpell::~CSpell() = default;
 
-void CSpell::InstallEffects(const EventArgs& args) {
+void CSpell::InstallEffects() {
   RefreshSpellAttrs(1);
-  for (const int id : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(id, args);
+  for (const int id : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(id);
   for (const int id : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(id);
   for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(id);
   for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(id);
@@ -25,11 +25,11 @@ void CSpell::RefreshSpellAttrs(int symbol) {
   _EntSrc->DataEntity->Hold(changes, symbol);
 }
 
-void CSpell::AddEffOne(int effID, const EventArgs& args) {
+void CSpell::AddEffOne(int effID) {
   const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(effID);
   if (!row) return Diagnostic::Error("[CSpell] InstallEffects cfg == null, id = {0}", effID);
   const auto spell = CPassiveSpell::CreateSpell(row->sScriptID);
-  spell->Load(*_EntSrc, _SkCfg, row, args);
+  spell->Load(*_EntSrc, _SkCfg, row);
   _EffList.push_back(spell);
 }
 

@@ -45,7 +45,7 @@ std::vector<Ref<Entity>> PassiveSkill::TargetsOf(const PassiveSkillEventCfgBase&
   return targets;
 }
 
-void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType, const EventArgs&) {
+void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType) {
   Diagnostic::Error("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);
   for (const auto& event : mCfg.mEventList) {
     if (!event.Applies()) continue;
@@ -83,11 +83,11 @@ void PassiveSkillComp::UnRegisterSkillEvent(const std::string& eventType, Passiv
   std::erase(mSkillEventDic[eventType], Ref(&skill));
 }
 
-void PassiveSkillComp::Dispatch(const std::string& eventType, const EventArgs& args) {
+void PassiveSkillComp::Dispatch(const std::string& eventType) {
   const auto found = mSkillEventDic.find(eventType);
   if (found == mSkillEventDic.end()) return;
   const auto skills = found->second;
-  for (const auto& skill : skills) skill->OnRecvInterestedEvents(eventType, args);
+  for (const auto& skill : skills) skill->OnRecvInterestedEvents(eventType);
 }
 
 void PassiveSkillComp::CallDestroy() {

@@ -9,7 +9,7 @@
 
 #include "battle/skill/passive_cfg.h"
 #include "battle/world/component.h"
-#include "battle/world/event_mgr.h"
+#include "battle/world/life_cycle.h"
 
 struct GoodData;
 class PassiveSkillComp;
@@ -22,7 +22,7 @@ class PassiveSkill : public BaseLifeCycle {
 
   void CallStart() override;
   void CallDestroy() override;
-  void OnRecvInterestedEvents(const std::string& eventType, const EventArgs& args);
+  void OnRecvInterestedEvents(const std::string& eventType);
 
  private:
   void ForEachEvent(void (PassiveSkillComp::*act)(const std::string& eventType, PassiveSkill& skill));
@@ -39,7 +39,7 @@ class PassiveSkillComp : public BaseComponent {
   void RemoveSkill(int skillID);
   void RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
   void UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
-  void Dispatch(const std::string& eventType, const EventArgs& args);
+  void Dispatch(const std::string& eventType);
   void CallDestroy() override;
 
   // --- nothing here calls these

@@ -42,7 +42,7 @@ Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
 
 // --- a spell
 
-void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill, const EventArgs& args) {
+void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill) {
   _HasInited = true;
   _EntSrc = &entity;
   _Dat = skill;
@@ -51,7 +51,7 @@ void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill
   CSkillUtil::AddAttrsToList(skill->sAttributes, lstEffs);
   LoadAttrs(1);
   _EffTmp = CSkillUtil::CreateEffect(skill->iCreateEffectID, entity, TSVector::one, false);
-  OnLoad(args);
+  OnLoad();
 }
 
 void CPassiveSpell::LoadAttrs(int symbol) { _EntSrc->DataEntity->Hold(lstEffs, symbol); }

@@ -22,7 +22,7 @@ class CPassiveSpell : public Object {
   ~CPassiveSpell() override;
   static Ref<CPassiveSpell> CreateSpell(std::string_view scriptID);  // a plain one for a script without a class
 
-  void Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill, const EventArgs& args);
+  void Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill);
   void UnLoad();
   void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }
   void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }  // a change that the server tells
@@ -35,7 +35,6 @@ class CPassiveSpell : public Object {
  protected:
   virtual void OnModifyAttr(int, const std::string&) {}
   virtual void OnModifyAttrServer(const std::string&) {}
-  virtual void OnLoad(const EventArgs&) { OnLoad(); }
   virtual void OnLoad() {}
   virtual void OnUnLoad() {}  // not when its arguments were missing. The world may be ending: then nothing is made
 
@@ -98,14 +97,14 @@ class CSpell : public Object {
   CSpell(Row<TSkill_skill> skCfg, Entity& entSrc);
   ~CSpell() override;
 
-  void InstallEffects(const EventArgs& args);
+  void InstallEffects();
   void UnLoad();
   CPassiveSpell* GetSpellEffByID(int effID) const;
   void ModifyAttrServer(const std::string& attrStr);  // of all its spells
 
  private:
   void RefreshSpellAttrs(int symbol);
-  void AddEffOne(int effID, const EventArgs& args);
+  void AddEffOne(int effID);
 
   Row<TSkill_skill> _SkCfg;
   std::vector<Ref<CPassiveSpell>> _EffList;

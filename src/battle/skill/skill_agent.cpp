@@ -24,7 +24,7 @@ CSpell* CSkillAgent::GetSkillByID(int skillID) const {
   return found == skillsList.end() ? nullptr : found->second.Get();
 }
 
-void CSkillAgent::AddSkillInternal(int skillId, const EventArgs& args) {
+void CSkillAgent::AddSkillInternal(int skillId) {
   if (GetSkillByID(skillId)) {
     if (mEntity->WeaponComp) mEntity->WeaponComp->KeepSkill(skillId);
     return;
@@ -34,7 +34,7 @@ void CSkillAgent::AddSkillInternal(int skillId, const EventArgs& args) {
     if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
       if (const auto before = dropped.extract(skillId)) before.mapped()->UnLoad();  // it would count twice
       const auto spell = Make<CSpell>(row, *mEntity);
-      spell->InstallEffects(args);
+      spell->InstallEffects();
       skillsList[skillId] = spell;
       const std::lock_guard hold(lock);
       skillidList.push_back(skillId);

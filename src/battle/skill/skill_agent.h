@@ -6,14 +6,13 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/world/event_mgr.h"
 
 class CSkillAgent : public Object {
  public:
   ~CSkillAgent() override;
   void Init(Entity& entity) { mEntity = &entity; }
   void AddInitSkills();
-  void AddSkillInternal(int skillId, const EventArgs& args);
+  void AddSkillInternal(int skillId);
   void RemoveSkill(int skillId);
   CSpell* GetSkillByID(int skillID) const;
   const std::vector<int>& GetSkillList() const { return skillidList; }

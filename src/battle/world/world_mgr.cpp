@@ -91,9 +91,9 @@ void WorldMgr::InitWorld() {
   if (BattleRun::Get().InTown() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
-void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args) {
+void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs&) {
   VisitAll([&](BaseEntity& entity) {
-    if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType, args);
+    if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType);
   });
 }
 

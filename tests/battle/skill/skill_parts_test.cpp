@@ -355,7 +355,7 @@ iID  iSkillID  sArgs
   const auto skill = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(1);
   LoadSampleGame();
   const auto spell = CPassiveSpell::CreateSpell("");
-  spell->Load(Hero(), skill, row, {});
+  spell->Load(Hero(), skill, row);
   const auto lay = [&](bool showEff) {
     const auto made = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
                                                        Rotation::identity, {.owner = &Hero(), .showEff = showEff});

@@ -216,7 +216,7 @@ TEST(Peers, DifferByWhatAHeroHasGot) {
       {"buff without attributes", [&] { run.World().SendBuff(&hero, 5003); }},
       {"state", [&] { hero.AnimComp->ForceState("Run"); }},
       {"weapon", [&] { hero.WeaponComp->OnPickWeapon(80002); }},
-      {"skill", [&] { hero.SkillAgent->AddSkillInternal(2106, {}); }},
+      {"skill", [&] { hero.SkillAgent->AddSkillInternal(2106); }},
       {"body", [&] { hero.GoLogic->SetLayer(0); }},
       {"room", [&] { run.Map().GetRoomInsts().back()->SetRoomState(ERoomState::ePassed); }}};
   for (const auto& [what, change] : changes) {
