@@ -22,18 +22,17 @@ class CumulateShield : public CPassiveSpell {
     if (!NeedArgs(2, "[CPassiveSpellCumulateShield] OnLoad argCnt < 2")) return;
     ListenToHero(EntityEvent::CumulateFull, {this, &CumulateShield::OnCumulateFull});
     EachFrame({this, &CumulateShield::OnTimeUpdate});
-    ShowBar(true);
+    Charge(true);
   }
   void OnUnLoad() override {
     DisposeEffect();
-    ShowBar(false);
+    Charge(false);
   }
 
  private:
-  void ShowBar(bool show) {
+  void Charge(bool on) {
     if (_EntSrc->IsDisposed() || !_EntSrc->WeaponComp) return;
-    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData())
-      _EntSrc->WeaponComp->SetCumulateBulletUIShow(*weapon, show, false, 0);
+    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->ChargeForSpell(*weapon, on);
   }
 
   void OnCumulateFull(const std::string&, int, const EventArgs&) {  // also while one stands: it begins anew
@@ -58,7 +57,7 @@ class CumulateShield : public CPassiveSpell {
     if (PastTime < Seconds(1)) return;
     running = false;
     DisposeEffect();
-    ShowBar(true);
+    Charge(true);
   }
 
   void OpenShield() {

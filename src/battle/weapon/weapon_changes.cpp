@@ -261,7 +261,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
     SetCumulateInfo(*weapon, 1);
     if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
-      SetCumulateBulletUIShow(*weapon, true, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
+      SetCumulateBulletUIShow(*weapon, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
     }
   } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
     weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
@@ -270,9 +270,9 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   } else {
     SetCumulateInfo(*weapon, 1);
     weapon->IsCumulateBulletUIShow = false;
-    SetCumulateBulletUIShow(*weapon, false, true, 0);
+    SetCumulateBulletUIShow(*weapon, false);
   }
-  if (chargesByTime && CurData()) SetCumulateBulletUIShow(*CurData(), true, false, 0);  // from the start
+  ResumeSpellCharge();
   RefreshSkills(*weapon);
   ReportWeapons();
 }

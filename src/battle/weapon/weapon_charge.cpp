@@ -128,26 +128,43 @@ void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }
 
-void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum) {
-  const bool byTime =
-      !byAttackSpeed || weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  const FP eachTime = byTime ? weapon.GetCumulateEachTime(false) : weapon.ShotTime() - LogicFrameDeltaFP;
-  const int grids = byTime ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
-  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
-  if (!byAttackSpeed) chargesByTime = bShow;
-  const bool charges = grids > 0 && eachTime > 0;
-  if (bShow && !byAttackSpeed && charges)
-    mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
+void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum) {
+  if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
+    PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(false), weapon.GetCumulateGridNum(), curGridNum);
+  } else {
+    PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(false), curGridNum);
+  }
+}
+
+void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum) {
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
-                                              .IsEnter = bShow,
+                                              .IsEnter = show,
                                               .EachTime = eachTime,
                                               .GridNum = grids,
-                                              .IsShow = bShow,
+                                              .IsShow = show,
                                               .ForceSet = weapon.GetCumulateShowUIMode() == 1,
                                               .CurGridNum = curGridNum});
 }
 
-// Said of a weapon in a living hand only. Otherwise the charge begins anew with the next one, or when he is up.
+// --- the charge of a spell: it fills by itself, and raises "CumulateFull"
+
+void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
+  chargesForSpell = on;
+  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  const FP eachTime = weapon.GetCumulateEachTime(false);
+  const int grids = weapon.GetCumulateGridNum();
+  if (on && grids > 0 && eachTime > 0) {
+    mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
+  }
+  PostChargeBar(weapon, on, eachTime, grids, 0);
+}
+
+// It begins anew with each weapon, and when the hero has been revived.
+void CWeaponComp::ResumeSpellCharge() {
+  if (chargesForSpell && CurData()) ChargeForSpell(*CurData(), true);
+}
+
+// If the hero is dead or has no weapon, the charge begins anew later.
 void CWeaponComp::OnCumulateFull(FP) {
   if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }

@@ -114,7 +114,7 @@ void CWeaponComp::OnFall() {
 }
 void CWeaponComp::OnStandUp() {
   for (const auto& weapon : InUse()) CreateColliderAI(*weapon);
-  if (chargesByTime && CurData()) SetCumulateBulletUIShow(*CurData(), true, false, 0);
+  ResumeSpellCharge();
 }
 
 void CWeaponComp::OnRoleReviveSucc() {

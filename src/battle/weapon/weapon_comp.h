@@ -113,8 +113,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate(FP);
-  // The bar of the charge. It fills with the attack speed, or by its own time, which ends with "CumulateFull".
-  void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum);
+  void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
+  void ChargeForSpell(const WeaponData& weapon, bool on);  // a full charge raises "CumulateFull"
   void SendChangeCostMpView(const WeaponNormal* weaponData);
   void SendChangeWeaponScale(const WeaponData& weapon, float scale);
   void OnCumulateWeaponChange();
@@ -176,6 +176,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void CreateXuliEffect(WeaponData& weapon);
   void DisposeXuliEffect(WeaponData& weapon);
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
+  void ResumeSpellCharge();
+  void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum);
   void ForceAnim(const char* state);
 
   Entity* EntSelf = nullptr;  // owns this
@@ -185,5 +187,5 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
   FP animSpeed;                                        // the weapon's share of the attack animations' speed
   int NearAttackFireBulletCounter = 0;
-  bool chargesByTime = false;  // for a spell that waits for "CumulateFull"
+  bool chargesForSpell = false;
 };

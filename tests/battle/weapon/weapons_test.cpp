@@ -512,7 +512,7 @@ TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
   ASSERT_THAT(Bullets(), SizeIs(1));
   EXPECT_EQ(Bullets()[0]->IDType, 9900002);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  Arms().SetCumulateBulletUIShow(weapon, true, false, 0);  // three grids of half a second
+  Arms().ChargeForSpell(weapon, true);  // three grids of half a second
   run.Step(22);
   EXPECT_EQ(full->count, 0);
   run.Step(3);
