@@ -215,7 +215,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     input.skillId = castSkill;
   } else if (frames % 30 == 0) {
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
-    const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
+    const bool needsEnergy = inHand && inHand->GetMPCost() > 0;
     if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = changeWeapon;
   }
 }

@@ -107,7 +107,7 @@ void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
   if (!weapon->IsCumulateWeapon()) return;
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf.EntView,
                                               .IsEnter = true,
-                                              .EachTime = weapon->GetCumulateEachTime(false),
+                                              .EachTime = weapon->GetCumulateEachTime(),
                                               .GridNum = weapon->GetCumulateGridNum(),
                                               .IsShow = true,
                                               .ForceSet = weapon->GetCumulateShowUIMode() == 1});

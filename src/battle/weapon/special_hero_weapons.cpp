@@ -360,7 +360,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
 
   void OnInitialize() override {
     HeroWeaponNear::OnInitialize();
-    m_executeSkillTime = CurData->GetCumulateEachTime(false) * CurData->GetCumulateGridNum();
+    m_executeSkillTime = CurData->GetCumulateEachTime() * CurData->GetCumulateGridNum();
   }
   void OnAttack() override {}
   void OnActiveCumulate() override {

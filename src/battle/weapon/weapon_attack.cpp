@@ -60,7 +60,7 @@ FP CWeaponComp::GetCD(const WeaponData* weapon) const {
   return WeaponData::CDTime / (speed != 0 ? speed : FP(1));
 }
 
-int WeaponData::GetMPCost(bool) const {
+int WeaponData::GetMPCost() const {
   const auto& attribute = *EntSelf->DataEntity->attribute;
   int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
   if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= GetBulletNum(true) + int(attribute.Bullet_ForSide.ValueCount());
@@ -70,7 +70,7 @@ int WeaponData::GetMPCost(bool) const {
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (BattleRun::Get().mAtkNotNeedMP) return true;
   if (!weapon) return false;
-  const int cost = weapon->GetMPCost(EntSelf->IsInCumulateState);
+  const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
   return weapon->GetRemoteAttackType() != WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne ||
          (CurData() && CurData()->CumulateVal > 0);
@@ -79,7 +79,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
 bool CWeaponComp::CostMP(WeaponData* weapon) {
   if (BattleRun::Get().mAtkNotNeedMP) return true;
   if (!CheckMP(weapon)) return false;
-  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost(EntSelf->IsInCumulateState));
+  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());
   return true;
 }
 
@@ -197,7 +197,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   if ((!weapon.IsAllowLongPress() && !GetPlayer()->Input.isInputFire) || weapon.isOnCD) return false;
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
-  const int cost = weapon.GetMPCost(EntSelf->IsInCumulateState);
+  const int cost = weapon.GetMPCost();
   const bool affordable =
       cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;

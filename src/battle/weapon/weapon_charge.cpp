@@ -25,9 +25,9 @@ FP WeaponData::ChargeTimeLeft(FP least) const {
   return Max(1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most), least);
 }
 
-FP WeaponData::GetCumulateEachTime(bool ignoreMinus) const {
-  const FP time = Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime);
-  return ignoreMinus ? time : time * ChargeTimeLeft(FP(1) / 1000);
+FP WeaponData::GetCumulateEachTime() const {
+  return Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime) *
+         ChargeTimeLeft(FP(1) / 1000);
 }
 
 FP WeaponData::GetCumulateAttackMinTime() const {
@@ -37,12 +37,12 @@ FP WeaponData::GetCumulateAttackMinTime() const {
 
 // A weapon whose charge has no steps has no bonus from it.
 FP WeaponData::ChargedSteps(FP t) const {
-  const FP each = GetCumulateEachTime(false);
+  const FP each = GetCumulateEachTime();
   return each <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / each, GetCumulateGridNum());
 }
 
 int WeaponData::GetCurCumulateGrid(FP t) const {
-  const FP each = GetCumulateEachTime(false);
+  const FP each = GetCumulateEachTime();
   return each <= 0 ? 0 : (t / each).Floor();
 }
 
@@ -66,7 +66,7 @@ FP WeaponData::GetFxScaleByTime(FP t) const { return 1 + GetFxScaleByCumulate() 
 std::optional<FP> WeaponData::GetBulletScaleByTime(FP t) const {
   const FP growth = GetScaleByCumulate();
   if (growth <= 0) return {};
-  const FP full = GetCumulateEachTime(false) * GetCumulateGridNum();
+  const FP full = GetCumulateEachTime() * GetCumulateGridNum();
   const FP grown = full > 0 ? growth * Clamp(t, 0, full) / full : FP(0);
   return Max(GetScaleCumulateInit() + grown, 0.2_fp);
 }
@@ -97,7 +97,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
   if (GetPlayer()->IsTriggerFire()) return;
   weapon.CumulateBulletTime += LogicFrameDeltaFP;
-  const FP interval = storesOnce ? weapon.GetCumulateEachTime(false) : weapon.ShotTime();
+  const FP interval = storesOnce ? weapon.GetCumulateEachTime() : weapon.ShotTime();
   if (weapon.CumulateBulletTime < interval) return;
   weapon.CumulateBulletTime -= interval;
   const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
@@ -130,7 +130,7 @@ void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
 
 void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum) {
   if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
-    PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(false), weapon.GetCumulateGridNum(), curGridNum);
+    PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), curGridNum);
   } else {
     PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(false), curGridNum);
   }
@@ -151,7 +151,7 @@ void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime
 void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
   chargesForSpell = on;
   mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
-  const FP eachTime = weapon.GetCumulateEachTime(false);
+  const FP eachTime = weapon.GetCumulateEachTime();
   const int grids = weapon.GetCumulateGridNum();
   if (on && grids > 0 && eachTime > 0) {
     mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);

@@ -144,7 +144,7 @@ WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
   const int cost = weapon->GetShowMpCost();
   return {.ID = weapon->ID,
           .PartId = weapon->Part->PartId,
-          .MPCost = cost >= 0 ? cost : weapon->GetMPCost(EntSelf->IsInCumulateState),
+          .MPCost = cost >= 0 ? cost : weapon->GetMPCost(),
           .IsCheaper = EntSelf->DataEntity->attribute->MPCostAdd.ValueCount() < 0,
           .IsMainWeapon = weapon->IsMainWeapon,
           .HasSecond = weapon->IsSecondWeapon()};

@@ -137,7 +137,7 @@ class WeaponData : public Object {
   int GetBulletInterval() const;  // ms
   int GetFireOffset() const;      // hundredths
   int GetReviveHpVal() const;
-  int GetMPCost(bool) const;  // weapon_attack.cpp
+  int GetMPCost() const;  // weapon_attack.cpp
   int GetShowMpCost() const;
   int GetXuliCostMp() const;
 
@@ -155,7 +155,7 @@ class WeaponData : public Object {
   int GetLongPressXuliType() const;
   int GetLongPressXuliFxId() const;
   std::string_view GetRoleXuliAttr() const;
-  FP GetCumulateEachTime(bool ignoreMinus) const;
+  FP GetCumulateEachTime() const;
   int GetCumulateGridNum() const;
   FP GetCumulateMaxTime() const;
   int GetAttackAdd() const;

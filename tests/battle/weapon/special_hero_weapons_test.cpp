@@ -200,7 +200,7 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
     run.Step();
   }
   EXPECT_THAT(Bullets(), SizeIs(4));
-  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - weapon.GetMPCost(false));
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - weapon.GetMPCost());
 }
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {

@@ -534,7 +534,7 @@ TEST_F(WeaponsTest, ChargedStepsAndListsOfBulletsAreRead) {
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
   Set(Hero(), "CumulateDur_Minus%", 8000);  // half of the time stays
-  EXPECT_EQ(weapon.GetCumulateEachTime(false), FP(1) / 4);
+  EXPECT_EQ(weapon.GetCumulateEachTime(), FP(1) / 4);
   EXPECT_EQ(weapon.GetBulletID(5), 0);
   EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);
   EXPECT_THAT(Make<WeaponNormal>(made, Hero())->GetBulletIDs(), UnorderedElementsAre(9900001, 9900002));  // not five
