@@ -55,9 +55,9 @@ void HeroWeaponRemote::OnAttack() {
     case WeaponRemoteAttackType::Bullet:
     case WeaponRemoteAttackType::Boomerang:
       InitBullets();
-      LastAtkBulletNum = CurData->GetBulletNum(true);
+      LastAtkBulletNum = CurData->BulletsPerShot();
       CreateBullets(LastAtkBulletNum);
-      CurData->UpdateCumulateVal(CurData->GetBulletNum(false));
+      CurData->UpdateCumulateVal(CurData->GetBulletNum());
       break;
     case WeaponRemoteAttackType::Magic: AttackMagic(); break;
     case WeaponRemoteAttackType::CumulateBulletNotAttack:
@@ -70,7 +70,7 @@ void HeroWeaponRemote::OnAttack() {
     case WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne:
       LastAtkBulletNum = 0;
       if (CurData->CumulateVal < 1) break;
-      LastAtkBulletNum = CurData->GetBulletNum(true);
+      LastAtkBulletNum = CurData->BulletsPerShot();
       CreateBullets(LastAtkBulletNum);
       comp.SetCumulateInfo(*CurData, CurData->CumulateVal - 1);
       break;
@@ -227,7 +227,7 @@ void HeroWeaponRemote::AttackCumulate() {
 }
 
 void HeroWeaponRemote::AttackListedBullets() {
-  const int n = LastAtkBulletNum = CurData->GetBulletNum(true);
+  const int n = LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
   const FP step = SeparateAngle(), start = -(n % 2 == 0 ? n / 2 - 0.5_fp : FP(n / 2)) * step;
   const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
@@ -240,7 +240,7 @@ void HeroWeaponRemote::AttackListedBullets() {
 }
 
 void HeroWeaponRemote::AttackRing() {
-  const int count = CurData->GetBulletNum(true) + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  const int count = CurData->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   if (count <= 0) return;
   const FP step = FP::FromFloat(360.0f / float(count));
   for (int i = 0; i < count; ++i) {
@@ -249,7 +249,7 @@ void HeroWeaponRemote::AttackRing() {
 }
 
 void HeroWeaponRemote::AttackCallBullets() {
-  const int n = CurData->GetBulletNum(true);
+  const int n = CurData->BulletsPerShot();
   const FP range = CurData->GetAttackRange();
   TSVector center = player->Position() + player->GetOffsetPos({0, 0, range});
   FP best = 99999;

@@ -86,7 +86,7 @@ class HeroWeapon80028 : public HeroWeaponRemote {
   }
   void AttackCustom() override {
     const FP step = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
-    for (int left = CurData->GetBulletNum(true); left > 0; --left) {
+    for (int left = CurData->BulletsPerShot(); left > 0; --left) {
       const auto bullet = CreateBullet(Heading(player->transform->Forward(), 0), true, FirstHitEffect(), 0, 0);
       auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
       if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), step);
@@ -184,7 +184,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
   void OnAttack() override {
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroWeaponRemote::OnAttack();
-    int n = CurData->GetBulletNum(true);
+    int n = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const Frame frame = CurrentFrame();
     const FP start = GetStartAngle(n);  // as wide as its last volley without a target, so one line before any

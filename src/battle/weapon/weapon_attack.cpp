@@ -63,7 +63,7 @@ FP CWeaponComp::GetCD(const WeaponData* weapon) const {
 int WeaponData::GetMPCost() const {
   const auto& attribute = *EntSelf->DataEntity->attribute;
   int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
-  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= GetBulletNum(true) + int(attribute.Bullet_ForSide.ValueCount());
+  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= BulletsPerShot() + int(attribute.Bullet_ForSide.ValueCount());
   return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
 

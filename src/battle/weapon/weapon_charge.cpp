@@ -100,7 +100,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const FP interval = storesOnce ? weapon.GetCumulateEachTime() : weapon.ShotTime();
   if (weapon.CumulateBulletTime < interval) return;
   weapon.CumulateBulletTime -= interval;
-  const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
+  const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
   if (limit < weapon.CumulateVal + 1) return;
   SetCumulateInfo(weapon, weapon.CumulateVal + 1);
   if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);
@@ -132,7 +132,7 @@ void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, 
   if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
     PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), curGridNum);
   } else {
-    PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(false), curGridNum);
+    PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(), curGridNum);
   }
 }
 

@@ -125,12 +125,13 @@ std::vector<int> WeaponData::GetBulletIDs() const {
   return drawn;
 }
 
-int WeaponData::GetBulletNum(bool bDynamic) const {
+int WeaponData::GetBulletNum() const { return Both(&TWeapon_Remote::iBulletNum, &TWeapon_Near::iBulletNum); }
+
+int WeaponData::BulletsPerShot() const {
   const auto type = GetRemoteAttackType();
   const bool charges = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
                        (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
-  if (RemoteCfg && bDynamic && IsDynamicUseCumulateBulletNum() && charges) return CumulateVal;
-  return Both(&TWeapon_Remote::iBulletNum, &TWeapon_Near::iBulletNum);
+  return charges && IsDynamicUseCumulateBulletNum() ? CumulateVal : GetBulletNum();
 }
 
 std::vector<int> WeaponData::GetPreloadBullets() const {

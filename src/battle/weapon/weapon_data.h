@@ -144,7 +144,8 @@ class WeaponData : public Object {
   // --- bullets
   int GetBulletID(int idx) const;         // may draw
   std::vector<int> GetBulletIDs() const;  // may draw
-  int GetBulletNum(bool bDynamic) const;
+  int GetBulletNum() const;
+  int BulletsPerShot() const;  // GetBulletNum(), or as many as the gun has stored
   std::vector<int> GetPreloadBullets() const;
   std::vector<TSVector> GetBulletOffset() const;
   std::vector<TSVector> GetOffsetPos() const;
