@@ -288,7 +288,7 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
     return;
   }
   if (WeaponData::IsWeaponPart(drop.ItemId)) {
-    if (player.WeaponComp->OnPickWeaponPart(drop.ItemId, drop.ItemCout) != WeaponPartErr::Succ) return;
+    if (player.WeaponComp->OnPickWeaponPart(drop.ItemId) != WeaponPartErr::Succ) return;
   } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
     TakeInHand(player, Position());
   }

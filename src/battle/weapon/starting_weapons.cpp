@@ -39,7 +39,7 @@ void Player::InitWeapon() {
   for (const auto& row : weapons) {
     if (!row || row->iWeaponID <= 0) continue;
     WeaponNormal* const weapon = WeaponComp->OnPickWeapon(row->iWeaponID);
-    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID, false);
+    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID);
   }
   constexpr int magicLamp = 90015;
   const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
@@ -95,7 +95,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
     WeaponNormal* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
     fresh->IsTakenOver = !weapon.isOwn;
-    if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
+    if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part);
   };
   for (const Wanted& weapon : wanted) {
     if (weapon.isMain) {

@@ -105,9 +105,9 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   fresh->IsTakenOver = old->IsTakenOver;
   Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
-  if (part != 0) old->InstallWeaponPart(0, false);
+  if (part != 0) old->InstallWeaponPart(0);
   OnSelected(Exchange(old, fresh));
-  if (part != 0) fresh->InstallWeaponPart(part, false);
+  if (part != 0) fresh->InstallWeaponPart(part);
   return true;
 }
 

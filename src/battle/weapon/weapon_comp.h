@@ -77,7 +77,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
     return CheckInstallWeaponPartCond(CurData().Get(), partId);
   }
   WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
-  WeaponPartErr OnPickWeaponPart(int partId, int);
+  WeaponPartErr OnPickWeaponPart(int partId);
   int GetRandomWeaponPart();
 
   // --- making one of several (weapon_synthesis.cpp)

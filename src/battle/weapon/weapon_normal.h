@@ -24,8 +24,8 @@ class WeaponNormal : public WeaponData {
   static int GetStrengthWeapon(int id);  // 0: it has no stronger form
 
   // --- its part (weapon_parts.cpp)
-  WeaponPartErr CheckWeaponPartInstallCond(int partId) const;   // 0 asks to remove
-  WeaponPartErr InstallWeaponPart(int partId, bool playSound);  // 0 removes
+  WeaponPartErr CheckWeaponPartInstallCond(int partId) const;  // 0 asks to remove
+  WeaponPartErr InstallWeaponPart(int partId);                 // 0 removes
   void OnWeaponBeMainUse();
   void OnWeaponNoMainUse();
 

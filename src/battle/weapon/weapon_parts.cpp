@@ -90,12 +90,8 @@ WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
   return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
 }
 
-WeaponPartErr WeaponNormal::InstallWeaponPart(int partId, bool playSound) {
-  const WeaponPartErr result = partId == 0  ? Part->UninstallPart()
-                               : partId > 0 ? Part->InstallPart(partId)
-                                            : WeaponPartErr::Succ;
-  if (result == WeaponPartErr::Succ && playSound) CSoundMgr::LPlaySound(20023);
-  return result;
+WeaponPartErr WeaponNormal::InstallWeaponPart(int partId) {
+  return partId == 0 ? Part->UninstallPart() : partId > 0 ? Part->InstallPart(partId) : WeaponPartErr::Succ;
 }
 
 void WeaponNormal::OnWeaponBeMainUse() {
@@ -113,15 +109,16 @@ WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const WeaponNormal* weapon
 
 WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partId) {
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
-  const WeaponPartErr result = weaponData->InstallWeaponPart(partId, true);
+  const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
+  CSoundMgr::LPlaySound(20023);
   if (EntSelf->IsSelf || !GetPlayer())
     X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
   ReportWeapons();
   return result;
 }
 
-WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId, int) {
+WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId) {
   const WeaponPartErr answer = CheckCurWeaponInstallCond(partId);
   return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : answer;
 }

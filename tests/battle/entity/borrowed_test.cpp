@@ -96,7 +96,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
       case 0:
         if (!hero.IsDead()) arms.OnPickWeapon(88101 + Draw(4), {.createPos = middle, .pickOnMap = Draw(2) == 1});
         return;
-      case 1: return void(arms.OnPickWeaponPart(70902, 1));
+      case 1: return void(arms.OnPickWeaponPart(70902));
       case 2: return hero.AddPassiveSkill(2001 + Draw(18));
       case 3: return hero.RemovePassiveSkill(2001 + Draw(18));
       case 4: return run.World().SendBuff(&hero, &hero, 9002 + Draw(5));

@@ -138,7 +138,7 @@ TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
   EXPECT_TRUE(Arms().CurData()->IsMainWeapon);
   Arms().ChangeWeapon();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
   const auto thrown = Arms().CurData();
   Pick(volley);
   EXPECT_THAT(Carried(), ElementsAre(fan, volley));
@@ -158,16 +158,16 @@ TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
 TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   const int64_t bare = Attack();
   Pick(rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70999, 1), WeaponPartErr::PartNoMatching);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);
   EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData().Get(), 0), WeaponPartErr::PartNoExist);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::PartIsExist);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::PartIsExist);
   EXPECT_EQ(Attack(), bare + 10);
   Arms().ChangeWeapon();  // there is no other
   EXPECT_EQ(Attack(), bare + 10);
   Pick(formA);
   EXPECT_EQ(Attack(), bare);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
   Arms().ChangeWeapon();  // both have the same part
   EXPECT_EQ(Attack(), bare + 10);
   Arms().ChangeWeapon();
@@ -185,9 +185,9 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
 TEST_F(WeaponsTest, ThePartInHandStaysWhenTheOtherWeaponGetsStronger) {
   const int64_t bare = Attack();
   const int other = Pick(formA).UID;
-  Arms().OnPickWeaponPart(70901, 1);
+  Arms().OnPickWeaponPart(70901);
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901, 1);
+  Arms().OnPickWeaponPart(70901);
   EXPECT_TRUE(Arms().Replace2NewWeapon(other, formB));
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
   EXPECT_EQ(Attack(), bare + 10);
@@ -241,7 +241,7 @@ TEST_F(WeaponsTest, ABladeReachesWhoStandsBeforeItsHero) {
 // The other core may read it much later.
 TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901, 1);
+  Arms().OnPickWeaponPart(70901);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
@@ -320,7 +320,7 @@ TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
 
   Pick(helper);
-  ASSERT_EQ(Arms().OnPickWeaponPart(70903, 1), WeaponPartErr::Succ);  // "HPMax + 20"
+  ASSERT_EQ(Arms().OnPickWeaponPart(70903), WeaponPartErr::Succ);  // "HPMax + 20"
   Hero().SetHPValue(40);
   for (int i = 0; i < 4; ++i) Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
@@ -394,7 +394,7 @@ TEST_F(WeaponsTest, FistsReachAsFarAsTheySay) {
 
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901, 1);
+  Arms().OnPickWeaponPart(70901);
   Pick(80001);  // the old hero's own
   const auto others = Arms().WeaponList();
   Arms().DestroyAllWeapon();
