@@ -90,7 +90,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
     Answer(hero, NoWeapon);
     return Press::Again;
   }
-  arms.DestroyMainWeapon(Position(), false);
+  arms.DestroyMainWeapon(Position());
   Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // a weapon stays where it drops, and he has to reach it
   return Press::Again;
 }

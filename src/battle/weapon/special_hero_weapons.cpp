@@ -263,7 +263,7 @@ class HeroWeapon80056 : public HeroWeaponRemote {
       if (!bomb) return;
       bomb->BindFirePos(upPos, downPos, [bomb] { bomb->transform->Rotate({0, 0, 180}); });
       CWeaponComp& comp = *player->WeaponComp;
-      if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), true);
+      if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
     };
     CreateBulletOne({.pos = upPos}, 0, 0, bind, true);
   }

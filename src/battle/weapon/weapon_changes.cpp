@@ -64,13 +64,13 @@ void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bo
   GetPlayer()->BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
 }
 
-void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon) {
+void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   if (!CurData()) return;
   const Change change = Drop();
   Lose(*change.before);
   ThrowPartByWeapon(*change.before, createPos, true);
   OnMainWeaponChanged(change);
-  if (isChange2NextWeapon) ChangeWeapon(0);
+  if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
   if (!CurData()) ReportWeapons();
 }
 

@@ -49,7 +49,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
   // --- changes (weapon_changes.cpp)
   WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // null: a skill has lent him a weapon
-  void DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon);
+  enum class AfterLoss { EmptyHand, NextWeapon };
+  void DestroyMainWeapon(TSVector createPos, AfterLoss then = AfterLoss::EmptyHand);  // its part drops at createPos
   void DestroyAllWeapon();
   void ChangeWeapon();  // to the next slot
   void ChangeWeapon(int index);

@@ -257,7 +257,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
     const auto old = std::ranges::find(list, givenUp, [](const auto& one) { return one->ID; });
     if (old != list.end()) {
       arms.ChangeWeapon(int(old - list.begin()));
-      arms.DestroyMainWeapon(hero.Position(), false);
+      arms.DestroyMainWeapon(hero.Position());
     }
     arms.OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
   });

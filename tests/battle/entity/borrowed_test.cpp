@@ -106,7 +106,9 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
         if (Draw(4) == 0) run.Kill(hero);
         return;
       case 8: return hero.OnRevive();
-      case 9: return Draw(2) ? arms.DestroyMainWeapon(middle, Draw(2)) : arms.TmpReplaceWeapon(88101 + Draw(4));
+      case 9:
+        return Draw(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(Draw(2)))
+                       : arms.TmpReplaceWeapon(88101 + Draw(4));
       case 10: return arms.TmpResumeWeapon();
       case 11:
         if (Draw(4)) return;

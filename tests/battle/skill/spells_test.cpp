@@ -436,7 +436,7 @@ TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
   EXPECT_EQ(full->count, 1);
   Hero().RemovePassiveSkill(warded);
   Learn(warded);
-  Hero().WeaponComp->DestroyMainWeapon(middle, false);
+  Hero().WeaponComp->DestroyMainWeapon(middle);
   run.Step(20);
   EXPECT_EQ(full->count, 1);
 }

@@ -205,7 +205,7 @@ TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   Pick(volley);
   EXPECT_EQ(Arms().GetMainWeaponID(), volley);
 
-  Arms().DestroyMainWeapon(middle, false);  // somebody took it
+  Arms().DestroyMainWeapon(middle);  // somebody took it
   EXPECT_EQ(Arms().CurData(), nullptr);
   for (const auto& left : Arms().WeaponList()) EXPECT_NE(Arms().GetCurWeaponData(), left);
   Pick(formA);
@@ -342,7 +342,7 @@ TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
   EXPECT_EQ(Attack(), bare + 7);
-  Arms().DestroyMainWeapon(middle, false);
+  Arms().DestroyMainWeapon(middle);
   EXPECT_EQ(machine.CurStateName(), "Idle");
   EXPECT_EQ(Attack(), bare);
   run.Step(2);

@@ -307,7 +307,7 @@ TEST_F(RackTest, BarAndRackAreAsHeLeftThem) {
   for (int i = 0; i < 3; ++i) Forge();
   Use("50031");
   WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);
-  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({}, false);  // his blade
+  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // his blade
   Pass(0.5);
   Use("50032");
   ASSERT_THAT(Bar(), ElementsAre(gun, gun));
