@@ -42,7 +42,8 @@ void SkillParticle::FrameTick() {
 void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
   const auto& cfg = *skillParticleCfg;
   if (cfg.IsBullet) {
-    if (caller.WeaponComp) caller.WeaponComp->CreateBulletByID(FxID, 2, caller.Position(), true, nullptr, false);
+    constexpr int critFac = 2;
+    if (caller.WeaponComp) caller.WeaponComp->CreateBulletByID(FxID, critFac, caller.Position());
     return;
   }
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);

@@ -274,13 +274,14 @@ void CWeaponComp::OnLongPress(WeaponData* weapon, bool isPressing) {
 void CWeaponComp::CreateBullet(WeaponData& weapon) {
   if (EntSelf->IsContinusAttackState) return;
   weapon.CurBullet = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
-                                      EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), false, &weapon, true);
+                                      EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
   weapon.CurBullet->ForceResistBullet = weapon.IsResistBullet();
   weapon.CurBullet->IsElemBullet = weapon.IsElemWeapon();
 }
 
-Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
-                                                    WeaponData* weaponData, bool faceTarget) {
+Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos,
+                                                    WeaponData* weaponData) {
+  const bool faceTarget = weaponData, isSkill = !weaponData;
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(
       bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
       {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});

@@ -101,8 +101,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   bool IsAllowLongPress(const WeaponData* weaponData) const { return !weaponData || weaponData->IsAllowLongPress(); }
   void UpdateAttackTarget(WeaponData* weaponData);
   void ClearHitInfos(WeaponData& weaponData);
-  Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
-                                         WeaponData* weaponData, bool faceTarget);
+  Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos,
+                                         WeaponData* weaponData = nullptr);  // null: a skill's
 
   // --- melee (weapon_swings.cpp)
   bool AttackSword(WeaponData* weaponData, bool ignoreCD);
