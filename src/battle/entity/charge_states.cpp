@@ -43,7 +43,7 @@ class Prepare : public AniFSMState {
     } else if (Name != "Prepare" || WpData->WpType == WeaponType::Gun) {
       Machine->ChangeState("AttackPrev");
     } else {
-      EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get(), false);
+      EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get());
     }
   }
 
@@ -133,7 +133,7 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   const bool strikes = weapon->WpType != WeaponType::Gun &&
                        weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);
   if (strikes) {
-    comp.AttackSword(weapon.Get(), false);
+    comp.AttackSword(weapon.Get());
   } else {
     Machine->ForceState("AttackPrev");
   }

@@ -66,7 +66,7 @@ void MoveComp::FrameTick() {
     const bool releasesSwing = !player.IsContinusAttackState &&
                                (state == "FowardCumulate" || state == "BackCumulate") && !player.IsTriggerFire() &&
                                weapon && weapon->WpType == WeaponType::Sword;
-    if (releasesSwing) weapons.AttackSword(weapon.Get(), false);
+    if (releasesSwing) weapons.AttackSword(weapon.Get());
     UpdateAnimOnStand();
     return;
   }
@@ -163,7 +163,7 @@ void MoveComp::UpdateAnimOnStand() {
   if (!charging) return;
   if (player.IsTriggerFire()) return ForceState("Cumulate");
   const auto weapon = player.WeaponComp->GetCurWeaponData();
-  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon.Get(), false);
+  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon.Get());
   if (weapon && weapon->WpType == WeaponType::Gun) ForceState("AttackPrev");
 }
 

@@ -125,8 +125,9 @@ class HeroSkill : public AniFSMState {
       if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
       comp.ClearHitInfos(*weapon);
-      comp.AttackFx(*weapon, phase.DelayList[i], phase.DurationList[i],
-                    CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]), weapon->IsResistBullet(), 1, false, 0);
+      comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
+                              .startTime = phase.DelayList[i],
+                              .duration = phase.DurationList[i]});
       EntSelf.Stay(Stays::Strikes, false);
     }
   }

@@ -15,6 +15,15 @@
 
 struct TWeapon;
 
+// One hit of a melee swing.
+struct SwingHit {
+  Row<TFx_fx> fxBean;               // what it looks like, and how far it reaches
+  int startTime = 0, duration = 0;  // ms
+  FP scale = 1;
+  bool isCumulateAtk = false;  // with the charge's own effect
+  std::size_t fxIdx = 0;       // among the effects of the swing
+};
+
 // How a hero gets a weapon.
 struct WeaponPick {
   TSVector createPos;          // if his slots are full, the weapon in his hand drops here
@@ -105,10 +114,9 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
                                          WeaponData* weaponData = nullptr);  // null: a skill's
 
   // --- melee (weapon_swings.cpp)
-  bool AttackSword(WeaponData* weaponData, bool ignoreCD);
+  bool AttackSword(WeaponData* weaponData, bool ignoreCD = false);
   std::vector<PhaseData> GetPhaseDatas(const WeaponData* weaponData) const;
-  void AttackFx(WeaponData& weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
-                bool isCumulateAtk, std::size_t fxIdx);  // ms
+  void AttackFx(WeaponData& weapon, const SwingHit& swingHit);
 
   // --- charge (weapon_charge.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);

@@ -23,7 +23,7 @@ bool CWeaponComp::NearAttack(WeaponData& weapon) {
   if (!CheckMP(&weapon)) return false;
   if (weapon.IsCumulateWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
   if (StartCharge(weapon)) return false;
-  if (!weapon.NeedPrepare()) return AttackSword(&weapon, false);
+  if (!weapon.NeedPrepare()) return AttackSword(&weapon);
   const AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (!machine.IsPreparing() && !machine.IsNearAttacking() && !machine.IsCumulating()) ForceAnim("Prepare");
   return false;
@@ -77,22 +77,30 @@ void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
   if (charged) OnCumulateTriggerAttack(weapon);
   ClearHitInfos(weapon);
   const bool ownRow = charged && weapon.mCumulateAtkFxBean;
-  AttackFx(weapon, startTime, weapon.GetNonePhaseFxDuration(), ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
-           weapon.IsResistBullet(), scale, ownRow, 0);
+  AttackFx(weapon, {.fxBean = ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
+                    .startTime = startTime,
+                    .duration = weapon.GetNonePhaseFxDuration(),
+                    .scale = scale,
+                    .isCumulateAtk = ownRow});
   for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
     const SwingFx& more = weapon.MoreFxBean[i];
-    AttackFx(weapon, startTime + more.delay, more.duration, more.row, weapon.IsResistBullet(), scale, ownRow, i + 1);
+    AttackFx(weapon, {.fxBean = more.row,
+                      .startTime = startTime + more.delay,
+                      .duration = more.duration,
+                      .scale = scale,
+                      .isCumulateAtk = ownRow,
+                      .fxIdx = i + 1});
   }
 }
 
-void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet,
-                           FP scale, bool isCumulateAtk, std::size_t fxIdx) {
+void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
+  const auto& [fxBean, startTime, duration, ownScale, isCumulateAtk, fxIdx] = swingHit;
   if (!fxBean) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
   PlayAtkBodyEffect();
   const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
   const EffectShapeData shape(*fxBean);
   const FP wider = attribute.NearAttackRangeAddPercent.Value();
-  if (!IsInHandMode() && wider > 0.001_fpf) scale *= 1 + wider;
+  const FP scale = !IsInHandMode() && wider > 0.001_fpf ? ownScale * (1 + wider) : ownScale;
   const WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
   const EffectShapeData* place = &shape;
   if (!NearData.empty()) {
@@ -106,7 +114,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   const auto hit = Make<SkillHitAction>();
   hit->AutoRelease = hit->ThroughEntity = true;
   hit->FxID = fxBean->iFxID;
-  hit->ResistBullet = resistBullet;
+  hit->ResistBullet = weapon.IsResistBullet();
   hit->ReboundBullet = swing.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;
   hit->offsetPos = place->offsetPos;
   hit->center = place->center;
