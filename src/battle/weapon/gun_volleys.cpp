@@ -117,7 +117,7 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
 
   if (n == 1) {
     const FP offset = GetAngleOffset(0);
-    CreateBullet(frame, Heading(MathUtils::getAngle(frame.forward) + offset), true, FirstHitEffect(), 0, 0, {});
+    CreateBullet(frame, {.rot = Heading(MathUtils::getAngle(frame.forward) + offset)});
   } else {
     const int interval = CurData->GetBulletInterval();
     const bool random = CurData->IsRandomOrder();
@@ -134,53 +134,48 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
         pool.erase(drawn);
       }
       if (interval <= 0) {
-        CreateBulletOne(frame, start, slot, {}, k == 0);
+        CreateBulletOne(frame, {}, start, slot, k == 0);
       } else {
-        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(frame, start, slot, {}, k == 0); });
+        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(frame, {}, start, slot, k == 0); });
       }
     }
   }
   player->LastCumulatedTime = 0;
 }
 
-void HeroWeaponRemote::CreateBulletOne(const Frame& frame, FP startAngle, int index, OnCreate onCreate, bool showEff) {
+void HeroWeaponRemote::CreateBulletOne(const Frame& frame, OnCreate onCreate, FP startAngle, int index, bool showEff) {
   const FP offset = GetAngleOffset(0);
   const FP angle = MathUtils::getAngle(frame.forward) + startAngle + CurSeparateAngle * index + offset;
-  CreateBullet(frame, Heading(angle), showEff, FirstHitEffect(), index, 0, std::move(onCreate));
+  CreateBullet(frame, {.rot = Heading(angle), .index = index, .showEff = showEff, .onCreate = std::move(onCreate)});
 }
 
-Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID,
-                                              int index, int customBulletID, const OnCreate& onCreate) {
-  auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
-                                                     .player = *player,
-                                                     .rot = rot,
-                                                     .from = frame,
-                                                     .showEffect = showEff,
-                                                     .hitEffectID = hitEffectID,
-                                                     .index = index,
-                                                     .bulletID = customBulletID,
-                                                     .bullets = &BulletList});
-  if (bullet) CheckRecordBullet(*bullet);
-  if (bullet && onCreate) onCreate(*bullet);
-  return bullet;
+Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const Frame& frame, const Bullet& bullet) {
+  auto made = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                   .player = *player,
+                                                   .rot = bullet.rot,
+                                                   .from = frame,
+                                                   .showEffect = bullet.showEff,
+                                                   .hitEffectID = bullet.hitEffectID.value_or(FirstHitEffect()),
+                                                   .index = bullet.index,
+                                                   .bulletID = bullet.customBulletID,
+                                                   .bullets = &BulletList});
+  if (made) CheckRecordBullet(*made);
+  if (made && bullet.onCreate) bullet.onCreate(*made);
+  return made;
 }
 
-void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
-                                    int customBulletID, OnCreate onCreate) {
+void HeroWeaponRemote::CreateBullet(const Frame& frame, const Bullet& bullet) {
   if (player->IsContinusAttackState) return;
-  Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate);
+  Shoot(frame, bullet);
   if (!CurData->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
   for (int k = 1; k <= repeats; ++k) {
-    Later(timeBetweenShots * k,
-          [=, this] { Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate); });
+    Later(timeBetweenShots * k, [=, this] { Shoot(frame, bullet); });
   }
 }
 
-Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index,
-                                                     int customBulletID) {
-  if (player->IsContinusAttackState) return nullptr;
-  return Shoot(CurrentFrame(), rot, showEff, hitEffectID, index, customBulletID, {});
+Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(const Bullet& bullet) {
+  return player->IsContinusAttackState ? nullptr : Shoot(CurrentFrame(), bullet);
 }
 
 void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
@@ -214,14 +209,13 @@ void HeroWeaponRemote::AttackCumulate() {
   CWeaponComp& comp = *player->WeaponComp;
   if (CurData->CumulateVal >= data->GridNum) {
     LastAtkBulletNum = 1;
-    CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, data->FullBulletID);
+    CreateBullet({.rot = player->transform->GetRotation(), .customBulletID = data->FullBulletID});
     comp.SetCumulateInfoByCumulateAttack(*CurData, 1);
     return;
   }
   LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   for (int k = 0; k < LastAtkBulletNum; ++k) {
-    Later(timeBetweenShots * k,
-          [this] { CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, 0); });
+    Later(timeBetweenShots * k, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
   }
   comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
 }
@@ -235,7 +229,7 @@ void HeroWeaponRemote::AttackListedBullets() {
     const int id = ids[std::size_t(i)];
     const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
     const FP angle = MathUtils::getAngle(player->transform->Forward()) + start + step * i;
-    CreateBullet(Heading(angle), true, row ? row->iHittedEffectID : 0, 0, id);
+    CreateBullet({.rot = Heading(angle), .customBulletID = id, .hitEffectID = row ? row->iHittedEffectID : 0});
   }
 }
 
@@ -244,7 +238,7 @@ void HeroWeaponRemote::AttackRing() {
   if (count <= 0) return;
   const FP step = FP::FromFloat(360.0f / float(count));
   for (int i = 0; i < count; ++i) {
-    CreateBullet(Heading(MathUtils::getAngle(player->transform->Forward()) + step * i), true, FirstHitEffect(), 0, 0);
+    CreateBullet({.rot = Heading(MathUtils::getAngle(player->transform->Forward()) + step * i)});
   }
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "battle/forward.h"
 #include "battle/weapon/weapon_bullets.h"
@@ -64,16 +65,24 @@ class HeroWeaponRemote : public HeroWeapon {
  protected:
   using OnCreate = std::function<void(BulletBaseEntity&)>;
   using Frame = ShotFrame;
+  struct Bullet {
+    Rotation rot;
+    int customBulletID = 0;          // 0: the one in BulletList at the index
+    std::optional<int> hitEffectID;  // none: that of the weapon's first bullet
+    int index = 0;                   // of the muzzle
+    bool showEff = true;             // of the shot
+    OnCreate onCreate;
+  };
   void OnPickUp() override;
   void OnThrow() override;
   void OnAttack() override;
 
   Frame CurrentFrame() const;
   void CreateBullets(int bulletNum);
-  void CreateBulletOne(const Frame& frame, FP startAngle, int index, OnCreate onCreate, bool showEff);
-  void CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
-                    OnCreate onCreate);
-  Ref<BulletBaseEntity> CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID);
+  void CreateBulletOne(const Frame& frame, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
+                       bool showEff = true);
+  void CreateBullet(const Frame& frame, const Bullet& bullet);  // and again for each quick shot
+  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);     // a single one, from where the hero stands now
   FP GetStartAngle(int bulletNum) const;
   FP GetAngleOffset(int index) const;  // draws
   void InitBullets() { BulletList = CurData->GetBulletIDs(); }
@@ -89,8 +98,7 @@ class HeroWeaponRemote : public HeroWeapon {
   std::vector<TSVector> BulletTargetPosList;
 
  private:
-  Ref<BulletBaseEntity> Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
-                              int customBulletID, const OnCreate& onCreate);
+  Ref<BulletBaseEntity> Shoot(const Frame& frame, const Bullet& bullet);
   void AttackMagic();
   void AttackCumulate();
   void AttackListedBullets();

@@ -24,7 +24,9 @@
 
 namespace {
 
-Rotation Heading(TSVector way, FP more) { return Rotation::Euler(0, MathUtils::getAngle(way.Normalized()) + more, 0); }
+Rotation Heading(TSVector way, FP more = 0) {
+  return Rotation::Euler(0, MathUtils::getAngle(way.Normalized()) + more, 0);
+}
 
 // The middle of the hero's room, or where he stands when he is in none.
 TSVector MiddleOfRoom(const Player& player) {
@@ -87,7 +89,7 @@ class HeroWeapon80028 : public HeroWeaponRemote {
   void AttackCustom() override {
     const FP step = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
     for (int left = CurData->BulletsPerShot(); left > 0; --left) {
-      const auto bullet = CreateBullet(Heading(player->transform->Forward(), 0), true, FirstHitEffect(), 0, 0);
+      const auto bullet = CreateBullet({.rot = Heading(player->transform->Forward())});
       auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
       if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), step);
     }
@@ -195,16 +197,14 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
         bullet.TraceTargetList = {target.Get()};
       };
       Later(FP(j * CurData->GetBulletInterval()) / 1000,
-            [=, this] { CreateBulletOne(frame, start, j, follow, j == 0); });
+            [=, this] { CreateBulletOne(frame, follow, start, j, j == 0); });
     }
   }
 };
 
 class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the nearest enemies
   void OnAttack() override {
-    const auto shoot = [this](TSVector way) {
-      CreateBullet(Heading(way, GetAngleOffset(0)), true, FirstHitEffect(), 0, 0);
-    };
+    const auto shoot = [this](TSVector way) { CreateBullet({.rot = Heading(way, GetAngleOffset(0))}); };
     const auto targets = EnemiesInRange();
     if (targets.empty()) return shoot(player->transform->Forward());
     const TSVector muzzle = player->GetBulletCreatePos(player->Position(), 0);
@@ -217,7 +217,7 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
-    CreateBulletOne(CurrentFrame(), 0, 0, pass, true);
+    CreateBulletOne(CurrentFrame(), pass);
   }
 };
 
@@ -236,7 +236,7 @@ class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // so many differen
   }
   void OnAttack() override {
     for (int i = 0; i < number; ++i) {
-      CreateBullet(Heading(player->transform->Forward(), GetAngleOffset(i)), true, FirstHitEffect(), i, 0);
+      CreateBullet({.rot = Heading(player->transform->Forward(), GetAngleOffset(i)), .index = i});
     }
   }
 };
@@ -265,7 +265,7 @@ class HeroWeapon80056 : public HeroWeaponRemote {
       CWeaponComp& comp = *player->WeaponComp;
       if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
     };
-    CreateBulletOne({.pos = upPos}, 0, 0, bind, true);
+    CreateBulletOne({.pos = upPos}, bind);
   }
 };
 
@@ -300,7 +300,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
       });
       ++fired;
     };
-    CreateBulletOne({.pos = place()}, 0, 0, bind, true);
+    CreateBulletOne({.pos = place()}, bind);
   }
 };
 
