@@ -415,7 +415,7 @@ struct AIBehaviorTree_110018 : MonsterTree {  // stands there, and bursts where 
     auto* const weapon = DrawWeapon(11001802);
     const FP size = pattern->m_EntitySize;
     if (const auto flash = WorldMgr::Get()->CreatePureEffect(4000310, Entity)) {
-      flash->PlayEffect(Entity->Position(), Rotation::identity, 1500, -1, true, false);
+      flash->PlayOnce(Entity->Position(), 1500);
       flash->SetScale(TSVector::one * size);
     }
     if (!weapon) return;

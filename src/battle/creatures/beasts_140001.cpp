@@ -132,7 +132,7 @@ class Bullet14000601 : public BulletBaseEntity {
     markEff = mWorldMgr->CreateEffect<PureEffectEntity>({.pos = EntityOwn->Position(),
                                                          .effPath = "Prefab/Monster/Bullet/Monster_140006_01",
                                                          .caller = EntityOwn.Get()});
-    if (markEff) markEff->PlayEffect(EntityOwn->Position() + offsetPos, Rotation::identity, 3000, -1, true, false);
+    if (markEff) markEff->PlayOnce(EntityOwn->Position() + offsetPos, 3000);
   }
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -205,7 +205,7 @@ class Bullet14000601 : public BulletBaseEntity {
   void Explode() {
     if (std::exchange(isExploded, true)) return;
     if (Shown(sparkEff)) sparkEff->SetActive(false);
-    if (Shown(explodeEff)) explodeEff->PlayEffect(runner, Rotation::identity, 1900, -1, false, false);
+    if (Shown(explodeEff)) explodeEff->PlayEffect(runner, 1900);
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void LetGo() override {

@@ -53,9 +53,7 @@ class Bullet15000203 : public BulletGroundBeam {
     if (Entity* const target = EntityOwn->AttackTarget(); target && target->Position().DistanceTo(end) < 3) {
       TrigHurt(*target);
     }
-    if (const auto effect = CreateEffect("Prefab/Monster/Bullet/Monster_130005_Boom")) {
-      effect->PlayEffect(end, Rotation::identity, 1000, -1, true, false);
-    }
+    if (const auto effect = CreateEffect("Prefab/Monster/Bullet/Monster_130005_Boom")) { effect->PlayOnce(end, 1000); }
   }
 
  private:

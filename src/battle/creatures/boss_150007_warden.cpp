@@ -289,7 +289,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
     HPToRecover = 0;
     if (!recoverEff || mWorldMgr->CurTime() < recoverEffEnds) return;
     recoverEffEnds = mWorldMgr->CurTime() + 1;
-    recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, Rotation::identity, 1000, -1, false, false);
+    recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, 1000);
   }
   void LetGo() override {
     recoverEff = nullptr;

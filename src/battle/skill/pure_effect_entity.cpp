@@ -5,30 +5,29 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 
-void PureEffectEntity::PlayEffect(TSVector position, Rotation rotation, int dispearTime, int delay,
-                                  bool isDestroyAfterTime, bool isSync) {
+void PureEffectEntity::PlayEffect(TSVector position, int dispearTime, Rotation rotation) {
   SetPosition(position);
   transform->SetRotation(rotation);
-  if (isSync) SyncViewPos();
-  const auto later = [this](int ms, auto action) {
-    mTimerSys->AddDelayToTrrgger(
-        [self = Ref(this), action](FP) {
-          if (!self->IsDisposed()) action(*self);
-        },
-        FP(ms) / 1000);
-  };
-  if (dispearTime >= 1) {
-    later(dispearTime, [isDestroyAfterTime](PureEffectEntity& self) {
-      if (isDestroyAfterTime) return self.DisposeAll();
-      self.SetActive(false);
-      self.SetPosition({1000, 1000, 1000});  // out of sight, until it is played again
-    });
-  }
-  if (delay < 1) {
-    SetActive(true);
-  } else {
-    later(delay, [](PureEffectEntity& self) { self.SetActive(true); });
-  }
+  if (dispearTime >= 1) Later(dispearTime, &PureEffectEntity::PutAside);
+  SetActive(true);
+}
+
+void PureEffectEntity::PlayOnce(TSVector position, int dispearTime) {
+  PlayEffect(position, 0);
+  Later(dispearTime, &PureEffectEntity::DisposeAll);
+}
+
+void PureEffectEntity::Later(int ms, void (PureEffectEntity::*action)()) {
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref(this), action](FP) {
+        if (!self->IsDisposed()) (self.Get()->*action)();
+      },
+      FP(ms) / 1000);
+}
+
+void PureEffectEntity::PutAside() {
+  SetActive(false);
+  SetPosition({1000, 1000, 1000});  // out of sight, until it is played again
 }
 
 void PureEffectEntity::PlayFollowTarget(Entity* target, TSVector offset, int duration) {

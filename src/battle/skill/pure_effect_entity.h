@@ -6,9 +6,9 @@
 
 class PureEffectEntity : public EffectEntity {
  public:
-  // Times in ms; a delay below 0: at once.
-  void PlayEffect(TSVector position, Rotation rotation, int dispearTime, int delay, bool isDestroyAfterTime,
-                  bool isSync);
+  // Shows it for so many ms; 0: until somebody hides it. It can be played again.
+  void PlayEffect(TSVector position, int dispearTime, Rotation rotation = Rotation::identity);
+  void PlayOnce(TSVector position, int dispearTime);                           // ms, and then it is disposed
   void PlayFollowTarget(Entity* followTarget, TSVector offset, int duration);  // s
   void FrameTick() override;
   void LetGo() override;
@@ -20,6 +20,9 @@ class PureEffectEntity : public EffectEntity {
   void OnBindPhysics(int) override {}  // nothing touches it
 
  private:
+  void Later(int ms, void (PureEffectEntity::*action)());
+  void PutAside();
+
   Ref<Entity> followTarget;
   TSVector followOffset;
   FP followDuration, followStartTime;

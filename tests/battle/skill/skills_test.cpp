@@ -247,12 +247,10 @@ TEST_F(SkillsTest, EffectsEndWhenTheyAreTold) {
   const auto mark = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero()});
   mark->OnBindView();
   mark->SetActive(false);
-  mark->PlayEffect({5, 0, -15}, Rotation::identity, 1000, 500, false, false);
-  run.Step(6);
-  EXPECT_FALSE(mark->IsActive);
-  run.Step(4);
+  mark->PlayEffect({5, 0, -15}, 1000);
+  run.Step(14);
   EXPECT_TRUE(mark->IsActive);
-  run.Step(8);
+  run.Step(4);
   EXPECT_FALSE(mark->IsActive);
   EXPECT_EQ(mark->Position(), TSVector::one * 1000);
   mark->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);

@@ -40,7 +40,7 @@ void Mark::Show(TSVector position, int ms, Rotation rotation) {
     return mark->transform->SetRotation(rotation);
   }
   shown = ms < 1;
-  mark->PlayEffect(position, rotation, ms, -1, false, false);
+  mark->PlayEffect(position, ms, rotation);
 }
 
 void Mark::Hide() {

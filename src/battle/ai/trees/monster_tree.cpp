@@ -39,7 +39,7 @@ CWeaponBulletCreater* MonsterTree::DrawWeapon(int weapon) {
 
 void MonsterTree::LeaveFlash(const std::string& effectPath, int ms, TSVector place) {
   const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = effectPath, .caller = Entity});
-  if (flash) flash->PlayEffect(place, Rotation::identity, ms, -1, true, false);
+  if (flash) flash->PlayOnce(place, ms);
 }
 
 BehaviorNode MonsterTree::JumpOut() {
