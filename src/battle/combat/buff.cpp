@@ -343,5 +343,5 @@ Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
     const auto v = CellDecimals(_EntSelf->Data_table->sEffectScale, '|');
     if (v.size() == 3) scale = {v[0], v[1], v[2]};
   }
-  return CSkillUtil::CreateEffect(ids[index], *_EntSelf, scale, true);
+  return CSkillUtil::CreateEffect(ids[index], *_EntSelf, scale);
 }

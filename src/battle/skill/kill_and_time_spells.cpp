@@ -73,7 +73,7 @@ class LoopInvincible : public CPassiveSpell {
     EndCycle();  // an interval may be shorter than what it starts
     Enter(State::Pre);
     constexpr int warning = 4000043;
-    shown = CSkillUtil::CreateEffect(warning, *_EntSrc, TSVector::one, true);
+    shown = CSkillUtil::CreateEffect(warning, *_EntSrc);
   }
 
   void TickCycle(FP delta) {
@@ -85,7 +85,7 @@ class LoopInvincible : public CPassiveSpell {
         Enter(State::Effect);
         _EntSrc->DataEntity->UpdateInvincible(mEffecting = true);
         RemoveShown();
-        shown = CSkillUtil::CreateEffect(protection, *_EntSrc, TSVector::one, true);
+        shown = CSkillUtil::CreateEffect(protection, *_EntSrc);
         break;
       }
       case State::Effect:

@@ -46,7 +46,7 @@ void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
 void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   AIEntity::OnSetHatred(targetPos, effID);
   if (HatredEff) HatredEff->DisposeAll();
-  if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this, TSVector::one, true);
+  if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this);
   if (!BehaviorTree) return;
   BehaviorTree->ReplaceRoot(Sequence({Make<AIBehavior_FindPathToPosition>(*this, 1, targetPos), Pause(10000)}));
 }

@@ -50,7 +50,7 @@ void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill
   mTimerSys = TimerSystem::Get();
   CSkillUtil::AddAttrsToList(skill->sAttributes, lstEffs);
   LoadAttrs(1);
-  _EffTmp = CSkillUtil::CreateEffect(skill->iCreateEffectID, entity, TSVector::one, false);
+  _EffTmp = CSkillUtil::CreateEffectAt(skill->iCreateEffectID, entity);
   OnLoad();
 }
 

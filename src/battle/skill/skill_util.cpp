@@ -23,7 +23,7 @@ void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& 
 
 std::string CSkillUtil::EffectPath(int fxID) { return CDTMgr::Instance().DT_Fx_Fx.GetFxPath(fxID); }
 
-Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
+static Ref<EffectEntity> MakeEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!row) return nullptr;
   return WorldMgr::Get()->CreateEffect<PureEffectEntity>({.pos = entity.Position(),
@@ -33,4 +33,10 @@ Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector sc
                                                           .effScale = scale,
                                                           .followTarget = followTarget,
                                                           .fxID = fxID});
+}
+Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale) {
+  return MakeEffect(fxID, entity, scale, true);
+}
+Ref<EffectEntity> CSkillUtil::CreateEffectAt(int fxID, Entity& entity) {
+  return MakeEffect(fxID, entity, TSVector::one, false);
 }

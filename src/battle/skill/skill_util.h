@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "battle/forward.h"
+#include "platform/fixed.h"
 
 struct GoodData;
 
@@ -15,6 +16,8 @@ struct CSkillUtil {
   // Changes of attributes from a cell: "Attack + 10|CritRate% - 5".
   static void AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list);
   static std::string EffectPath(int fxID);  // empty without a row
-  // An effect of the table that follows an entity. None without a row.
-  static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget);
+  // An effect that follows the entity. Null: the table has no such effect.
+  static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale = TSVector::one);
+  // The same, but it stays where the entity stands now.
+  static Ref<EffectEntity> CreateEffectAt(int fxID, Entity& entity);
 };
