@@ -9,7 +9,7 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID, bool hurts) {
+static Ref<EffectEntity> Draw(Entity& caller, const BulletLinkData& link, int duration, int fxID, bool hurts) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
@@ -25,6 +25,13 @@ Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, in
                         .resistBullet = hurts};
   WorldMgr& world = *WorldMgr::Get();
   return hurts ? world.CreateEffect(line) : world.CreateEffect<PureEffectEntity>(line);
+}
+
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
+  return Draw(caller, link, duration, fxID, false);
+}
+Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration) {
+  return Draw(caller, link, duration, thunderLinkFx, true);
 }
 
 ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(record) {

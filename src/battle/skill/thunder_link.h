@@ -10,10 +10,11 @@ struct BulletLinkData {
   TSVector SrcPos, DstPos;
 };
 
-// It is seen for so many ms, and may hurt its caller's enemies on the way and stop bullets. None where the game's data
-// have no such effect.
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = 4000231,
-                                  bool hurts = false);
+// A bolt that is only seen, for so many ms. Null: the table has no such effect.
+constexpr int thunderLinkFx = 4000231;
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = thunderLinkFx);
+// It also hurts the caller's enemies on the way, and stops bullets.
+Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
 
 // Each frame anew to the nearest. Who stays linked is hurt at intervals.
 class ThunderLinkAction : public SkillAction {

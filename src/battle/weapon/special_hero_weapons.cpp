@@ -143,10 +143,10 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     OnBulletsLink(stopped);
   }
   void OnBulletsLink(const std::vector<Ref<BulletBaseEntity>>& stopped) {
-    constexpr int line = 4000231, duration = 100;
+    constexpr int duration = 100;  // ms
     for (std::size_t i = 0; i < stopped.size() && player; ++i) {
       const BulletBaseEntity& next = *stopped[(i + 1) % stopped.size()];
-      DrawThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration, line, true);
+      DrawHurtingThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration);
     }
     for (const auto& bullet : stopped) bullet->DisposeAll();
   }
