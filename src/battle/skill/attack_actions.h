@@ -18,8 +18,9 @@ class SkillHitAction : public SkillAction {
   bool AutoRelease = false, IsElemBullet = false, ReboundBullet = false, ThroughEntity = false;
   FP Scale = 1;
 
-  void Start(Entity& caller, Skill* skill, FP time) { OnStart(caller, skill, time); }
-  void Stop(Entity& caller, Skill* skill, FP time) { OnStop(caller, skill, time); }
+  // For a weapon, which keeps its own time.
+  void Start(Entity& caller) { OnStart(caller, nullptr, 0); }
+  void Stop(Entity& caller) { OnStop(caller, nullptr, 0); }
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;

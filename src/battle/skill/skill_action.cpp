@@ -12,12 +12,12 @@
 void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
   if (state == TweenState::IDLE) {
     if (time < StartTime) return;
-    return caller.IsDead() ? CancelAction(caller, skill, time, 0) : StartAction(caller, skill, time);
+    return caller.IsDead() ? CancelAction(caller, skill) : StartAction(caller, skill, time);
   }
   if (state != TweenState::STARTED) return;
   const TweenState result = OnUpdate(caller, skill, time - StartTime);
   if (result == TweenState::STOPED || (Duration >= 0 && time >= StartTime + Duration)) StopAction(caller, skill, time);
-  if (result == TweenState::CANCELED) CancelAction(caller, skill, time, 0);
+  if (result == TweenState::CANCELED) CancelAction(caller, skill);
 }
 
 void SkillTimeTween::StartAction(Entity& caller, Skill* skill, FP time) {
@@ -29,9 +29,9 @@ void SkillTimeTween::StopAction(Entity& caller, Skill* skill, FP time) {
   OnStop(caller, skill, time - StartTime);
   OnClean(caller, skill);
 }
-void SkillTimeTween::CancelAction(Entity& caller, Skill* skill, FP time, FP reason) {
+void SkillTimeTween::CancelAction(Entity& caller, Skill* skill) {
   state = TweenState::CANCELED;
-  OnCancel(caller, skill, time, reason);
+  OnCancel();
   OnClean(caller, skill);
 }
 

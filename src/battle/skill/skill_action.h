@@ -24,13 +24,13 @@ class SkillTimeTween : public ISystem {
   virtual void Reset(Entity&, Skill*) { state = TweenState::IDLE; }
   void StartAction(Entity& caller, Skill* skill, FP time);
   void StopAction(Entity& caller, Skill* skill, FP time);
-  void CancelAction(Entity& caller, Skill* skill, FP time, FP reason);
+  void CancelAction(Entity& caller, Skill* skill);
 
  protected:
   virtual void OnStart(Entity&, Skill*, FP) {}  // since StartTime, like the next two
   virtual void OnStop(Entity&, Skill*, FP) {}
   virtual TweenState OnUpdate(Entity&, Skill*, FP) { return TweenState::STARTED; }
-  virtual void OnCancel(Entity&, Skill*, FP, FP) {}
+  virtual void OnCancel() {}
   virtual void OnClean(Entity&, Skill*) {}
 };
 

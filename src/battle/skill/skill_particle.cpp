@@ -84,7 +84,7 @@ void SkillParticle::OnStop(Entity& caller, Skill* skill, FP time) {
   WorldMgr::Get()->UnRegisterSystem(*this);
 }
 
-void SkillParticle::OnCancel(Entity&, Skill*, FP, FP) { WorldMgr::Get()->UnRegisterSystem(*this); }
+void SkillParticle::OnCancel() { WorldMgr::Get()->UnRegisterSystem(*this); }
 
 // --- emitters
 

@@ -16,7 +16,7 @@ class SkillParticle : public SkillTimeTween {
   void OnStart(Entity& caller, Skill* skill, FP time) override;
   TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
   void OnStop(Entity& caller, Skill* skill, FP time) override;
-  void OnCancel(Entity& caller, Skill* skill, FP time, FP reason) override;
+  void OnCancel() override;
 
  private:
   const Ref<QVSkillEditor::SkillParticle> skillParticleCfg;

@@ -144,16 +144,16 @@ void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
   const auto due = [now](FP& time) { return time >= 0 && now >= time && (time = -1, true); };
   for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
     const auto hit = weapon.skillData[i].mHitAction;
-    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf, nullptr, 0);
+    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
     if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
-    hit->Stop(*EntSelf, nullptr, 0);
+    hit->Stop(*EntSelf);
     std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
     --i;
   }
 }
 
 void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
-  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf, nullptr, 0);
+  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf);
 }
 
 void CWeaponComp::PlayAtkBodyEffect() {

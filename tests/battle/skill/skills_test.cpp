@@ -268,7 +268,7 @@ TEST_F(SkillsTest, StepsOfATimelineKeepTheirTimes) {
     void OnStart(Entity&, Skill*, FP) override { calls += 's'; }
     TweenState OnUpdate(Entity&, Skill*, FP) override { return calls += 'u', answer; }
     void OnStop(Entity&, Skill*, FP) override { calls += 'e'; }
-    void OnCancel(Entity&, Skill*, FP, FP) override { calls += 'c'; }
+    void OnCancel() override { calls += 'c'; }
   };
   const auto play = [&](FP start, FP duration, TweenState answer) {
     const auto step = Make<Step>();
