@@ -197,22 +197,24 @@ bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
 
 namespace {
 
-// Adds the living ones of a list that are, or are not, on the caller's side and lie in the shape.
+// Finds those in the shape of an area who are on its caller's side, or against it.
 struct Search {
   EffectEntity& area;
   std::vector<Ref<Entity>>& found;
 
-  template <class List>
-  void Add(const List& candidates, bool friends, bool alive = true) {
+  void AddFriends(const auto& candidates) { Add(candidates, true); }
+  void AddEnemies(const auto& candidates) { Add(candidates, false); }
+  void AddTraps() { AddEnemies(WorldMgr::Get()->GetEntities<NeutralTrapEntity>()); }  // they are on nobody's side
+
+ private:
+  void Add(const auto& candidates, bool friends) {
     const TSVector position = area.Position();
     for (const auto& candidate : candidates) {
       Entity& other = *candidate;
       if (WorldMgr::IsSameTeam(area.Caller.Get(), &other) != friends) continue;
-      if (area.CheckDist(position, other.Position()) && !(alive && other.IsDead()))
-        found.push_back(Ref<Entity>(&other));
+      if (area.CheckDist(position, other.Position()) && !other.IsDead()) found.push_back(Ref<Entity>(&other));
     }
   }
-  void AddTraps() { Add(WorldMgr::Get()->GetEntities<NeutralTrapEntity>(), false); }  // they are on nobody's side
 };
 
 std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
@@ -243,9 +245,9 @@ void EffectEntityCircle::CheckTargets() {
   Search search{*this, TargetEntList};
   const auto monsters = MonstersOf(CMapMgr::Get()->GetCurRoomInstance());
   const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.Add(monsters, false) : search.Add(players, false);
+  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.AddEnemies(monsters) : search.AddEnemies(players);
   if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
-  if (TargetMask & Friends) Caller->IsOnHeroesSide() ? search.Add(players, true, false) : search.Add(monsters, true);
+  if (TargetMask & Friends) Caller->IsOnHeroesSide() ? search.AddFriends(players) : search.AddFriends(monsters);
   if ((TargetMask & Friends) && !Caller->IsOnHeroesSide()) search.AddTraps();
   FindBoxes(radius);
 }
@@ -285,7 +287,7 @@ void EffectEntitySector::CheckTargets() {
   if (!Caller) return;
   const CMapMgr& map = *CMapMgr::Get();
   if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {  // who is also buffed below is hurt besides
-    Search{*this, ExtraHurtTargetList}.Add(MonstersOf(map.GetCurRoomInstance()), false, false);
+    Search{*this, ExtraHurtTargetList}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
     Search{*this, TargetEntList}.AddTraps();
   }
   if (TargetMask & OnlyCaller) {
@@ -295,10 +297,10 @@ void EffectEntitySector::CheckTargets() {
   Search search{*this, TargetEntList};
   const auto monsters = MonstersOf(map.GetRoomInstByPos(Position()));
   const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.Add(monsters, false) : search.Add(players, false, false);
+  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.AddEnemies(monsters) : search.AddEnemies(players);
   if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
   if (TargetMask & Friends) {
-    Caller->IsOnHeroesSide() ? search.Add(players, true, false) : search.Add(monsters, true, false);
+    Caller->IsOnHeroesSide() ? search.AddFriends(players) : search.AddFriends(monsters);
     if (!Caller->IsOnHeroesSide()) search.AddTraps();
   }
   FindBoxes(Radius);
