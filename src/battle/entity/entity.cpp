@@ -340,7 +340,7 @@ void Entity::UpdateCumulateTime(FP deltaTime) {
   OnCumulateTimeUpdate();
 }
 void Entity::OnCumulateTimeUpdate() {
-  if (WeaponComp) WeaponComp->OnCumulateTimeUpdate(CumulatedTime);
+  if (WeaponComp) WeaponComp->OnCumulateTimeUpdate();
 }
 
 void Entity::GuideMove(TSVector delta, FP duration, std::function<void()> finishCb) {

@@ -135,7 +135,7 @@ bool CWeaponComp::Attack() {
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (isMain) {
-    if (!weapon && !IsInHandMode()) SwitchHand(nullptr, true);
+    if (!weapon && !IsInHandMode()) SwitchHand(weapon, true);
     const auto search = [&] {
       EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
     };

@@ -191,7 +191,7 @@ void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
 }
 
 // A melee weapon grows while it charges.
-void CWeaponComp::OnCumulateTimeUpdate(FP) {
+void CWeaponComp::OnCumulateTimeUpdate() {
   const auto weapon = GetCurWeaponData();
   if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;
   SendChangeWeaponScale(*weapon, weapon->GetWeaponScaleByTime(EntSelf->CumulatedTime).ToFloat() + 1);

@@ -121,7 +121,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- charge (weapon_charge.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
-  void OnCumulateTimeUpdate(FP);
+  void OnCumulateTimeUpdate();
   void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
   void ChargeForSpell(const WeaponData& weapon, bool on);  // a full charge raises "CumulateFull"
   void SendChangeCostMpView(const WeaponNormal* weaponData);
