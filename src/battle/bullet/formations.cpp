@@ -25,7 +25,7 @@ PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int 
   PolygonBullets all{center};
   const int count = center->VerticeCnt() * (center->BulletCntOnSegment() + 1);
   for (int i = 0; i < count; ++i) {
-    const auto member = polygon(weapon.CreateBulletOne({}, 0, true));
+    const auto member = polygon(weapon.CreateBulletOne());
     member->SetCenterBullet(i, *center);
     all.push_back(member);
   }

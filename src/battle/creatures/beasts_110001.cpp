@@ -327,7 +327,7 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // three shots side by side
   }
   void Fire() {
     if (!Entity->Weapon) return;
-    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle, angle < 0);
+    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle);
   }
 };
 
@@ -410,7 +410,7 @@ struct AIBehaviorTree_110013 : MonsterTree {  // the same, faster. It bursts whe
                            Wander(3), Pause(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = DrawWeapon(11001302)) weapon->CreateBulletOne({}, 0, true);
+    if (auto* const weapon = DrawWeapon(11001302)) weapon->CreateBulletOne();
     LeaveFlash("Prefab/Monster/Bullet/Monster_110013", 1000);
   }
 };

@@ -365,7 +365,7 @@ struct AIBehaviorTree_120003 : MonsterTree {  // runs at whom it sees, and blows
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
   void Explode() {
-    if (auto* const weapon = DrawWeapon(12000301)) weapon->CreateBulletOneInternal(true);
+    if (auto* const weapon = DrawWeapon(12000301)) weapon->CreateBulletOneInternal();
     LeaveFlash("Prefab/Monster/Bullet/Monster_120003", 1000);
   }
 };
@@ -458,7 +458,7 @@ struct AIBehaviorTree_120013 : MonsterTree {  // four shots in a row. It leaves 
                            Pause(1500), Wander(3), Pause(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = DrawWeapon(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0}, 0, true);
+    if (auto* const weapon = DrawWeapon(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0});
   }
 };
 

@@ -75,7 +75,7 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
       CondiSequence{{[this] { return IsHostile(); }},
                     {Approach(2.5_fp), Turn(), PlayClip("Skill05"), Pause(200), Callback([this] {
                        constexpr int weapon = 11000101;
-                       if (auto* const hand = DrawWeapon(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp}, 0, true);
+                       if (auto* const hand = DrawWeapon(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp});
                      }),
                      Pause(600)}};
   return idling ? Selector({feeding, idling, wandering, attack}) : Selector({feeding, wandering, attack});

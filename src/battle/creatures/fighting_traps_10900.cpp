@@ -77,7 +77,7 @@ struct TrapTree : MonsterTree {
 struct AIBehaviorTree_10900 : TrapTree {  // leaves a cross of light
   void GoOff(CWeaponBulletCreater& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
-      if (auto* const light = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne({}, 0, true).Get())) {
+      if (auto* const light = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) {
         light->offsetAngle = angle;
       }
     }
@@ -86,7 +86,7 @@ struct AIBehaviorTree_10900 : TrapTree {  // leaves a cross of light
 
 struct AIBehaviorTree_10901 : TrapTree {  // its weapon goes off
   void GoOff(CWeaponBulletCreater& weapon) override {
-    if (Entity->HPValue() == 0) weapon.CreateBulletOne({}, 0, true);
+    if (Entity->HPValue() == 0) weapon.CreateBulletOne();
   }
 };
 struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};
@@ -100,7 +100,7 @@ struct AIBehaviorTree_10904 : TrapTree {  // wakes up, and walks up to heroes
   }
   void Strike() {
     Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");
-    if (Entity->Weapon) Entity->Weapon->BulletCreater().CreateBulletOne(TSVector::forward, 0, true);
+    if (Entity->Weapon) Entity->Weapon->BulletCreater().CreateBulletOne(TSVector::forward);
   }
 };
 

@@ -23,7 +23,7 @@ FP CWeaponBulletCreater::DrawSpread() const {
 
 void CWeaponBulletCreater::Aim(const Ref<BulletBaseEntity>& bullet) const { bullet->SetEntTarg(mWp->EntTarget.Get()); }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, FP rota, bool) {
+Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, FP rota) {
   const CustomTSTransform& at = *mWp->EntSelf->transform;
   const TSVector offset =
       at.Forward().Normalized() * offsetpos.z + at.Right().Normalized() * offsetpos.x + TSVector{0, offsetpos.y, 0};
@@ -50,8 +50,8 @@ void CWeaponBulletCreater::Arm(BulletBaseEntity& bullet) const {
   bullet.AttrSet(snapshot);
 }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota, bool bPlaySound) {
-  const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread(), bPlaySound);
+Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota) {
+  const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread());
   Arm(*bullet);  // once more: it draws, and all players draw as often
   Aim(bullet);
   return bullet;
@@ -59,19 +59,15 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector off
 
 void CWeaponBulletCreater::CreateBullets() {
   const CAttributeBase& attribute = *mWp->EntSelf->DataEntity->attribute;
-  BatchCreateBullets(attribute.Bullet_Forward.Value(), 0, 1, false);
-  BatchCreateBullets(attribute.Bullet_Backward.Value(), 180, 1, false);
+  BatchCreateBullets(attribute.Bullet_Forward.Value(), 0);
+  BatchCreateBullets(attribute.Bullet_Backward.Value(), 180);
   CreateSideBullets(attribute.Bullet_ForSide.Value());
   CreateLRBullets(attribute.Bullet_Side.Value());
 }
 
-void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP rotaoffset, FP, bool canDrag) {
+void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP rotaoffset) {
   const FP r = DrawSpread(), spacing = count == 2 ? 0.5_fpf : 0.2_fpf, width = spacing * (count - 1);
-  for (int64_t i = 0; i < count; ++i) {
-    const auto bullet = CreateBulletOne({spacing * i - width / 2, 0, 0}, rotaoffset + r);
-    Aim(bullet);
-    if (canDrag && i == (count - 1) / 2) bullet->IsDragMark = true;
-  }
+  for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({spacing * i - width / 2, 0, 0}, rotaoffset + r));
 }
 
 void CWeaponBulletCreater::CreateSideBullets(int64_t count) {

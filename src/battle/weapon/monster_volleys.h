@@ -10,13 +10,12 @@ class CWeaponBulletCreater {
   explicit CWeaponBulletCreater(WpObj_Base& weapon) : mWp(&weapon) {}
 
   void CreateBullets();  // a volley, as wide as his bullet attributes make it
-  void BatchCreateBullets(int64_t count, FP rotaoffset, FP, bool canDrag);
+  void BatchCreateBullets(int64_t count, FP rotaoffset);
   void CreateSideBullets(int64_t count);
   void CreateLRBullets(int64_t count);
   FP GetRectifiedAngle(FP angleOffset) const;
-  Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos, FP rota = 0, bool = false);
-  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos, FP rota, bool bPlaySound);  // spread and aimed
-  Ref<BulletBaseEntity> CreateBulletOneInternal(bool bPlaySound) { return CreateBulletOneInternal({}, 0, bPlaySound); }
+  Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos = {}, FP rota = 0);
+  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos = {}, FP rota = 0);  // spread and aimed
   Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);
 
  private:

@@ -18,12 +18,12 @@ namespace {
 template <int count, int first = 0, int step = 0>
 class WpObj_Fan : public WpObj_Base {
   void OnAttack() override {
-    for (int i = 0; i < count; ++i) BulletCreater().CreateBulletOneInternal({}, FP(first + step * i) / 10, i == 0);
+    for (int i = 0; i < count; ++i) BulletCreater().CreateBulletOneInternal({}, FP(first + step * i) / 10);
   }
 };
 
 class WpObj_12000301 : public WpObj_Base {  // straight ahead, without spread and at nobody
-  void OnAttack() override { BulletCreater().CreateBulletOne({}); }
+  void OnAttack() override { BulletCreater().CreateBulletOne(); }
 };
 
 // --- leaps
@@ -70,7 +70,7 @@ class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the w
 
 class WpObj_10110207 : public WpObj_Leap {
   void OnAttack() override {
-    for (const int angle : {-45, 0, 45}) BulletCreater().CreateBulletOneInternal({}, angle, angle == -45);
+    for (const int angle : {-45, 0, 45}) BulletCreater().CreateBulletOneInternal({}, angle);
   }
 };
 
@@ -93,7 +93,7 @@ class WpObj_14000301 : public WpObj_Base {  // a ring around him, which flies ap
       const int angle = 15 * i;
       FireLater(*this, i, [this, place = TSVector{radius * Cos(angle), 0, radius * Sin(angle)}] {
         if (EntSelf->IsDead()) return;
-        const auto bullet = BulletCreater().CreateBulletOneInternal(place, 0, false);
+        const auto bullet = BulletCreater().CreateBulletOneInternal(place);
         bullet->direction = bullet->Position() - EntSelf->Position();
       });
     }
@@ -104,7 +104,7 @@ class WpObj_14000401 : public WpObj_Base {  // four, wherever they go
   void OnAttack() override {
     for (int i = 0; i < 4; ++i) {
       const FP angle = RandomMgr::Get().Range(-22.5_fp, 22.5_fp);
-      FireLater(*this, i, [this, angle] { BulletCreater().CreateBulletOneInternal({}, angle, false); });
+      FireLater(*this, i, [this, angle] { BulletCreater().CreateBulletOneInternal({}, angle); });
     }
   }
 };

@@ -235,7 +235,7 @@ Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle) {
   auto* const muzzle = Muzzle();
-  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle, false) : nullptr;
+  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
   auto* const muzzle = Muzzle();
