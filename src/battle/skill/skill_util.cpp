@@ -9,8 +9,8 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-std::string_view CSkillUtil::PartOf(std::string_view cell, std::size_t index, char split) {
-  const auto parts = Split(cell, split);
+std::string_view CSkillUtil::PartOf(std::string_view cell, std::size_t index) {
+  const auto parts = Split(cell, '|');
   if (index < parts.size()) return parts[index];
   Diagnostic::Error("a cell has no part {0}: {1}", index + 1, cell);
   return {};

@@ -11,8 +11,8 @@
 struct GoodData;
 
 struct CSkillUtil {
-  // A part of a cell. An older or damaged table may lack it: then it is empty, and the log says so.
-  static std::string_view PartOf(std::string_view cell, std::size_t index, char split = '|');
+  // A part of a cell such as "3|500". An older or damaged table may lack it: then it is empty, and the log says so.
+  static std::string_view PartOf(std::string_view cell, std::size_t index);
   // Changes of attributes from a cell: "Attack + 10|CritRate% - 5".
   static void AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list);
   static std::string EffectPath(int fxID);  // empty without a row
