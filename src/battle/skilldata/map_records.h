@@ -1,5 +1,5 @@
-// What the map editor places on a map, the events that react to it, and the effects it knows. No file of them is packed
-// with the game.
+// The records of the map editor: what is on a map, the events that react to it, and effects. The game neither has files
+// of them nor uses them.
 #pragma once
 
 #include "battle/skilldata/skill_records.h"
@@ -10,7 +10,7 @@ struct MapEventCondition : RecordOf<MapEventCondition> {
   // clang-format off
   enum class Condition : int32_t {
     UNKNOWN, EQUAL, EQUAL_NOT, BIGGER, LITTLE, BIGGER_EQUAL, LITTLE_EQUAL, CONTAIN, NOT_CONTAIN, COMPOSITE_OR,
-    COMPOSITE_AND = COMPOSITE_OR             // the files do not tell the two apart
+    COMPOSITE_AND = COMPOSITE_OR             // both are 9 in the files
   };
   // clang-format on
   Condition Type{};
@@ -45,7 +45,7 @@ struct MapEvent : RecordOf<MapEvent> {
   Text Target;
   std::vector<Ref<MapEventCondition>> Conditions;
   std::vector<Ref<MapEventAction>> Actions;
-  int32_t ExecuteCount = 0;  // 1 where a file does not say
+  int32_t ExecuteCount = 0;  // 1 if a file doesn't contain it
   bool Interception = false;
   SendType sendType{};
   void Fields(FieldVisitor& visitor) override;

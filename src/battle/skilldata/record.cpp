@@ -10,12 +10,15 @@ namespace QVSkillEditor {
 namespace {
 
 constexpr int deepestNesting = 64;
-constexpr std::size_t smallFile = 16384;  // records
 
-// Reads field by field: the record's fields are visited for each key, and the one that has it takes the value.
+// An empty record takes two bytes in a file and a hundred in memory. So a damaged file could fill the memory with them,
+// if it weren't for this limit.
+std::size_t MostRecords(const ByteStream& stream) { return 16384 + stream.bytes.size() / 16; }
+
+// For each key in the file, it visits all fields of the record. The field that has this key reads the value.
 class Reader final : public FieldVisitor {
  public:
-  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(smallFile + stream.bytes.size() / 16) {}
+  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(MostRecords(stream)) {}
 
   void ReadToEnd(Record& record) {
     Prepare(record);
@@ -41,73 +44,72 @@ class Reader final : public FieldVisitor {
   }
 
   void Visit(int key, const char*, int32_t& value) override {
-    if (Wanted(key)) value = Number();
+    if (Take(key)) value = Number();
   }
   void Visit(int key, const char*, bool& value) override {
-    if (!Wanted(key)) return;
+    if (!Take(key)) return;
     const uint8_t byte = Byte();
     if (byte > 1) throw Failure("Invalid boolean value");
     value = byte;
   }
   void Visit(int key, const char*, float& value) override {
-    if (Wanted(key)) value = std::bit_cast<float>(FourBytes());
+    if (Take(key)) value = std::bit_cast<float>(FourBytes());
   }
   void Visit(int key, const char*, FP& value) override {
-    if (Wanted(key)) value = FP(int32_t(FourBytes())) * 1 / 1000;
+    if (Take(key)) value = FP(int32_t(FourBytes())) / 1000;
   }
   void Visit(int key, const char*, Text& value) override {
-    if (!Wanted(key)) return;
+    if (!Take(key)) return;
     const uint32_t length = Length();
     const std::string_view rest = Rest();
     if (length > rest.size()) throw Failure(Format("Expected {0} got {1}", length - rest.size(), rest.size()));
     stream.position += length;
-    value = ToUtf8(ToUtf16(rest.substr(0, length)));  // repairs what is damaged
+    value = ToUtf8(ToUtf16(rest.substr(0, length)));  // replaces invalid UTF-8
   }
   void Visit(int key, const char*, std::vector<int32_t>& value) override {
-    if (Wanted(key)) value.push_back(Number());
+    if (Take(key)) value.push_back(Number());
   }
   void Visit(int key, const char*, std::optional<std::vector<int32_t>>& value) override {
-    if (!Wanted(key)) return;
+    if (!Take(key)) return;
     value.emplace();
     for (int32_t count = Number(); count > 0; --count) value->push_back(Number());
   }
   void Visit(int key, const char*, RecordSlot& records) override {
-    if (!Wanted(key)) return;
+    if (!Take(key)) return;
     const uint32_t length = Length();
     if (depth == deepestNesting) throw Failure("records nested too deep");
-    // An empty record takes two bytes here and a hundred in memory. In a small file that does no harm, and a large one
-    // holds more than short ids.
     if (recordsLeft-- == 0) throw Failure("more records than the data can mean");
     ++depth;
     ReadUpTo(stream.position + length, records.Add());
     --depth;
-    wanted = taken;
+    pendingKey = none;  // the last one inside may have been unknown there, and mustn't match a field out here
   }
   void VisitEnum(int key, const char*, int32_t& value, ZeroRule) override {
-    if (preparing) value = 0;
+    if (resetsEnums) value = 0;
     Visit(key, nullptr, value);
   }
 
  private:
   [[noreturn]] static void ThrowEnd() { throw Failure("the data ends before its record"); }
 
+  // Enumerations start at 0 again, also in a used record. Other fields only if Preset() says so.
   void Prepare(Record& record) {
-    preparing = true;
+    resetsEnums = true;
     record.Fields(*this);
-    preparing = false;
+    resetsEnums = false;
     record.Preset();
   }
   void ReadField(Record& record) {
-    wanted = Byte();
+    pendingKey = Byte();
     record.Fields(*this);
-    if (wanted != taken) Skip(uint8_t(wanted));
+    if (pendingKey != none) Skip(uint8_t(pendingKey));
   }
-  bool Wanted(int key) {
-    if (preparing || key != wanted) return false;
-    wanted = taken;
+  bool Take(int key) {  // true: the field has this key, and reads the value now
+    if (resetsEnums || key != pendingKey) return false;
+    pendingKey = none;
     return true;
   }
-  void Skip(uint8_t key) {
+  void Skip(uint8_t key) {  // and its value
     const bool isLong = key >= 128;
     const uint32_t field = isLong ? key / 8 % 16 | Length() << 4 : key / 8;
     if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
@@ -142,7 +144,7 @@ class Reader final : public FieldVisitor {
     for (int i = 0; i < 4; ++i) value |= uint32_t(uint8_t(rest[std::size_t(i)])) << (8 * i);
     return value;
   }
-  int32_t Number() {  // the low half of what may be a longer number
+  int32_t Number() {  // from 64 bits, of which the upper half is dropped
     uint64_t value = 0;
     for (int shift = 0; shift < 70; shift += 7) {
       const uint8_t byte = Byte();
@@ -153,11 +155,12 @@ class Reader final : public FieldVisitor {
     throw Failure("Got larger VarInt than 64 bit unsigned");
   }
 
-  static constexpr int taken = -1;
+  static constexpr int none = -1;
   ByteStream& stream;
   std::size_t recordsLeft;
-  int wanted = taken, depth = 0;
-  bool preparing = false;
+  int pendingKey = none;  // its value is still to be read
+  int depth = 0;          // records around the current one
+  bool resetsEnums = false;
 };
 
 class Writer final : public FieldVisitor {
@@ -224,7 +227,7 @@ void ReadLengthDelimited(ByteStream& stream, Record& record) {
 
 void WriteRecord(std::string& stream, const Record& record) {
   Writer writer(stream);
-  const_cast<Record&>(record).Fields(writer);  // which only reads them
+  const_cast<Record&>(record).Fields(writer);  // a writer changes none
 }
 
 void WriteLengthDelimited(std::string& stream, const Record& record) {

@@ -1,8 +1,9 @@
-// What the records of the skill editor have in common. Each names its fields once, in Fields; a reader, a writer and
-// the sample content's text reader visit them.
+// The base of the skill editor's records. A record lists its fields once, in Fields(). Three visitors use this list:
+// they read a record from a file, write it, and read it from JSON (record_text.h).
 //
-// In the files a field is a key byte and its value. The keys look like those of protocol buffers, but three of the
-// particle's do not describe their value: only the whole byte says which field it is.
+// In a file, each field is a key byte and a value. The keys look like those of protocol buffers, where the lowest three
+// bits tell the type of the value. Some fields of SkillParticle break that rule. So a reader has to compare the whole
+// byte, and tools for protocol buffers can't read these files.
 #pragma once
 
 #include <cstdint>
@@ -17,10 +18,9 @@
 
 namespace QVSkillEditor {
 
-// Bytes that are read in place. A skipped value may lead past their end.
 struct ByteStream {
   std::string_view bytes;
-  int64_t position = 0;
+  int64_t position = 0;  // of the next byte to read. A damaged file may set it behind the end
 };
 
 class FieldVisitor;
@@ -28,26 +28,28 @@ class FieldVisitor;
 class Record : public Object {
  public:
   virtual void Fields(FieldVisitor& visitor) = 0;
-  virtual void Preset() {}  // values other than 0 that a read begins with
+  // Sets the fields that have a default other than 0. Each read begins with it, also a read into a used record.
+  virtual void Preset() {}
 };
 
-// The records that a field holds: at most one, or a list.
+// A field that holds a record or a list of records, whatever their class.
 class RecordSlot {
  public:
   explicit RecordSlot(bool isList) : isList(isList) {}
   const bool isList;
   virtual std::size_t Size() = 0;
   virtual Record& At(std::size_t index) = 0;
-  virtual Record& Add() = 0;  // a single record that is there already is read into again
+  virtual Record& Add() = 0;  // returns the record to read into: a new one, unless a single record exists already
 
  protected:
   ~RecordSlot() = default;
 };
 
-using Text = std::optional<std::string>;  // an absent text is not written, an empty one is
+using Text = std::optional<std::string>;  // none: not in the file. An empty text is in it
 
-enum class ZeroRule { Written, LeftOut };
+enum class ZeroRule { Written, LeftOut };  // what a file does with an enumeration that is 0
 
+// Gets each field of a record, with its key in files and its name in JSON.
 class FieldVisitor {
  public:
   virtual void Visit(int key, const char* name, int32_t& value) = 0;
@@ -55,15 +57,16 @@ class FieldVisitor {
   virtual void Visit(int key, const char* name, float& value) = 0;
   virtual void Visit(int key, const char* name, FP& value) = 0;  // stored in thousandths
   virtual void Visit(int key, const char* name, Text& value) = 0;
-  virtual void Visit(int key, const char* name, std::vector<int32_t>& value) = 0;                 // a key for each
-  virtual void Visit(int key, const char* name, std::optional<std::vector<int32_t>>& value) = 0;  // a count for all
+  // In a file, each number of the first kind of list has the key before it. The second kind has one key and a count.
+  virtual void Visit(int key, const char* name, std::vector<int32_t>& value) = 0;
+  virtual void Visit(int key, const char* name, std::optional<std::vector<int32_t>>& value) = 0;
   virtual void Visit(int key, const char* name, RecordSlot& records) = 0;
   virtual void VisitEnum(int key, const char* name, int32_t& value, ZeroRule zero) = 0;
 
   template <class E>
   requires std::is_enum_v<E>
   void Visit(int key, const char* name, E& value, ZeroRule zero = ZeroRule::Written) {
-    int32_t number = int32_t(value);  // any number: newer editors may know more members
+    int32_t number = int32_t(value);  // may be no member of E: newer editors may know more
     VisitEnum(key, name, number, zero);
     value = E(number);
   }
@@ -94,49 +97,50 @@ class FieldVisitor {
   ~FieldVisitor() = default;
 };
 
-// Whatever is wrong with the data is a Failure; what was read until then stays in the record.
+// These throw a Failure if the data is damaged. The record keeps the fields that were read before.
 void ReadRecord(ByteStream& stream, Record& record);  // to the end of the stream
 void ReadRecord(ByteStream& stream, int32_t length, Record& record);
-void ReadLengthDelimited(ByteStream& stream, Record& record);
+void ReadLengthDelimited(ByteStream& stream, Record& record);  // the length comes first
 void WriteRecord(std::string& stream, const Record& record);
 void WriteLengthDelimited(std::string& stream, const Record& record);
-std::string_view Present(const std::optional<std::string_view>& bytes);  // a Failure when there are none
+std::string_view Present(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
 
-// The operations that every record class R offers, into a new record or one that is there. Reading into one keeps what
-// the data does not set, and appends to its lists.
+// What each record class R can do. A read without an instance makes a new record. A read into an instance keeps the
+// fields that the data doesn't set, and appends to the lists.
 template <class R>
 class RecordOf : public Record {
  public:
+  static Ref<R> Deserialize(std::optional<std::string_view> bytes) { return Ref<R>(&Deserialize(bytes, *Make<R>())); }
   static R& Deserialize(std::optional<std::string_view> bytes, R& instance) {
     ByteStream stream{Present(bytes)};
     return Deserialize(stream, instance);
   }
   static R& Deserialize(ByteStream& stream, R& instance) { return ReadRecord(stream, instance), instance; }
-  static R& DeserializeLengthDelimited(ByteStream& stream, R& instance) {
-    return ReadLengthDelimited(stream, instance), instance;
-  }
-  static R& DeserializeLength(ByteStream& stream, int32_t length, R& instance) {
-    return ReadRecord(stream, length, instance), instance;
-  }
-  static Ref<R> Deserialize(std::optional<std::string_view> bytes) { return Ref<R>(&Deserialize(bytes, *Make<R>())); }
-  static Ref<R> Deserialize(ByteStream& stream) { return Ref<R>(&Deserialize(stream, *Make<R>())); }
-  static Ref<R> DeserializeLengthDelimited(ByteStream& stream) {
-    return Ref<R>(&DeserializeLengthDelimited(stream, *Make<R>()));
-  }
-  static Ref<R> DeserializeLength(ByteStream& stream, int32_t length) {
-    return Ref<R>(&DeserializeLength(stream, length, *Make<R>()));
-  }
 
-  static void Serialize(std::string& stream, const R& instance) { WriteRecord(stream, instance); }
-
-  // --- nothing here calls these
-  static void SerializeLengthDelimited(std::string& stream, const R& instance) {
-    WriteLengthDelimited(stream, instance);
-  }
+  // --- for the tool that writes the sample content
   static std::string SerializeToBytes(const R& instance) {
     std::string bytes;
     WriteRecord(bytes, instance);
     return bytes;
+  }
+
+  // --- nothing here calls these
+  static Ref<R> Deserialize(ByteStream& stream) { return Ref<R>(&Deserialize(stream, *Make<R>())); }
+  static Ref<R> DeserializeLengthDelimited(ByteStream& stream) {
+    return Ref<R>(&DeserializeLengthDelimited(stream, *Make<R>()));
+  }
+  static R& DeserializeLengthDelimited(ByteStream& stream, R& instance) {
+    return ReadLengthDelimited(stream, instance), instance;
+  }
+  static Ref<R> DeserializeLength(ByteStream& stream, int32_t length) {
+    return Ref<R>(&DeserializeLength(stream, length, *Make<R>()));
+  }
+  static R& DeserializeLength(ByteStream& stream, int32_t length, R& instance) {
+    return ReadRecord(stream, length, instance), instance;
+  }
+  static void Serialize(std::string& stream, const R& instance) { WriteRecord(stream, instance); }
+  static void SerializeLengthDelimited(std::string& stream, const R& instance) {
+    WriteLengthDelimited(stream, instance);
   }
 };
 

@@ -9,6 +9,10 @@ namespace QVSkillEditor {
 
 namespace {
 
+// Reads the value of one member into the field with the same name.
+//
+// Json has no question for a value's type. But it returns the given default if the type is wrong. So a value that
+// changes with the default has the wrong type.
 class TextReader final : public FieldVisitor {
  public:
   TextReader(const std::string& name, const Json& json) : name(name), json(json) {}
@@ -52,7 +56,7 @@ class TextReader final : public FieldVisitor {
  private:
   [[noreturn]] void Refuse(const char* wanted) const { throw Failure(name + " takes " + wanted); }
   int32_t Whole(const Json& number) const {
-    const int64_t value = number.Long(INT64_MAX);  // which is too large as well
+    const int64_t value = number.Long(INT64_MAX);  // this default is refused as too large
     if (value != int32_t(value)) Refuse("a whole number");
     return int32_t(value);
   }

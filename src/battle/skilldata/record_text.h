@@ -1,5 +1,8 @@
-// Records from readable text, for the sample content and for tests: a JSON object with the fields that matter, by their
-// names. Enumerations are numbers; a member "//" is a remark.
+// Reads records from JSON, for the sample content and for tests:
+//
+//     {"//": "a comment", "SkillCD": 8000, "Actions": [{"actionType": 11, "Duration": 500}]}
+//
+// Fields that are left out keep their default. Enumerations are numbers.
 #pragma once
 
 #include "battle/skilldata/record.h"
@@ -7,6 +10,6 @@
 class Json;
 
 namespace QVSkillEditor {
-void ReadText(const Json& text,
-              Record& record);  // a Failure names a field that is unknown or takes another kind of value
-}
+// Throws a Failure if the record has no such field, or if the field has another type.
+void ReadText(const Json& text, Record& record);
+}  // namespace QVSkillEditor

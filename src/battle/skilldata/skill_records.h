@@ -1,5 +1,7 @@
-// A skill as the skill editor wrote it: a timeline of actions and particle emitters. Times are milliseconds. The battle
-// builds its own objects from these records, which have the same names without the namespace.
+// A skill as the skill editor writes it: a timeline of actions and particle emitters. Times are milliseconds.
+//
+// The battle makes its own objects from these records. They have the same names, but without the namespace: a Skill is
+// made from a QVSkillEditor::Skill. It ignores what is called unused here.
 #pragma once
 
 #include "battle/skilldata/record.h"
@@ -24,7 +26,7 @@ struct RectF : RecordOf<RectF> {
   void Fields(FieldVisitor& visitor) override;
 };
 
-// One argument. Its place among the arguments says which member counts.
+// One argument of an action or a path. The code that reads the argument knows which member is set.
 struct ContentValue : RecordOf<ContentValue> {
   bool BoolValue = false;
   int32_t IntValue = 0;
@@ -54,12 +56,12 @@ struct SkillShapeNew : RecordOf<SkillShapeNew> {
   void Fields(FieldVisitor& visitor) override;
 };
 
-// How a particle moves.
+// The way of a particle.
 struct SkillPath : RecordOf<SkillPath> {
   enum class PathType : int32_t { NONE, LINE, FOLLOW, HELIX, SCALE, PARABOLA, FIXED_POSITION };
   enum class BasePoint : int32_t { TARGET, SELF };
   PathType pathType{};
-  BasePoint basePoint{};
+  BasePoint basePoint{};  // unused
   std::vector<Ref<ContentValue>> Args;
   void Fields(FieldVisitor& visitor) override;
 };
@@ -67,11 +69,11 @@ struct SkillPath : RecordOf<SkillPath> {
 struct SkillParticle : RecordOf<SkillParticle> {
   int32_t Id = 0, StartTime = 0, Duration = 0;
   std::vector<Ref<SkillAction>> Actions;
-  Text Effect;               // the id of an effect, or of a bullet
-  int32_t HurtInterval = 0;  // between two hits on the same target; 0: no check
+  Text Effect;               // the id of an effect; of a bullet if IsBullet is set
+  int32_t HurtInterval = 0;  // between two hits of its area; 0: they aren't repeated
   Text HitEffect;            // the id of an effect
   Ref<SkillPath> Path;
-  Ref<SkillShapeNew> HitShape;
+  Ref<SkillShapeNew> HitShape;  // unused: the effect has a shape
   bool IsBullet = false, FollowTarget = false;
   std::optional<std::vector<int32_t>> HitBuffs;
   void Fields(FieldVisitor& visitor) override;
@@ -80,15 +82,18 @@ struct SkillParticle : RecordOf<SkillParticle> {
 struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
   enum class EmitterType : int32_t { FIXED, RANDOM };
   int32_t Id = 0, StartTime = 0, Duration = 0;
+  Ref<Vector3f> EmitterPosition;  // from the hero, in thousandths of a unit: right, up, forward
+  std::vector<Ref<SkillParticle>> Particles;
+
+  // --- unused
   EmitterType emitterType{};
   Ref<SkillShapeNew> EmitterShape;
-  Ref<Vector3f> EmitterPosition;  // in thousandths of a unit
   int32_t MaxCount = 0;
   Ref<SkillParticle> ParticleTemplate;
-  std::vector<Ref<SkillParticle>> Particles;
   void Fields(FieldVisitor& visitor) override;
 };
 
+// Unused.
 struct SkillEvent : RecordOf<SkillEvent> {
   enum class EventType : int32_t { UNKNOWN, SKILL_OVER, ACTION_OVER, PARTICLE_OVER };
   int32_t Id = 0;
@@ -98,6 +103,7 @@ struct SkillEvent : RecordOf<SkillEvent> {
   void Fields(FieldVisitor& visitor) override;
 };
 
+// Unused.
 struct SkillActionGroup : RecordOf<SkillActionGroup> {
   enum class GroupType : int32_t { PARALLEL, SEQUENCE };
   int32_t Id = 0;
@@ -110,17 +116,22 @@ struct SkillActionGroup : RecordOf<SkillActionGroup> {
 struct Skill : RecordOf<Skill> {
   enum class SkillType : int32_t { NONE, GENERAL };
   enum class TargetType : int32_t { ENEMY, FRIEND, SELF, ENEMY_BULLET = 4 };
-  int32_t Id = 0;
-  SkillType skillType{};
-  int32_t TargetMask = 0, CastingDistance = 0, SkillCD = 0, SkillTime = 0;
+  int32_t TargetMask = 0;  // whom its areas reach: EffectEntity::Target
+  int32_t SkillCD = 0, SkillTime = 0;
   std::vector<Ref<SkillAction>> Actions;
   std::vector<Ref<SkillParticleEmitter>> Emitters;
+
+  // --- unused
+  int32_t Id = 0;
+  SkillType skillType{};
+  int32_t CastingDistance = 0;
   std::vector<Ref<SkillEvent>> Events;
   std::vector<Ref<SkillActionGroup>> ActionGroups;
-  std::vector<TargetType> TargetTypes;  // in memory only
+  std::vector<TargetType> TargetTypes;  // not in the files, either
   void Fields(FieldVisitor& visitor) override;
 };
 
+// --- unused: lists of ids
 struct SkillID : RecordOf<SkillID> {
   Text Id, StrID;
   void Fields(FieldVisitor& visitor) override;

@@ -46,7 +46,7 @@ std::string FailureOf(const std::function<void()>& call) {
   return "none";
 }
 
-TEST(SkillRecords, NewOnesAreWrittenWithTheirNumbersAndWithoutWhatIsAbsent) {
+TEST(SkillRecords, WritesAllNumbersButNoAbsentText) {
   EXPECT_EQ(Written(Make<Skill>()), "08 00 10 00 18 00 20 00 28 00 30 00");
   EXPECT_EQ(Written(Make<ContentValue>()), "08 00 10 00 25 00 00 00 00");
   EXPECT_EQ(Written(Make<SkillAction>()), "08 00 10 00 18 00");
@@ -61,7 +61,7 @@ TEST(SkillRecords, NewOnesAreWrittenWithTheirNumbersAndWithoutWhatIsAbsent) {
   EXPECT_EQ(Written(Make<MapEventData>()), "");
 }
 
-TEST(SkillRecords, WhatIsReadIsWrittenAgainByteForByte) {
+TEST(SkillRecords, WritesTheSameBytesThatItHasRead) {
   EXPECT_EQ(Rewritten<Vector3f>("0D 00 00 80 3F 15 00 00 00 40 1D 00 00 40 40"),
             "0D 00 00 80 3F 15 00 00 00 40 1D 00 00 40 40");
   const char* const negative = "08 FF FF FF FF FF FF FF FF FF 01 10 05";
@@ -79,8 +79,8 @@ TEST(SkillRecords, WhatIsReadIsWrittenAgainByteForByte) {
   EXPECT_EQ(Rewritten<MapTiles>(tiles), tiles);
 }
 
-// Three of its keys look like other kinds of values than they have.
-TEST(SkillRecords, ParticlesHaveKeysOfTheirOwn) {
+// Three of a particle's keys have the type of another kind of value.
+TEST(SkillRecords, ReadsTheIrregularKeysOfParticles) {
   const Ref<SkillParticle> particle =
       Read<SkillParticle>("2A 01 35 2D E8 07 2F 02 31 32 32 02 08 01 40 01 44 01 48 01 63 48 03 0A 14 1E 28 09");
   EXPECT_EQ(particle->Effect, "5");
@@ -93,7 +93,7 @@ TEST(SkillRecords, ParticlesHaveKeysOfTheirOwn) {
   EXPECT_EQ(Read<SkillParticle>("48 FF FF FF FF 0F 08 04")->Id, 4);  // a negative count holds nothing
 }
 
-TEST(SkillRecords, ReadingIntoARecordKeepsWhatTheDataDoesNotSet) {
+TEST(SkillRecords, KeepsFieldsThatTheDataDoesNotSet) {
   const Ref<Skill> skill = Read<Skill>("08 05 10 01 3A 02 08 03");
   Skill::Deserialize(Bytes("18 02 3A 02 08 04"), *skill);
   EXPECT_EQ(Written(skill), "08 05 10 00 18 02 20 00 28 00 30 00 3A 06 08 03 10 00 18 00 3A 06 08 04 10 00 18 00");
@@ -112,7 +112,7 @@ TEST(SkillRecords, ReadingIntoARecordKeepsWhatTheDataDoesNotSet) {
   EXPECT_EQ(Read<MapAudioSource>("")->MaxDistance, 15);
 }
 
-TEST(SkillRecords, SkipsWhatItDoesNotKnow) {
+TEST(SkillRecords, SkipsUnknownFields) {
   const char* const cases[] = {
       "0A 02 08 07 10 01",  // field 1 as a text
       "88 00 63 10 01",     // its key in two bytes
@@ -128,7 +128,7 @@ TEST(SkillRecords, SkipsWhatItDoesNotKnow) {
   EXPECT_EQ(Rewritten<Skill>("3A 03 4A 01 00 08 02"), "08 02 10 00 18 00 20 00 28 00 30 00 3A 06 08 00 10 00 18 00");
 }
 
-TEST(SkillRecords, DamagedDataIsRefused) {
+TEST(SkillRecords, RefusesDamagedData) {
   struct {
     const char *hex, *failure;
   } const cases[] = {
@@ -153,7 +153,7 @@ TEST(SkillRecords, DamagedDataIsRefused) {
   EXPECT_EQ(FailureOf([&] { Skill::DeserializeLength(stream, -1); }), "Read past max limit");
 }
 
-TEST(SkillRecords, HostileDataCostsLittle) {
+TEST(SkillRecords, RefusesDataThatWouldFillTheMemory) {
   // Conditions within conditions: those that the reader takes come back, deeper ones are refused.
   const auto nested = [](int levels) {
     Ref<MapEventCondition> condition = Make<MapEventCondition>();
@@ -172,14 +172,14 @@ TEST(SkillRecords, HostileDataCostsLittle) {
   EXPECT_EQ(FailureOf([&] { Skill::Deserialize(empty); }), "more records than the data can mean");
 }
 
-TEST(SkillRecords, ManyShortIdsAreReadAsWritten) {
+TEST(SkillRecords, ReadsThousandsOfShortRecords) {
   const Ref<SkillIDS> ids = Make<SkillIDS>();
   for (int i = 0; i < 3000; ++i) ids->Skills.push_back(Make<SkillID>()), ids->Skills.back()->Id = "a";
   const std::string bytes = SkillIDS::SerializeToBytes(*ids);
   EXPECT_EQ(SkillIDS::SerializeToBytes(*SkillIDS::Deserialize(bytes)), bytes);
 }
 
-TEST(SkillRecords, ReadOneAfterTheOther) {
+TEST(SkillRecords, ReadsRecordsFromOneStream) {
   std::string bytes;
   const Ref<Vector2i> point = Make<Vector2i>();
   point->X = 3;

@@ -16,7 +16,7 @@ namespace {
 
 using QVSkillEditor::Skill;
 
-TEST(SampleSkills, EachHeroHasAnActiveSkillWhoseFileNamesWhatExists) {
+TEST(SampleSkills, NamesOnlyEffectsAndBulletsThatExist) {
   LoadSampleGame();
   const CDTMgr& tables = CDTMgr::Instance();
   for (const int hero : {1001, 1101}) {
@@ -34,7 +34,7 @@ TEST(SampleSkills, EachHeroHasAnActiveSkillWhoseFileNamesWhatExists) {
   }
 }
 
-TEST(SkillText, RefusesWhatTheRecordCannotTake) {
+TEST(SkillText, RefusesUnknownFieldsAndWrongTypes) {
   Skill skill;
   QVSkillEditor::ReadText(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
   EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
