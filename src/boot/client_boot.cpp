@@ -67,11 +67,9 @@ void OnTerminate() {
 
 // --- start and end
 
-// The log's records also show on the engine's console.
+// The log's errors also show on the engine's console.
 static void InitDiagnostic() {
-  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Log, text); },
-                   [](const std::string& text) { Console::Write(ConsoleLevel::Warning, text); },
-                   [](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
+  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
   Diagnostic::SetLogPath(FrameConfig::LogFilePath());
 }
 

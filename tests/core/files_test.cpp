@@ -23,12 +23,12 @@ struct Files : testing::Test {
     for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {
       fs::create_directories(root + "log/" + day + "/old");
     }
-    Diagnostic::Init({}, {}, [this](const std::string& text) { errors.push_back(text); });
+    Diagnostic::Init([this](const std::string& text) { errors.push_back(text); });
     RecordFailures();  // the log took them over
     Diagnostic::SetLogPath(root + "log/");
   }
   ~Files() override {
-    Diagnostic::Init({}, {}, {});
+    Diagnostic::Init(nullptr);
     RecordFailures();
     Diagnostic::Shutdown();
     fs::remove_all(root);

@@ -38,14 +38,14 @@ static std::vector<std::string> errors;
 
 ErrorLog::ErrorLog() {
   Take();
-  Diagnostic::Init({}, {}, [](const std::string& record) {
+  Diagnostic::Init([](const std::string& record) {
     const std::lock_guard lock(mutex);
     errors.push_back(record.substr(record.find("]: ") + 3));
   });
   RecordFailures();  // which the log has just taken over
 }
 ErrorLog::~ErrorLog() {
-  Diagnostic::Init({}, {}, {});
+  Diagnostic::Init(nullptr);
   RecordFailures();
 }
 std::vector<std::string> ErrorLog::Take() {

@@ -191,7 +191,7 @@ std::string LogQueue::writeToStream() const {
   return stream;
 }
 
-void Diagnostic::Init(TextCallback, TextCallback, TextCallback errorCB) {
+void Diagnostic::Init(TextCallback errorCB) {
   const std::lock_guard lock(file.callbackLock);
   file.Log_Error_CB = std::move(errorCB);
   onFailure = [](const char* boundary, const char* text) { Error("{0}: {1}", boundary, text); };

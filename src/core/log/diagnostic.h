@@ -42,7 +42,7 @@ class LogQueue {
 class Diagnostic {
  public:
   using TextCallback = std::function<void(const std::string&)>;
-  static void Init(TextCallback, TextCallback, TextCallback errorCB);
+  static void Init(TextCallback errorCB);     // gets the text of each error; null: nobody does
   static void SetLogPath(std::string sPath);  // ends with a separator. The log begins anew there
 
   template <class... Args>
