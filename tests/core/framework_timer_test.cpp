@@ -23,8 +23,8 @@ struct Listener : Object {
 
 struct TimerTest : EngineTest {
   Listener listener;
-  Timer* Start(bool repeat, bool realTime, double interval = 2) {
-    return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::Hear}, interval, repeat, realTime);
+  Timer* Start(TimerOptions options, double interval = 2) {
+    return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::Hear}, interval, options);
   }
   TimerTest() { Frame(1); }
 };
@@ -34,7 +34,8 @@ struct TimerTest : EngineTest {
 TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
   Time::scale = 0;
   for (const bool realTime : {false, true}) {
-    const Weak<Timer> once = Start(false, realTime), repeats = Start(true, realTime);
+    const Weak<Timer> once = Start({.realTime = realTime});
+    const Weak<Timer> repeats = Start({.repeat = true, .realTime = realTime});
     EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
     Frame(1.9);
     EXPECT_EQ(listener.Calls(), 0);
@@ -56,7 +57,7 @@ TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
 }
 
 TEST_F(TimerTest, AHandlerMayStandInItOnceOrTwice) {
-  Timer* const timer = Start(true, false, 1);
+  Timer* const timer = Start({.repeat = true}, 1);
   timer->AddEvent({&listener, &Listener::Hear});
   Frame(1);
   EXPECT_EQ(listener.Calls(), 1);

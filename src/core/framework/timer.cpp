@@ -13,15 +13,15 @@ Node& Timer::GetTimerGameObj() {
   return timerObj;
 }
 
-Timer* Timer::StartTimer(Node* target, const EventHandler& handler, double interval, bool repeat, bool realTime) {
+Timer* Timer::StartTimer(Node* target, const EventHandler& handler, double interval, TimerOptions options) {
   if (!target) {
     Diagnostic::Error("timer target cannot be null!!!!!!!!!!!!!!!!!");
     return nullptr;
   }
   Timer& timer = target->Add<Timer>();
   timer.fTimeInterval = timer.fCountDownTime = interval;
-  timer.bRepeat = repeat;
-  timer.isRealTime = realTime;
+  timer.bRepeat = options.repeat;
+  timer.isRealTime = options.realTime;
   timer.fLastTime = Time::Real();
   timer.EventRaise.Add(handler);
   timer.StartTimer();

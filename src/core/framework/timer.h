@@ -10,14 +10,18 @@
 #include "platform/engine/node.h"
 #include "platform/handler.h"
 
+struct TimerOptions {
+  bool repeat = false;    // calls back again and again, each time after the same interval
+  bool realTime = false;  // counts while the timer is paused, too: what was due meanwhile comes when it goes on
+};
+
 class Timer : public Component {
  public:
   using EventHandler = Handler<Timer&, const TKEventArgs&>;
   static Node& GetTimerGameObj();  // the windows' timers sit there; it survives scene loads
 
-  // Null without a target. In real time a pause counts, too: what was due meanwhile comes at its end.
-  static Timer* StartTimer(Node* target, const EventHandler& handler, double interval, bool repeat = false,
-                           bool realTime = false);
+  // The interval is in seconds. Null without a target.
+  static Timer* StartTimer(Node* target, const EventHandler& handler, double interval, TimerOptions options = {});
 
   void StartTimer() { bTimerIsActive = bTimerIsRunning = true; }  // goes on after a pause
   void StopTimer() { bTimerIsActive = false; }                    // it is gone after the next frame

@@ -89,7 +89,8 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   GetModuleData().dismissEnd = ends ? Time::Real() + left : 0;
   dismissal = {};
   if (ends)
-    dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, false, true);
+    dismissal =
+        Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, {.realTime = true});
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
   ShowDifference(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && toldWeapons != weapons) TellWeapons();  // they have changed since he asked for it

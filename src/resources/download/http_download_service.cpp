@@ -64,7 +64,8 @@ void HttpDownloadService::Start() {
   thread = std::thread([this] { Work(); });
   if (!order.gameObject.Present() && CGameBoot::Instance()) order.gameObject = &CGameBoot::Instance()->GetNode();
   if (Node* const host = order.gameObject.Get())
-    progressTimer = Timer::StartTimer(host, {this, &HttpDownloadService::OnProgress}, order.freCallback, true);
+    progressTimer =
+        Timer::StartTimer(host, {this, &HttpDownloadService::OnProgress}, order.freCallback, {.repeat = true});
 }
 
 void HttpDownloadService::close() {
