@@ -25,7 +25,7 @@ struct ConfigTable : CDataTableBase {
     if (!row && GetAllItems().Absent()) LogMissingSheet(error, id);
     return row;
   }
-  Sheet<T> GetAllItems(int = 0) const {
+  Sheet<T> GetAllItems() const {
     const TAllGameCfg* config = DataTableMgr::Instance().AllGameCfg();
     Sheet<T> rows;
     // All sheets are alike but for the type of their rows.

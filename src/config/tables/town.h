@@ -48,7 +48,7 @@ struct CDT_Warehouse : ConfigTable<TWarehouse> {
 struct CDT_Workshop : ConfigTable<TWorkshop> {
   CDT_Workshop() : ConfigTable("CDT_Workshop GetItemByID Error ") {}
   Row<TWorkshop> GetItemByID(int type, int level) const;
-  Sheet<TWorkshop> GetAllItems() const { return ConfigTable::GetAllItems(); }
+  using ConfigTable::GetAllItems;
   std::vector<Row<TWorkshop>> GetAllItems(int type) const {
     return All([&](const auto& row) { return row.IType == type; });
   }
