@@ -320,29 +320,24 @@ bool NetWorkMgr::IsConnected() {
   return network && network->IsConnected();
 }
 
-void NetWorkMgr::ConnectedToServer(bool bLogin, bool isForceClose) {
-  if (!bLogin) return;
-  if (isForceClose && IsConnected()) {
-    CloseSocketConnect();
-    StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
-  }
+void NetWorkMgr::ConnectedToServer() {
+  const std::string address = SvrEnvSetting::getSvrAddress();
+  const int port = SvrEnvSetting::getSvrPort();
   const QVNetwork* const network = QVNetwork::Instance();
   const IpPollManager& addresses = IpPollManager::Instance();
-  const bool underWay = network && network->IsConnecting() && addresses.HostUrl == SvrEnvSetting::getSvrAddress() &&
-                        addresses.Port == SvrEnvSetting::getSvrPort();
-  if (isForceClose || IsConnected() || underWay) return;
-  StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
+  const bool isConnecting =
+      network && network->IsConnecting() && addresses.HostUrl == address && addresses.Port == port;
+  if (!IsConnected() && !isConnecting) StartSocketConnect(address, port);
 }
 
-bool NetWorkMgr::StartSocketConnect(const std::string& address, int port, const std::string& cacheIpPortFilePath) {
+void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
   std::vector<IpPort> addresses = pollIPList;
   addresses.push_back({.ip = address, .port = port});  // it has its turn behind the others
-  IpPollManager::Instance().Init(address, port, std::move(addresses), cacheIpPortFilePath, true);
+  IpPollManager::Instance().Init(address, port, std::move(addresses));
   if (QVNetwork* const network = QVNetwork::Instance()) {
     if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();
     network->RequestConnect();
   }
-  return true;
 }
 
 // What was meant for the account before is not for the next one.

@@ -91,8 +91,8 @@ class NetWorkMgr : public Component {
   static NetWorkMgr* Instance() { return instance.Get(); }
 
   static bool IsConnected();
-  void ConnectedToServer(bool bLogin, bool isForceClose);
-  bool StartSocketConnect(const std::string& address, int port, const std::string& cacheIpPortFilePath);
+  void ConnectedToServer();  // to the configured lobby server; nothing if it is connected or about to be
+  void StartSocketConnect(const std::string& address, int port);
   bool CloseSocketConnect();                         // without a word to whoever watches the connection
   static NetworkStateHandler* GetNetStateHandler();  // none while it is closed on purpose
   void RegisterReconnection(IReconnection* listener);

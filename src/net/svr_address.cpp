@@ -66,12 +66,11 @@ IpPollManager& IpPollManager::Instance() {
 }
 
 void IpPollManager::Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList,
-                         const std::string& cacheFilePath, bool needSaveCache) {
+                         const std::string& cacheFilePath) {
   const bool sameCache = cacheLoaded && cacheFilePath == CACHE_FILE_PATH;
   HostUrl = std::move(hostUrl);
   Port = port;
   CACHE_FILE_PATH = cacheFilePath;
-  beNeedSaveInCache = needSaveCache;
   vecPollIpPortList = std::move(ipPortList);
   if (!sameCache) LoadCache();
 }
@@ -105,7 +104,6 @@ int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
 // --- the cache
 
 void IpPollManager::SaveIpPortToCache(IpPort address) {
-  if (!beNeedSaveInCache) return;
   if (vecCachedIpPortList.size() > MAX_CACHE_IP_PORT) vecCachedIpPortList.clear();
   address.saveTime = TimeUtil::GetLocationTimeStamp();
   address.netWorkType = unknown;
@@ -124,8 +122,7 @@ void IpPollManager::SaveIpPortToCache(IpPort address) {
 IpPort IpPollManager::GetCacheMatchIpPort() const {
   const int64_t now = TimeUtil::GetLocationTimeStamp();
   for (const IpPort& one : vecCachedIpPortList) {
-    if (beNeedSaveInCache && one.netWorkType == unknown && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME)
-      return one;
+    if (one.netWorkType == unknown && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME) return one;
   }
   return {};
 }

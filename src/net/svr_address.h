@@ -32,8 +32,7 @@ struct IpPort {
 class IpPollManager {
  public:
   static IpPollManager& Instance();
-  void Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList, const std::string& cacheFilePath,
-            bool needSaveCache);
+  void Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList, const std::string& cacheFilePath = "");
   IpPort GetNextIpPort();  // empty without a list
   void SetCurrConnectIpPort(const std::string& ip, int port);
   void SetIpPortConnectSuccess(const std::string& ip, int port);  // GetNextIpPort goes on with it
@@ -55,6 +54,6 @@ class IpPollManager {
   void WriteCache() const;
   std::string CACHE_FILE_PATH;  // empty: in memory only
   std::size_t curIpPortIndex = 0;
-  bool beNeedSaveInCache = false, cacheLoaded = false;
+  bool cacheLoaded = false;
   static constexpr int MAX_CACHE_IP_PORT = 20, CACHE_EXPIRE_TIME = 86400;
 };

@@ -85,7 +85,7 @@ struct Client {
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
     Frame();
-    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    NetWorkMgr::Instance()->ConnectedToServer();
     EXPECT_TRUE(Until(60, [&] { return lobby->accepted == 1 && NetWorkMgr::IsConnected() && !Switches(); }));
   }
   ~Client() {

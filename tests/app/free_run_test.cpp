@@ -122,7 +122,7 @@ INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
 
 TEST_P(FreeRun, PlaysSwitchesAndQuits) {
   CGameBoot& boot = *CGameBoot::Instance();
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   boot.EnterToLobby();
   Play(50);
   boot.EnterToBattle();

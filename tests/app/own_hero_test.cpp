@@ -101,7 +101,7 @@ struct OwnHero : testing::Test {
     RecordFailures();
     Login_Module::Uin = uin;
     CGameBoot::Instance()->EnterToLobby();
-    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    NetWorkMgr::Instance()->ConnectedToServer();
     while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) Picture();
     const auto weapons = Make<TMsgReqSetWeapon>();
     weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;

@@ -236,7 +236,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   Engine::Frame();
   RecordFailures();
   CGameBoot::Instance()->EnterToLobby();
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
   if (habits.meets) {

@@ -100,7 +100,7 @@ class Lobby : public testing::Test {
         [&] { return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected; });
   }
   void Connect() {
-    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    NetWorkMgr::Instance()->ConnectedToServer();
     ASSERT_TRUE(Connected());
     ASSERT_TRUE(Until([&] { return server.accepted > 0; }));
   }
@@ -175,7 +175,7 @@ TEST_F(Lobby, ConnectsOnceItsStateMachineHasLoadedAndShowsTheStateThere) {
   Animator& machine = *Node::Find("VisualFSM net_state_machine")->Get<Animator>();
   const Ref controller = machine.Controller();
   machine.SetController(nullptr);
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   for (int i = 0; i < 20; ++i) Frame();
   EXPECT_EQ(QVNetwork::Instance()->ConnectState, EConnectState::ENotConnected);
   machine.SetController(controller);
@@ -304,7 +304,7 @@ TEST_F(Lobby, NoAttemptComesUpWhileThePlayerIsAsked) {
     found->wait(false);
     return ResolveHost(host);
   };
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   Pass(30);
   ASSERT_TRUE(AsksThePlayer());
   *found = true;
@@ -574,7 +574,7 @@ TEST_F(Questions, NobodyHearsAfterALogOut) {
 
 // Whoever wants the connection may say so in each frame.
 TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
-  const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(true, false); };
+  const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(); };
   connect();
   ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
   ASSERT_TRUE(Until([&] { return connect(), !server.Take().empty(); }));
@@ -615,7 +615,7 @@ TEST_F(Lobby, ALateFailureLeavesTheNextConnectionAlone) {
     first->failed = true;
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   ASSERT_TRUE(Until([&] { return first->begun == 1; }));
   Pass(7);  // the time for connecting is over, and it tries again
   ASSERT_TRUE(Connected());
@@ -723,7 +723,7 @@ TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
   };
   const auto before = threads();
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
   std::thread([] { ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>()); }).join();
   std::vector<Ref<TCSPackage>> sent;
@@ -761,12 +761,12 @@ TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
   IpPollManager::Instance().reset();  // the round of other tests would go on
   NetWorkMgr& network = *NetWorkMgr::Instance();
   network.pollIPList = {{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}};
-  network.ConnectedToServer(true, false);
+  network.ConnectedToServer();
   EXPECT_EQ(triedUntilAsked(), "Mabc");
   hand.Press("确定");
   EXPECT_EQ(triedUntilAsked(), "dMab");
   network.CloseSocketConnect();  // he logs in anew
-  network.ConnectedToServer(true, false);
+  network.ConnectedToServer();
   EXPECT_EQ(triedUntilAsked(), "McdM");
   network.CloseSocketConnect();
   FrameGameConfig::releaseSvr = configured;  // is there, and goes
@@ -808,7 +808,7 @@ TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   const std::string file = Folders::persistent + "/poll.conf";
   std::filesystem::remove(file);
   IpPollManager addresses;
-  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file, true);
+  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file);
   std::string order;
   for (int i = 0; i < 4; ++i) order += addresses.GetNextIpPort().ip;
   EXPECT_EQ(order, "abca");
@@ -819,14 +819,14 @@ TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 4}), 3);
   EXPECT_EQ(addresses.SearchIpPortIndex({"d", 5}), -1);
   addresses.SetIpPortConnectSuccess("d", 4);
-  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file, true);  // the round goes on, without "d"
+  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file);  // the round goes on, without "d"
   EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
   addresses.reset();
   EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
 
   addresses.SaveIpPortToCache({"c", 3});
   IpPollManager next;
-  next.Init("main", 1, {}, file, true);
+  next.Init("main", 1, {}, file);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "c");
   EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);
   ASSERT_TRUE(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN"));

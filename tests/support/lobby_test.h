@@ -47,7 +47,7 @@ class LobbyPlayer {
     if (uin == 0) return;
     Frame();
     Login_Module::Uin = uin;
-    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    NetWorkMgr::Instance()->ConnectedToServer();
     while (!NetWorkMgr::IsConnected()) Frame();
   }
   ~LobbyPlayer() {

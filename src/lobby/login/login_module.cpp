@@ -89,7 +89,7 @@ void Login_Module::AppendAccountInfoBySelf() {
 // --- into an account
 
 void Login_Module::Connect() {
-  if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer(true, false);
+  if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer();
 }
 
 // Answers carry no number, so on one connection only one account is ever asked for. The same again changes nothing

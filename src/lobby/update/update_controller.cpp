@@ -41,7 +41,7 @@ void UpdateController::Start(Step next) {
   isUnderWay = true;
   step = std::move(next);
   if (NetWorkMgr* const network = NetWorkMgr::Instance(); network && !NetWorkMgr::IsConnected()) {
-    network->ConnectedToServer(true, false);
+    network->ConnectedToServer();
     network->RegisterReconnection(this);
   }
   WaitForAnswer();

@@ -107,7 +107,7 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // to the end
   board.GetModuleData().CurSelectTaskSlot = 2;  // he looks at others meanwhile
   server.Open();
-  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  NetWorkMgr::Instance()->ConnectedToServer();
   while (!NetWorkMgr::IsConnected()) Frame();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   RIZeRezeded::TryResend();  // as after a login

@@ -82,7 +82,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Login_Module::Uin = 501;
     heardByLogic.clear();
     CGameBoot::Instance()->EnterToLobby();
-    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    NetWorkMgr::Instance()->ConnectedToServer();
     Until([&] { return lobby.accepted == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching(); });
   }
   ~TeamBattle() override {
