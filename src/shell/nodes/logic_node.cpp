@@ -64,7 +64,7 @@ bool IGLogicNode::AttachNode(Ref<IGLogicNode> inLogicNode) {
   if (!inLogicNode) return Report("AttachNode", "inLogicNode is null"), false;
   if (!nodeTreeLocked) return AttachNodeSync(std::move(inLogicNode));
   MarkChain(&IGLogicNode::nodesNeedUpdate);
-  nodeOperations.push_back({std::move(inLogicNode), true, false});
+  nodeOperations.push_back({NodeOperation::Attach, std::move(inLogicNode)});
   return true;
 }
 
@@ -90,7 +90,7 @@ bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
     inLogicNode->status = AttachableStatus::Detaching;
   }
   MarkChain(&IGLogicNode::nodesNeedUpdate);
-  nodeOperations.push_back({Ref<IGLogicNode>(inLogicNode), false, false});
+  nodeOperations.push_back({NodeOperation::Detach, Ref<IGLogicNode>(inLogicNode)});
   return true;
 }
 
@@ -107,7 +107,7 @@ bool IGLogicNode::DetachAllSubNodes() {
   if (!nodeTreeLocked) return DetachAllSubNodesSync(), true;
   for (const auto& node : subNodes) node->status = AttachableStatus::Detaching;
   MarkChain(&IGLogicNode::nodesNeedUpdate);
-  nodeOperations.push_back({nullptr, false, true});
+  nodeOperations.push_back({NodeOperation::DetachAll, nullptr});
   return false;
 }
 
@@ -141,12 +141,11 @@ void IGLogicNode::UpdateLogicTree() {
     for (std::size_t i = 0; i < subNodes.size(); ++i) Ref(subNodes[i])->UpdateLogicTree();  // a hook may end this one
     // What the hooks ask for meanwhile goes into a new list, for the next time.
     for (NodeOperation& operation : std::exchange(nodeOperations, {})) {
-      if (operation.removeAll)
-        DetachAllSubNodesSync();
-      else if (operation.add)
-        AttachNodeSync(std::move(operation.node));
-      else
-        DetachNodeSync(operation.node.Get());
+      switch (operation.kind) {
+        case NodeOperation::Attach: AttachNodeSync(std::move(operation.node)); break;
+        case NodeOperation::Detach: DetachNodeSync(operation.node.Get()); break;
+        case NodeOperation::DetachAll: DetachAllSubNodesSync(); break;
+      }
     }
     for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // an inactive one still waits
   }

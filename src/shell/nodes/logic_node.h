@@ -79,8 +79,8 @@ class IGLogicNode {
 
  private:
   struct NodeOperation {
-    Ref<IGLogicNode> node;
-    bool add, removeAll;
+    enum Kind { Attach, Detach, DetachAll } kind;
+    Ref<IGLogicNode> node;  // null for DetachAll
   };
   struct ListenerOperation {
     Weak<IGEventListener> listener;
