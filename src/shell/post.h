@@ -14,7 +14,6 @@
 #include "shell/events/event.h"
 
 class BridgeNode;  // shell/nodes/bridges.h, for who listens
-class EventArg;
 class TarsStruct;
 struct PropData;
 enum EN_ACHI_TYPE : int32_t;
@@ -59,12 +58,10 @@ class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
 
 class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
  public:
-  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate);  // own hero only
+  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate);  // own hero only
   static void Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead);
-  static void Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end);
-  static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate);
-  static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate,
-                                       std::vector<EventArg> args);
+  static void Send_LMEvent_PlayerRevive(int entID, FP progress);  // from 0 to 1
+  static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate = false);
   static void Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue);
   static void Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration);
   static void Send_LMEvent_AddFoodBuffIcon(Ref<PlayerView> view, int buffID, int countdown);
@@ -72,7 +69,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars);
   static void Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view);
   static void Send_LMEvent_Callback(std::function<void()> action);  // runs on the main thread
-  static void Send_LMEvent_SkillBtnPressTick(int skillBtnIndex, int err, int entID, bool isSelf);
+  static void Send_LMEvent_SkillBtnPressTick(int err, int entID, bool isSelf);
   static void Send_LMEvent_MapChangeTheme(int themeID);
   static void Send_LMEvent_ShowLoading(bool bShow);
   static void Send_MLEvent_SetPanelShow(PanelType panelType, bool bShow);
@@ -80,7 +77,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void SendL2MAppearAchievement(EN_ACHI_TYPE type, int finishValue);
   static void SendL2MShowAdPopPanel(ShowTypeEnum showType, int itemId, int itemCount,
                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInLogic,
-                                    std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInMain);
+                                    std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInMain = {});
   static void SendSyncPos(Ref<BaseEntityView> view);
 
   // --- nothing here calls these

@@ -314,7 +314,7 @@ TEST(Bridges, RefuseImmediateDeliveryAndIdleWithoutTheirCore) {
   EXPECT_THAT(TakeFailures(), ElementsAre("X2LBridge.SendEventSync: don't Call this func, it's not safe"));
   EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));
   EXPECT_THAT(Heard(), ElementsAre("a3"));
-  X2MBridge::Send_LMEvent_MapItemShowName(1, true, "", false);
+  X2MBridge::Send_LMEvent_MapItemShowName(1, true, false);
   X2LBridge::ShutdownStaticInstance();
   EXPECT_FALSE(X2LBridge::IsValid());
 }

@@ -41,7 +41,7 @@ void CReviveComp::OnPlayerMove(Player& player) {
 BaseEntity& CReviveComp::Thing() { return *mEntity; }
 SkillBtnState CReviveComp::Use() const { return SkillBtnState::eTalk; }
 void CReviveComp::OnButton(Player& player, bool gets) {
-  X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, gets, "", player.IsSelf);
+  X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, gets, player.IsSelf);
 }
 
 void CReviveComp::TriggerOprate(Player& player) {

@@ -72,7 +72,7 @@ void CPlayerOprateEntityBase::OnPress(Player& player) {
 
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
   if (OprateTimes != 1 && OprateTimes != 2) return Withdraw();
-  if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", Served()->IsSelf);
+  if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, Served()->IsSelf);
 }
 
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name) {

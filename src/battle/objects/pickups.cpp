@@ -171,7 +171,7 @@ void OfferedPickup::SetOprate(Player& player) {
   if (CanLookAd && !BattleRun::Get().team) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
-    return X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, target, player.IsSelf);
+    return X2MBridge::Send_LMEvent_SkillBtnPressTick(error, target, player.IsSelf);
   }
   SetCanAbsorbing(true, player);
   OnTaken(player);
@@ -332,7 +332,7 @@ void CGameObjFoodEntity4001::OnOffered(Player& player) {
       X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
   }
   if (sendGuideEvtCount == 0 && IsGuided()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3, false);
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3);
     ++sendGuideEvtCount;
   }
 }
@@ -345,14 +345,14 @@ void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
 
 void CGameObjFoodEntity4001::OnTaken(Player& player) {
   if (IsGuided()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4, false);
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);
     ++sendGuideEvtCount;
   }
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, "", player.IsSelf);  // until he has it
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // until he has it
 }
 
 void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
-  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(onAnswer), {});
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(onAnswer));
 }
 
 // --- skills
@@ -365,8 +365,7 @@ void CGameObjFoodEntity6001::ApplyData() {
 void CGameObjFoodEntity6001::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
 
 void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
-  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(onAnswer),
-                                   {});
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(onAnswer));
 }
 
 // --- boxes

@@ -45,7 +45,7 @@ void RoomEvent::SendShowTips(int64_t uin, bool show) {
 }
 
 void RoomEvent::Answer(const Player& hero, int code) const {
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(1, code, ID, hero.IsSelf);
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(code, ID, hero.IsSelf);
 }
 
 bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {

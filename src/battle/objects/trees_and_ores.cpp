@@ -56,7 +56,7 @@ void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
 void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {
   const int error = player.IsCanHitBreak();
   if (error == 0) return player.FellDown();
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, ID, player.IsSelf);
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);
   Withdraw();  // and offers itself again at his next step
 }
 
@@ -68,7 +68,7 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   constexpr int plainTree = 10303;
   if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
       good_cfg->iBlood == CurBlood + 1) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5, false);
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);
   }
   if (CurBlood > 0) {
     if (good_cfg) Drop(good_cfg->sDropItemMid, false, player);

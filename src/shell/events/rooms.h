@@ -29,7 +29,7 @@ struct LMEvent_MapItemShowName : EventKey<EventId::L2M_MapItemShowName> {
   int price = -1;            // for it; -1: none
 };
 struct LMEvent_SkillBtnPressTick : EventKey<EventId::L2M_SkillBtnPressTip> {
-  int entityID = 0, SkillBtnIndex = 0, errorCode = 0;
+  int entityID = 0, errorCode = 0;
   bool IsSelf = false;
 };
 struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {

@@ -36,7 +36,6 @@ struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {
 struct LMEvent_BattleGuideStep : EventKey<EventId::L2M_BattleGuideStep> {
   EBattleGuideStep guideStep{};
   int curSubStep = 0;
-  EventArgs args;
   bool forceToUpdate = false;
 };
 struct LMEvent_AppearAchievement : EventKey<EventId::L2MAchievementDot> { EN_ACHI_TYPE Type{}; int FinishValue = 0; };

@@ -110,21 +110,17 @@ void X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum optStatus, std::function<vo
   Post(LMEvent_OnAdPopOptStatusCallBack{.Success = optStatus, .OnAdPopOptStatusCallBack = callback});
 }
 
-void X2MBridge::Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate) {
-  if (bSelfOprate) Post(LMEvent_MapItemShowName{.entityID = entID, .bShow = bShow, .Name = name});
+void X2MBridge::Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate) {
+  if (bSelfOprate) Post(LMEvent_MapItemShowName{.entityID = entID, .bShow = bShow});
 }
 void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead) {
   Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead, .allDead = allDead});
 }
-void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end) {
-  Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress, .bStart = start, .bEnd = end});
+void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress) {
+  Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress});
 }
 void X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate) {
-  Send_LMEvent_BattleGuide(guideStep, subStep, forceUpdate, {});
-}
-void X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate, EventArgs args) {
-  Post(LMEvent_BattleGuideStep{
-      .guideStep = guideStep, .curSubStep = subStep, .args = std::move(args), .forceToUpdate = forceUpdate});
+  Post(LMEvent_BattleGuideStep{.guideStep = guideStep, .curSubStep = subStep, .forceToUpdate = forceUpdate});
 }
 void X2MBridge::Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue) {
   Post(LMEvent_MPValueChange{.View = view, .MPValue = CurrentMP, .MPMaxValue = MpMax, .MPChangeValue = ChangeValue});
@@ -148,8 +144,8 @@ void X2MBridge::Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view) { Post(LME
 void X2MBridge::Send_LMEvent_Callback(std::function<void()> action) {
   if (action) Post(LMEvent_Callback{.callback = std::move(action)});
 }
-void X2MBridge::Send_LMEvent_SkillBtnPressTick(int skillBtnIndex, int err, int entID, bool isSelf) {
-  Post(LMEvent_SkillBtnPressTick{.entityID = entID, .SkillBtnIndex = skillBtnIndex, .errorCode = err, .IsSelf = isSelf});
+void X2MBridge::Send_LMEvent_SkillBtnPressTick(int err, int entID, bool isSelf) {
+  Post(LMEvent_SkillBtnPressTick{.entityID = entID, .errorCode = err, .IsSelf = isSelf});
 }
 void X2MBridge::Send_LMEvent_MapChangeTheme(int themeID) { Post(LMEvent_MapChangeTheme{.themeID = themeID}); }
 void X2MBridge::Send_LMEvent_ShowLoading(bool bShow) { Post(LMEvent_ShowLoading{.bShow = bShow}); }

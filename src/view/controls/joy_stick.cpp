@@ -66,9 +66,8 @@ static InputMono* Controls() {  // of the scene that is played; none between two
 static void TellGuide() {
   const BattleRun& run = BattleRun::Get();
   if (!run.isGuided) return;
-  if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick)
-    X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3, false);
-  if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2, false);
+  if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3);
+  if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2);
 }
 
 bool QVJoyStick::OnPointerDown(const PointerEvent& event) {

@@ -28,7 +28,7 @@ void SkillBtn::Awake() {
 
 // The tutorial waits for these two.
 static void TellGuide(EBattleGuideStep step) {
-  if (BattleRun::Get().isGuided) X2MBridge::Send_LMEvent_BattleGuide(step, 2, false);
+  if (BattleRun::Get().isGuided) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
 }
 
 void SkillBtn::OnSelfClick() {
