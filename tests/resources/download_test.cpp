@@ -199,9 +199,9 @@ TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
 TEST_F(DownloadTest, ADiskThatFillsUpMeanwhileIsNotTriedAgain) {
   struct Hears : ExceptionListener {
     std::vector<std::string> heard;
-    void notifyDownloadError(int, int, const std::string& des) override { heard.push_back(des); }
+    void notifyDownloadError(const std::string& des) override { heard.push_back(des); }
     void notifyWebAuth(const std::string& des) override { heard.push_back(des); }
-    void notifyMemoryFull(int, int, const std::string& des, int64_t) override { heard.push_back(des); }
+    void notifyMemoryFull(const std::string& des, int64_t) override { heard.push_back(des); }
     void notifyFlagmentEnd() override {}
     void notifyOtherFile() override {}
   } hears;

@@ -116,11 +116,11 @@ void HttpDownloadService::Fail(const std::string& record, const std::string& des
   flagMgr->close();
 }
 
-void HttpDownloadService::notifyDownloadError(int downloadedCount, int totalSize, const std::string& des) {
-  Fail(Format("notifyDownloadError:{0} downloadedCount:{1} totalSize:{2}", des, downloadedCount, totalSize), des);
+void HttpDownloadService::notifyDownloadError(const std::string& des) {
+  Fail("notifyDownloadError:" + des + " downloadedCount:0 totalSize:0", des);  // no caller knows the two sizes
 }
 void HttpDownloadService::notifyWebAuth(const std::string& des) { Fail("notifyWebAuth:" + des, des); }
-void HttpDownloadService::notifyMemoryFull(int, int, const std::string& des, int64_t usable) {
+void HttpDownloadService::notifyMemoryFull(const std::string& des, int64_t usable) {
   Fail(Format("notifyMemoryFull:{0} space_usable:{1}", des, usable), des);
 }
 
@@ -195,7 +195,7 @@ bool HttpDownloadService::createFlagmentManager() {
   }
   if (totalSize < 1 || flagMgr->Exit) return false;
   if (const DiskSpace space(order.destPath); !space.Fits(totalSize)) {
-    notifyMemoryFull(0, totalSize, space.AskFor(totalSize), space.usable);
+    notifyMemoryFull(space.AskFor(totalSize), space.usable);
     return false;
   }
   std::ofstream(tempPath, std::ios::binary);

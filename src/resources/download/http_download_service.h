@@ -58,9 +58,9 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void handleDownloadEnd();
   void RemoveStateFiles();
   void Fail(const std::string& record, const std::string& des);
-  void notifyDownloadError(int downloadedCount, int totalSize, const std::string& des) override;
+  void notifyDownloadError(const std::string& des) override;
   void notifyWebAuth(const std::string& des) override;
-  void notifyMemoryFull(int downloadedCount, int totalSize, const std::string& des, int64_t usable) override;
+  void notifyMemoryFull(const std::string& des, int64_t usable) override;
   void notifyFlagmentEnd() override { _retryTimes = 0; }
   void notifyOtherFile() override { isOtherFile = true; }
   void Tell(std::function<void(const DownloadListener&)> news, bool isLast = false);

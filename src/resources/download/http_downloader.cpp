@@ -78,7 +78,7 @@ std::string DiskSpace::AskFor(int64_t bytes) const {
 // --- asking
 
 std::unique_ptr<HttpStream> HttpDownloader::Report(const char* text) {
-  if (listener) listener->notifyDownloadError(0, 0, text);
+  if (listener) listener->notifyDownloadError(text);
   return nullptr;
 }
 
@@ -134,7 +134,7 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
   } catch (const DiskIsFull&) {
     const int downloaded = flagmentManager.getDownloadedCount(), total = flagmentManager.getTotalSize();
     const DiskSpace space(savePath);
-    if (listener) listener->notifyMemoryFull(downloaded, total, space.AskFor(total - downloaded), space.usable);
+    if (listener) listener->notifyMemoryFull(space.AskFor(total - downloaded), space.usable);
   } catch (const std::exception& failure) {
     Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
                       flagment.mFlagmentIndex, fileURL, failure.what());
@@ -185,7 +185,7 @@ void DownloadTask::run() const {
       failures = 0;
       if (!flagmentManager.Exit) exceptionListener.notifyFlagmentEnd();
     } else if (++failures == mostFailures) {
-      exceptionListener.notifyDownloadError(0, 0, "网络多次异常，请重试！");
+      exceptionListener.notifyDownloadError("网络多次异常，请重试！");
     } else {
       flagmentManager.Pause(1);
     }

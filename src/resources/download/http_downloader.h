@@ -12,9 +12,9 @@
 class ExceptionListener {
  public:
   virtual ~ExceptionListener() = default;
-  virtual void notifyDownloadError(int downloadedCount, int totalSize, const std::string& des) = 0;
+  virtual void notifyDownloadError(const std::string& des) = 0;
   virtual void notifyWebAuth(const std::string& des) = 0;  // somebody wants a login in a browser
-  virtual void notifyMemoryFull(int downloadedCount, int totalSize, const std::string& des, int64_t usable) = 0;
+  virtual void notifyMemoryFull(const std::string& des, int64_t usable) = 0;
   virtual void notifyFlagmentEnd() = 0;
   virtual void notifyOtherFile() = 0;  // the server has one of another size: what is here already belongs to no file
 };
