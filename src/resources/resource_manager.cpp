@@ -27,8 +27,8 @@ Ref<AssetBundleInfo> ResourceManager::BundleOf(std::string_view path, std::strin
   return assetName.empty() ? nullptr : bundle;
 }
 
-void ResourceManager::UnloadUnused(bool inBattle) {
-  if (ABManager* const manager = ABManager::Instance()) manager->UnloadUnusedBundle(inBattle);
+void ResourceManager::UnloadUnused() {
+  if (ABManager* const manager = ABManager::Instance()) manager->UnloadUnusedBundle();
 }
 
 Ref<Bundle> ResourceManager::GetAssetBundle(const std::string& file) {

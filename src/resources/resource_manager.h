@@ -40,7 +40,7 @@ class ResourceManager {
   static bool ShouldLoadByAb(std::string_view path);
   // "Images/ItemIcon/sword_01" is sword_01 in the bundle images_itemicon; atlases and panels have bundles of their own.
   static std::string GetAbName(std::string_view path, std::string& assetName);
-  static void UnloadUnused(bool inBattle);  // bundles: an asset goes with its last user
+  static void UnloadUnused();  // bundles: an asset goes with its last user
 
   // --- nothing here calls these
   template <class T>

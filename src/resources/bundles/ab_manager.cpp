@@ -16,8 +16,7 @@ Ref<BundleRequest> ABManager::Initialize(const std::string& manifestBundle) {
   Node& node = Node::Create("ABManager");
   node.KeepAcrossScenes();
   node.Add<ABManager>();
-  SetManifest(nullptr);
-  SetManifest(nullptr, true);
+  m_AssetBundleManifest = m_AssetBundleManifestExternal = nullptr;
   return BundleRequest::Start(manifestBundle, 0);
 }
 
@@ -207,8 +206,7 @@ void ABManager::RemoveBundle(const std::string& name) {
   if (const auto bundle = GetBundleInfo(name)) RemoveBundleInfo(bundle);
 }
 
-// None has to stay in a battle so far.
-void ABManager::UnloadUnusedBundle(bool /*inBattle*/) {
+void ABManager::UnloadUnusedBundle() {
   auto all = ListPool<Ref<AssetBundleInfo>>::Get();
   for (const auto& [name, bundle] : _loadedAssetBundle) all.push_back(bundle);
   for (const auto& bundle : all) {

@@ -34,8 +34,8 @@ class ABManager : public Component {
 
   Ref<AssetBundleInfo> GetBundleInfo(const std::string& name) const;
   void RemoveBundleInfo(const Ref<AssetBundleInfo>& bundle);
-  void UnloadUnusedBundle(bool = false);  // what only those needed may stay until the next time
-  void RemoveAll();                       // what is being loaded starts anew
+  void UnloadUnusedBundle();  // what only those needed may stay until the next time
+  void RemoveAll();           // what is being loaded starts anew
 
   // Of the downloaded bundles; none when there are none. What is open closes.
   Ref<BundleRequest> LoadManifestExternal(const std::string& manifestBundle);

@@ -81,7 +81,7 @@ void AssetService::Update() {
     _MarlCoro = nullptr;
   } else {
     if (FinishLoads()) return;
-    ResourceManager::UnloadUnused(false);
+    ResourceManager::UnloadUnused();
   }
   step = Step::Loading;
 }

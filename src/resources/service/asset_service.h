@@ -21,12 +21,12 @@ class AssetService : public BaseLoader {
   template <class T>
   Ref<LoadedAsset> LoadAsset(const std::string& bundlePath, const std::string& assetName,
                              const std::optional<AssetLoadCallback<T>>& callback = {}, bool cacheable = true) {
-    return Load<T>(bundlePath, assetName, callback, cacheable, false);
+    return Load<T>(bundlePath, assetName, callback, {.cacheable = cacheable});
   }
   template <class T>
   Ref<LoadedAsset> LoadAssetBackground(const std::string& bundlePath, const std::string& assetName,
                                        const std::optional<AssetLoadCallback<T>>& callback = {}) {
-    return Load<T>(bundlePath, assetName, callback, false, true);
+    return Load<T>(bundlePath, assetName, callback, {.cacheable = false, .background = true});
   }
   template <class T>
   Ref<LoadedAsset> LoadAssetSync(const std::string& bundlePath, const std::string& assetName, bool cacheable = true) {
@@ -68,22 +68,26 @@ class AssetService : public BaseLoader {
  private:
   enum class Step { Loading, Level, Unloading };
   using Request = Ref<AssetLoadRequest>;
+  struct LoadOptions {
+    bool cacheable = true;    // the cache may keep the asset after its last user
+    bool background = false;  // other loads come first
+  };
 
   template <class T>
   Ref<LoadedAsset> Load(const std::string& bundlePath, const std::string& assetName,
-                        const std::optional<AssetLoadCallback<T>>& callback, bool cacheable, bool background) {
+                        const std::optional<AssetLoadCallback<T>>& callback, LoadOptions options) {
     if (!IsNamed(bundlePath, assetName)) {
       if (callback) (*callback)(nullptr, "path empty");
       return nullptr;
     }
-    const Ref<LoadedAsset> record = Record(bundlePath, assetName, cacheable);
+    const Ref<LoadedAsset> record = Record(bundlePath, assetName, options.cacheable);
     if (!record->LoadRequest) record->LoadRequest = Make<TSAssetLoadRequestTyped<T>>(record);
     const Request request = record->LoadRequest;
     auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(request.Get());
     if (!typed) Diagnostic::Error(" load asset type error....  path:{0} name:{1}", bundlePath, assetName);
     if (callback) typed ? typed->CB.Add(*callback) : void(request->AddCallback<T>(*callback));
     if (!record->IsLoaded()) {
-      Enqueue(request, background);
+      Enqueue(request, options.background);
     } else if (callback) {
       request->isUnderWay = true;
       _callbackDelyEexList.push_back(record);
