@@ -49,6 +49,4 @@ class NewsBody : public EventArg {
 struct Notification {
   std::string Name;  // one of NotifyStrings
   NewsBody Body;
-  std::string Type;
-  int Index = 1;
 };

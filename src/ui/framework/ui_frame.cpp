@@ -10,8 +10,8 @@ void CUIFrame::Init() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
 }
 
-void CUIFrame::SendNotification(std::string name, NewsBody body, std::string type, int index) {
-  Instance().NotifyObservers({std::move(name), std::move(body), std::move(type), index});
+void CUIFrame::SendNotification(std::string name, NewsBody body) {
+  Instance().NotifyObservers({std::move(name), std::move(body)});
 }
 
 void CUIFrame::NotifyObservers(const Notification& news) {

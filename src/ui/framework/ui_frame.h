@@ -13,7 +13,7 @@ class CUIFrame : public Singleton<CUIFrame> {
  public:
   static CUIFrame& Instance() { return *GetInstance(); }
   // To those that were open when it began, in the order in which they were opened. One that fails is reported.
-  static void SendNotification(std::string name, NewsBody body = {}, std::string type = "", int index = 1);
+  static void SendNotification(std::string name, NewsBody body = {});
 
   void CreateControl(Ref<CControlBase> control);  // opens its window; nothing when one of its name is open
   CControlBase* GetControl(std::string_view name) const;
