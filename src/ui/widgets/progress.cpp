@@ -143,9 +143,9 @@ void Control::KillSequence() {
   seq = {};
 }
 
-void Control::Tell(bool isLevelUp, bool isEnd) {
-  mTransfer.islevelup = isLevelUp;
-  mTransfer.isend = isEnd;
+void Control::Tell(Step step) {
+  mTransfer.islevelup = step == Step::LevelUp;
+  mTransfer.isend = step == Step::End;
   if (const auto tell = updatecallback) tell(mTransfer);
 }
 
@@ -160,7 +160,7 @@ Weak<Tween> Control::Play(float add) {
     const auto get = [this] { return mTransfer.currentvalue; };
     const auto set = [this](float now) {
       mTransfer.SetValue(now);
-      Tell(false, false);
+      Tell(Step::Fills);
     };
     sequence.To<float>(get, end, max > 0 ? (end - value) / max * progresstime : 0, set);
   };
@@ -171,17 +171,17 @@ Weak<Tween> Control::Play(float add) {
       const float end = !isFull ? value + rest : max > 0 ? max : value;
       currentaddvalue -= rest - (end - value);
       sweepTo(end, max);
-      sequence.Call([this] { Tell(false, true); });
+      sequence.Call([this] { Tell(Step::End); });
       return seq;
     }
     sweepTo(max, max);
     sequence.Call([this] {
       mTransfer.levelup();
-      Tell(true, false);
+      Tell(Step::LevelUp);
     });
     sequence.Call([this] {
       mTransfer.currentvalue = 0;
-      Tell(false, false);
+      Tell(Step::Fills);
     });
     rest -= max - value;
     value = 0;

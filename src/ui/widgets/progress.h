@@ -86,7 +86,8 @@ class ProgressAnimationControl : public Object {
 
  private:
   static float MaxOf(const Levels& levels, int level);  // -1: there is no such level
-  void Tell(bool isLevelUp, bool isEnd);
+  enum class Step { Fills, LevelUp, End };
+  void Tell(Step step);
 
   static constexpr int topLevel = 10;  // is always full
   ProgressTransfer mTransfer;
