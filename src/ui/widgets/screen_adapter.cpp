@@ -8,7 +8,8 @@ void TransformExtension::AnchorToCorners(Rectangle& transform) {
   transform.GetNode().local.position = {};
   transform.anchorMin = {0, 0};
   transform.anchorMax = {1, 1};
-  transform.SetOffsets({}, {});
+  constexpr Vector2 noMargin;
+  transform.SetOffsets(noMargin, noMargin);
 }
 
 SpecialScreenAdapter::SpecialScreenType SpecialScreenAdapter::GetScreenTypeOf(std::string_view deviceModel) {
@@ -47,10 +48,8 @@ void SafeAreaRootAdapter::ProcessSpecialScreen(SpecialScreenType type, SafeArea 
   if (scaler && isSetUp && !wasSetUp) _matchWidthOrHeight = std::exchange(scaler->matchWidthOrHeight, 1.f);
   if (scaler && !isSetUp && wasSetUp) scaler->matchWidthOrHeight = _matchWidthOrHeight;
   Rectangle& place = GetNode().Require<Rectangle>();
-  if (isSetUp)
-    place.SetOffsets({float(area.left), 0}, {-float(area.right), 0});
-  else
-    place.SetOffsets({}, {});
+  const SafeArea margins = isSetUp ? area : SafeArea();
+  place.SetOffsets({float(margins.left), 0}, {-float(margins.right), 0});
 }
 
 void ScreenBgScaler::ProcessSpecialScreen(SpecialScreenType type, SafeArea area) {
