@@ -98,7 +98,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
 
 void GameOver_Panel::UpdateRoleModel(bool bWin) {
   const auto& role = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
-  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001), false, 0);
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001));
   modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
   modelCtrl->Show(true);
 }

@@ -12,7 +12,7 @@
 
 // --- which figure
 
-void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, int weaponid, Callback callback) {
+void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon, Callback callback) {
   StopQueue();
   prevRotation = roleRotation ? roleRotation->local.rotation : Quaternion();
   hasInit = true;
@@ -36,11 +36,11 @@ void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, i
     const bool isWanted = self && self->request == current;
     if (isWanted) self->isLoading = false;
     if (!model) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
-    if (isWanted) self->OnLoaded(key, model, bShowWeapon, weaponid, callback);
+    if (isWanted) self->OnLoaded(key, model, weapon, callback);
   });
 }
 
-void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, bool bShowWeapon, int weaponid,
+void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, std::optional<int> weapon,
                              const Callback& callback) {
   Node& model = original->Clone(parentRoleModel.Get());
   SetRoleModel(model);
@@ -52,7 +52,7 @@ void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, bool bShowW
   model.local = {.position = modelLocalPos};
   model.name = key;
   model.SetActive(true);
-  if (bShowWeapon) SetModelWeapon(weaponid);
+  if (weapon) SetModelWeapon(*weapon);
   if (callback) callback(model);
   OnLoadedModelRole(model);
 }

@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 
 #include "platform/engine/children.h"
 #include "platform/engine/input.h"
@@ -24,7 +25,12 @@ class RoleModelCtrl : public Component {
   bool bResetModelEuler = true;  // else the next figure is turned like the last one
 
   // The newest request counts: what comes late for an older one, or after a Reset, is not shown.
-  void Initialize(const std::string& modelpath, bool bShowWeapon, int weaponid, Callback callback = {});
+  void Initialize(const std::string& modelpath, Callback callback = {}) {  // without a weapon
+    Load(modelpath, {}, std::move(callback));
+  }
+  void Initialize(const std::string& modelpath, int weaponid, Callback callback = {}) {
+    Load(modelpath, weaponid, std::move(callback));
+  }
   void Reset();
   void Show(bool show);
   ModelMask* ModelMaskRole() const { return m_roleModel ? m_roleModel->Get<ModelMask>() : nullptr; }
@@ -47,7 +53,8 @@ class RoleModelCtrl : public Component {
   void Update() override;
   void OnDestroy() override;
   void CopyFrom(const Component& original) override;
-  void OnLoaded(const std::string& key, Node* model, bool bShowWeapon, int weaponid, const Callback& callback);
+  void Load(const std::string& modelpath, std::optional<int> weapon, Callback callback);
+  void OnLoaded(const std::string& key, Node* model, std::optional<int> weapon, const Callback& callback);
   void OnLoadedModelRole(Node& model);
   void SetRoleModel(Node& model);
   void GiveBack(Node& model);

@@ -22,7 +22,9 @@ class RoleModelTest : public UiTest {
     for (; seconds > 0.01; seconds -= 0.02) Frame(0.02);
   }
   void Show(const char* name, int weapon = 0) {
-    role.Initialize(std::string("ModelPrefab/Hero/") + name, weapon > 0, weapon, [&, name](Node&) { shown += name; });
+    const std::string path = std::string("ModelPrefab/Hero/") + name;
+    const auto onShown = [&, name](Node&) { shown += name; };
+    weapon > 0 ? role.Initialize(path, weapon, onShown) : role.Initialize(path, onShown);
   }
   std::string Shown() { return std::exchange(shown, ""); }
   RoleModelCtrl& role = Node::Create("role", Node::Find("UIRoot")).Add<RoleModelCtrl>();
@@ -87,7 +89,7 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
 TEST_F(RoleModelTest, WhoHearsOfAFigureMayAskForAnother) {
   Show("b");
   Pass(0.1);
-  role.Initialize("ModelPrefab/Hero/a", false, 0, [&](Node&) { Show("b"); });
+  role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });
   Pass(0.1);
   EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");
   role.RotateModel(90);

@@ -68,7 +68,7 @@ void TargetModel::Show(const Target* target) {
   if (shown.empty()) return;
   view->modelLocalScale = target->UIScale;
   view->modelLocalPos = target->UIPos;
-  view->Initialize(target->ProgTargetShowResPath, false, 0);
+  view->Initialize(target->ProgTargetShowResPath);
   view->SetRoleAnimation("Idle");
   view->Show(true);
 }

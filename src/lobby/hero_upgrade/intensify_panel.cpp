@@ -77,7 +77,7 @@ class IntensifyPower_Panel : public CPanelBase {
 void IntensifyPower_Panel::Choose(int hero) {
   NowShadeId = hero;
   FillLater();
-  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", hero), false, 0);
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", hero));
   modelCtrl->SetRoleAnimation("Idle");
 }
 

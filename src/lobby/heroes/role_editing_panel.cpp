@@ -56,7 +56,7 @@ void HeroPanel::ChangeRole(int hero) {
 }
 
 void HeroPanel::UpdateRoleModel(int model, int weapon) {
-  RoleSelect_UICtrl::UpdateRoleModel(*modelCtrl, Format("ModelPrefab/Hero/entity{0}", model), true, weapon, "Idle");
+  RoleSelect_UICtrl::UpdateRoleModel(*modelCtrl, Format("ModelPrefab/Hero/entity{0}", model), weapon, "Idle");
 }
 
 void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {

@@ -22,9 +22,9 @@ void RoleSelect_UICtrl::InitRoleSelection(Rows<RoleSelectData>& list, ToggleGrou
   });
 }
 
-void RoleSelect_UICtrl::UpdateRoleModel(RoleModelCtrl& model, const std::string& path, bool bShowWeapon, int weapon,
+void RoleSelect_UICtrl::UpdateRoleModel(RoleModelCtrl& model, const std::string& path, int weapon,
                                         const std::string& animation) {
-  model.Initialize(path, bShowWeapon, weapon);
+  model.Initialize(path, weapon);
   model.Show(true);
   model.SetRoleAnimation(animation);
 }

@@ -14,8 +14,7 @@ class RoleSelect_UICtrl {
  public:
   // The figure turns with the finger until the answer goes. No area: it stands still.
   [[nodiscard]] static Subscription InitRoleModel(RoleModelCtrl& model, RoleRotation* area, float speedRotation);
-  static void UpdateRoleModel(RoleModelCtrl& model, const std::string& path, bool bShowWeapon, int weapon,
-                              const std::string& animation);
+  static void UpdateRoleModel(RoleModelCtrl& model, const std::string& path, int weapon, const std::string& animation);
   static void UpdateSkill(std::string_view skillCell, HeroSkill& skill);  // the first one
   static void UpdateWeapon(int weapon, Text& title, Text& content, Image& icon);
   static void UpdateButton(CButtonVok& button, bool available, int roleid);  // chooses him, or else unlocks him

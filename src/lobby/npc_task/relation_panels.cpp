@@ -37,7 +37,7 @@ class Relation_Panel : public CPanelBase {
   void Meet(Records<TChangeItem>& waiting);  // the next of them
   void ShowModel(RoleModelCtrl::Callback loaded) {
     ShowFigures(true);
-    modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), false, 0, std::move(loaded));
+    modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(loaded));
     modelCtrl->Show(true);
   }
   void ShowFigures(bool on) const {
