@@ -30,19 +30,19 @@ void Manager::EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale) {
   const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
   const auto row = effects.GetItemByID(fxId);
   if (!row) return Diagnostic::Error("[MarlGameViewMgr] EffPlay Error,fxId:{0}", fxId);
-  EffPlayByPath(effects.GetFxPath(row), pos, rota, 0, scale);
+  EffPlayByPath(effects.GetFxPath(row), pos, {.rotation = rota, .scale = scale});
 }
 
-void Manager::EffPlayByPath(const std::string& path, Vector3 pos, Quaternion rota, float extraParam, float scale) {
+void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options) {
   if (Test_DisAble_Eff) return;
   EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
     if (!effect) return Diagnostic::Error("EffPlayByPath :{0}", path);
     Node& node = effect->GetNode();
     node.SetParent(mMapEffRoot.Get());
-    node.SetWorld({pos, rota, node.World().scale});
+    node.SetWorld({pos, options.rotation, node.World().scale});
     Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.ChildIf("pev") : nullptr;
-    if (beam) beam->local.scale.z = extraParam / 12;
-    if (scale != 0) node.local.scale = {scale, scale, scale};
+    if (beam) beam->local.scale.z = options.beamLength / 12;
+    if (const float scale = options.scale; scale != 0) node.local.scale = {scale, scale, scale};
   });
 }
 
@@ -115,26 +115,25 @@ T* Manager::MakeText(const std::string& path) {
 // A pooled one that has gone lives on, unseen.
 static bool IsSeen(const Weak<Node>& target) { return target && target->ActiveInScene(); }
 
-void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, bool bUseText,
-                              EAttackType atkType) {
+void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
     auto* const text = IsSeen(target) ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
-    if (text) text->SetTarget(*target, num, color, sPrev, bUseText, atkType);
+    if (text) text->SetTarget(*target, num, color, sPrev, atkType);
     return bool(text);
   });
 }
 
 void Manager::ShowHpFloatText(Node& target, int changeNum, EAttackType atkType) {
-  ShowObjTextTips(target, changeNum, red, "HP", false, atkType);
+  ShowObjTextTips(target, changeNum, red, "HP", atkType);
 }
 void Manager::ShowExpFloatText(Node& target, int changeNum) {
-  ShowObjTextTips(target, changeNum, yellow, "EXP", false, EAttackType::Normal);
+  ShowObjTextTips(target, changeNum, yellow, "EXP", EAttackType::Normal);
 }
 void Manager::ShowMpFloatText(Node& target, int changeNum) {
-  ShowObjTextTips(target, changeNum, blue, "MP", false, EAttackType::Normal);
+  ShowObjTextTips(target, changeNum, blue, "MP", EAttackType::Normal);
 }
 void Manager::ShowGoldFloatText(Node& target, int changeNum) {
-  ShowObjTextTips(target, changeNum, yellow, "G", false, EAttackType::Normal);
+  ShowObjTextTips(target, changeNum, yellow, "G", EAttackType::Normal);
 }
 
 void Manager::ShowTextTips(Node& target, std::string text) {

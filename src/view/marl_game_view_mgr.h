@@ -33,6 +33,12 @@ enum class EAttackType;
 enum class ETypeEntity;
 enum class SkillBtnState;
 
+struct EffectOptions {
+  Quaternion rotation;
+  float scale = 0;       // 0: as large as its template
+  float beamLength = 0;  // m; "CreateHeroBullet_8001" alone has a beam
+};
+
 class MarlGameViewMgr : public Object {
  public:
   static MarlGameViewMgr& Get();
@@ -63,7 +69,7 @@ class MarlGameViewMgr : public Object {
 
   // --- effects that end by themselves (battle_show.cpp). A scale of 0 leaves them as large as they are
   void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);
-  void EffPlayByPath(const std::string& path, Vector3 pos, Quaternion rota, float extraParam, float scale);
+  void EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options = {});
   void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on somebody's body
   void StartEffectShine(int id, float interval);
   void EndEffectShine(int id);
@@ -71,7 +77,7 @@ class MarlGameViewMgr : public Object {
   void Earlywarning(const BaseEntityView& warning, bool isTrue);
 
   // --- numbers and texts above somebody; they wait for their turn
-  void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, bool bUseText, EAttackType atkType);
+  void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType);
   void ShowHpFloatText(Node& target, int changeNum, EAttackType atkType);
   void ShowExpFloatText(Node& target, int changeNum);
   void ShowMpFloatText(Node& target, int changeNum);

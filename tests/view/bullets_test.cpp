@@ -197,7 +197,7 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   views.UnbindEffView(mark->ID);
   EXPECT_FALSE(held->Active());
   for (const float scale : {0, 2, 0}) {
-    views.EffPlayByPath(path, {}, {}, 0, scale);
+    views.EffPlayByPath(path, {}, {.scale = scale});
     EXPECT_TRUE(held->Active());
     EXPECT_EQ(held->local.scale.x, scale > 0 ? scale : 1);
     pass(3);
@@ -254,7 +254,7 @@ TEST_F(BulletViewsTest, DebugLinesStayAsLongAsTheyWereDrawnFor) {
 }
 
 TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
-  views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {}, 6, 0);
+  views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {.beamLength = 6});
   Frame(0);
   const auto& shots = Node::Find("EffParent")->Children();
   ASSERT_EQ(shots.size(), 1);

@@ -208,7 +208,8 @@ static void OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
 }
 
 static void OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
-  Views().EffPlayByPath(evt.path, ToScene(evt.pos), ToScene(evt.rota), evt.ExtraParam.ToFloat(), 0);
+  Views().EffPlayByPath(evt.path, ToScene(evt.pos),
+                        {.rotation = ToScene(evt.rota), .beamLength = evt.ExtraParam.ToFloat()});
 }
 
 static void OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }

@@ -20,18 +20,14 @@ static const GradientColors* ColorsOf(Color color) {
   return found != std::end(colors) ? &found->second : nullptr;
 }
 
-void HpChangeText::SetTarget(Node& target, int changeNum, Color color, std::string sPreText, bool bUseText,
+void HpChangeText::SetTarget(Node& target, int changeNum, Color color, const std::string& sPreText,
                              EAttackType atkType) {
   Target = &target;
   PlaceOnScreen(GetNode(), target.World().position + UpOffset);
   EndPos = GetNode().local.position + Vector3{EndOffset.x, EndOffset.y, 0};
-  if (bUseText) {
-    NumAdd->text = std::move(sPreText);
-  } else {
-    const bool isCrit = atkType == EAttackType::Crit && changeNum <= -1;
-    NumAdd->text =
-        (isCrit ? "暴击 " : "") + sPreText + (changeNum < 0 ? "-" : "+") + std::to_string(std::abs(int64_t(changeNum)));
-  }
+  const bool isCrit = atkType == EAttackType::Crit && changeNum <= -1;
+  NumAdd->text =
+      (isCrit ? "暴击 " : "") + sPreText + (changeNum < 0 ? "-" : "+") + std::to_string(std::abs(int64_t(changeNum)));
   if (const GradientColors* const colors = ColorsOf(color)) static_cast<GradientColors&>(*GradientText3) = *colors;
   GetNode().SetActive(true);
 }

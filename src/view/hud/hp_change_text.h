@@ -13,8 +13,7 @@ inline constexpr Color red{1, 0, 0}, blue{0, 0, 1}, yellow{1, 0.92156863f, 0.015
 
 class HpChangeText : public Component {
  public:
-  // With bUseText the text stands alone.
-  void SetTarget(Node& target, int changeNum, Color color, std::string sPreText, bool bUseText, EAttackType atkType);
+  void SetTarget(Node& target, int changeNum, Color color, const std::string& sPreText, EAttackType atkType);
   void Dispose();  // for the next one who needs it
 
   Vector3 UpOffset{0, 3, 0};  // above the target

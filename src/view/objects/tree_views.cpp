@@ -68,12 +68,12 @@ void CRoomObjGoodView10303::OnSetShow(bool stands) {
 }
 
 void CRoomObjGoodView10303::OnBeHited() {
-  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().World().position, {}, 0, 0);
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().World().position);
 }
 
 void CRoomObjGoodView10303::OnDead() {
   OnSetShow(false);
-  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().World().position, {}, 0, 0);
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().World().position);
 }
 
 // --- an ore
