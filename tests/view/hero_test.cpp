@@ -131,24 +131,26 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
     }
     return states;
   };
-  bar.Charge->OnEnterCumulate(0.5f, 4, true, true, 0);
+  LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
+  bar.Charge->OnEnterCumulate(charge);
   Play(1.2);
   Frame(60);                   // the battle stands still
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
   ExpectApart(bar.GetNode().Child("RootCumulate").Below<CumulateIconItem>());
   Play(0.9);
   EXPECT_EQ(cells(), "3333");
-  bar.Charge->OnExitCumulate(0.5f, 4, true, true);
+  bar.Charge->OnExitCumulate(charge);
   EXPECT_EQ(cells(), "1111");
   bar.Charge->OnCumulateNumChange(2, 3, true);
   EXPECT_EQ(cells(), "331");
 
   const auto& gauge = On<Image>(bar, "ImgCumulateSlider");
-  bar.Charge->OnEnterCumulate(0.5f, 4, true, false, 0);
+  charge.ForceSet = false;
+  bar.Charge->OnEnterCumulate(charge);
   Play(1);
   Frame(60);
   EXPECT_FLOAT_EQ(gauge.fillAmount, 0.5f);
-  bar.Charge->OnExitCumulate(0.5f, 4, true, false);
+  bar.Charge->OnExitCumulate(charge);
   Frame(1);
   EXPECT_EQ(gauge.fillAmount, 0);
 }

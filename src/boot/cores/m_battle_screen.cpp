@@ -100,12 +100,7 @@ static void OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
 
 static void OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
   auto* const bar = BarOf(evt.View);
-  if (!bar) return;
-  const float eachTime = evt.EachTime.ToFloat();
-  if (evt.IsEnter)
-    bar->Charge->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
-  else
-    bar->Charge->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
+  if (bar) evt.IsEnter ? bar->Charge->OnEnterCumulate(evt) : bar->Charge->OnExitCumulate(evt);
 }
 
 static void OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {

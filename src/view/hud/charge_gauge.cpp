@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "shell/events/hud.h"
 #include "view/marl_game_view_mgr.h"
 
 void CumulateIconItem::Init(CumulateGridState state) {
@@ -33,28 +34,29 @@ void ChargeGauge::RefreshUI(bool showFilling) const {
   }
 }
 
-void ChargeGauge::OnEnterCumulate(float eachTime, int gridNum, bool isShow, bool forceSet, int curGridNum) {
+void ChargeGauge::OnEnterCumulate(const LMEvent_CumulateStateChange& charge) {
   watch.Lap();
-  RootCumulate->SetActive(forceSet && isShow);
-  if (forceSet) {
-    InitCumulate(eachTime, gridNum);
+  RootCumulate->SetActive(charge.ForceSet && charge.IsShow);
+  const float eachTime = charge.EachTime.ToFloat();
+  if (charge.ForceSet) {
+    InitCumulate(eachTime, charge.GridNum);
     NeedUpdateCumulate = true;
     return;
   }
-  const float whole = float(gridNum) * eachTime;
+  const float whole = float(charge.GridNum) * eachTime;
   deltaCumulateFillAmount = whole > 0 ? 1 / whole : 0;
-  if (gridNum > 0) ImgCumulateSlider->SetFill(double(curGridNum) / gridNum);
+  if (charge.GridNum > 0) ImgCumulateSlider->SetFill(double(charge.CurGridNum) / charge.GridNum);
 }
 
-void ChargeGauge::OnExitCumulate(float eachTime, int gridNum, bool isShow, bool forceSet) {
-  RootCumulate->SetActive(forceSet && isShow);
-  if (!forceSet) {
+void ChargeGauge::OnExitCumulate(const LMEvent_CumulateStateChange& charge) {
+  RootCumulate->SetActive(charge.ForceSet && charge.IsShow);
+  if (!charge.ForceSet) {
     ImgCumulateSlider->SetFill(0);
     deltaCumulateFillAmount = 0;
     return;
   }
   NeedUpdateCumulate = false;
-  if (gridNum > 0) InitCumulate(eachTime, gridNum);
+  if (charge.GridNum > 0) InitCumulate(charge.EachTime.ToFloat(), charge.GridNum);
   CurFillingIndex = 0;
   RefreshUI(false);
 }

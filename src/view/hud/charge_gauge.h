@@ -6,6 +6,8 @@
 #include "platform/engine/widgets.h"
 #include "view/battle_watch.h"
 
+struct LMEvent_CumulateStateChange;
+
 class CumulateIconItem : public Component {  // a cell
  public:
   enum CumulateGridState { NotFill = 1, Filling, Filled };
@@ -17,8 +19,8 @@ class CumulateIconItem : public Component {  // a cell
 
 class ChargeGauge : public Component {
  public:
-  void OnEnterCumulate(float eachTime, int gridNum, bool isShow, bool forceSet, int curGridNum);
-  void OnExitCumulate(float eachTime, int gridNum, bool isShow, bool forceSet);
+  void OnEnterCumulate(const LMEvent_CumulateStateChange& charge);
+  void OnExitCumulate(const LMEvent_CumulateStateChange& charge);
   void OnCumulateNumChange(int curNum, int maxNum, bool isShow);
   void Reset();
 
