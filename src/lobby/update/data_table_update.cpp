@@ -97,7 +97,7 @@ void DataTableUpdateManager::StartDownload() {
        .max_thread_count = -1,
        .verifyCRC = update.archiveCRC},
       [this](int size) {
-        GameUpdatePanel::SetProgressInfo(STATE::UNZIP, size, size, -1);
+        GameUpdatePanel::SetProgressInfo(STATE::UNZIP, size, size);
         Install();
       },
       [this](const std::string& why) { OnDownloaded(why); });
@@ -134,7 +134,7 @@ std::string DataTableUpdateManager::Unzip() {
     fs::remove(ArchivePath(), ignored);  // the next try fetches it anew, and may need its room
     return why;
   }
-  GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
+  GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   return "";
 }
 

@@ -10,7 +10,8 @@
 class GameUpdatePanel : public CPanelBase {
  public:
   enum class STATE { NONE, DOWNLAOD, PATCH, CHECK_CRC, SETUP, UNZIP, RELOAD, REINIT };
-  static void SetProgressInfo(STATE state, int downloaded, int total, int speed);  // bytes; KiB/s, -1 for none
+  // The sizes are in bytes, the speed in KiB/s. -1: no speed is shown
+  static void SetProgressInfo(STATE state, int downloaded = 0, int total = 0, int speed = -1);
   static void SeTitleInfo(const std::string& title, const std::string& tips);
 
  private:

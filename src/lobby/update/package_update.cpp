@@ -36,7 +36,7 @@ bool PackageDownloader::IsPage() const { return Build::IsIOS() || package.iClien
 
 void PackageDownloader::Clear() { FileUtils::DeletedDirectory(Folder()); }
 
-void PackageDownloader::Show(STATE state) const { GameUpdatePanel::SetProgressInfo(state, downloaded, downloaded, -1); }
+void PackageDownloader::Show(STATE state) const { GameUpdatePanel::SetProgressInfo(state, downloaded, downloaded); }
 
 void PackageDownloader::StartDownload() {
   if (IsPage()) {
@@ -191,7 +191,7 @@ void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
 }
 
 void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
-  GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE, 0, 0, -1);
+  GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE);
   question = App_Panel::Instance().ShowCommonPopPanel(
       "", why, [this] { StartUpdate(); },
       [this] { ShowUpdateDialog(_pkgVersionConfig.iUpdateFlag == E_CLIENT_VERSION_UPDATE_TYPE_OPTION); });

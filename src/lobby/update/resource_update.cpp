@@ -160,7 +160,7 @@ void ResourceUpdateManager::StartUpdate() {
 
 // In later frames, so that the player sees what goes on.
 void ResourceUpdateManager::Install(const Pack& pack) {
-  GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size, -1);
+  GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size);
   installing = &Tween::Start(this).Wait(0).Call([=, this] { Try([=, this] { Unzip(pack); }); }).Unscaled();
 }
 
@@ -198,7 +198,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
   FileUtils::removeFileList(removals, target.string());
   fs::remove(removals);
   FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
-  GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
+  GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   if (!needsRestart) {
     installing = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
     return;
@@ -226,7 +226,7 @@ void ResourceUpdateManager::Reload() {
     ABManager::TakeManifest(manifest, true);
   }
   if (NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler()) handler->RemoveAllListener();
-  GameUpdatePanel::SetProgressInfo(STATE::REINIT, 0, 0, -1);
+  GameUpdatePanel::SetProgressInfo(STATE::REINIT);
   UpdateComplete(true);
 }
 
