@@ -25,7 +25,7 @@ class GlobalTimer : public Component {
   using Handler = std::function<void()>;
   int64_t GlobalTimeStamp() const { return m_globalTimeStamp; }  // Unix seconds
   static int64_t GetGlobalTimeStamp();                           // the server's time now
-  bool AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable);
+  bool AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable = false);
 
  private:
   struct GlobalTimerEvent {
@@ -44,8 +44,8 @@ class GlobalTimer : public Component {
 class GlobalTimerSystem : public Singleton<GlobalTimerSystem> {  // ends with its client
  public:
   static GlobalTimerSystem& Instance() { return *GetInstance(); }
-  bool AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable);
-  bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable);
+  bool AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable = false);
+  bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable = false);
   GlobalTimer* Timer() const { return globalTimer.Get(); }
   void CreateTimer();
 

@@ -768,14 +768,14 @@ TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   timer.CreateTimer();
   const int64_t now = timer.Timer()->GlobalTimeStamp();
   const ErrorLog log;
-  EXPECT_FALSE(timer.AddTimerEvent(1, now - 1, note(0), false));
-  EXPECT_TRUE(timer.AddTimerEvent(1, now + 2, note(0), false));
-  EXPECT_TRUE(timer.AddTimerEventInTime(1, 4, note(4), false));  // replaces the one before
+  EXPECT_FALSE(timer.AddTimerEvent(1, now - 1, note(0)));
+  EXPECT_TRUE(timer.AddTimerEvent(1, now + 2, note(0)));
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 4, note(4)));  // replaces the one before
   EXPECT_TRUE(timer.AddTimerEvent(
       2, now,
       [&] {
         called.push_back(1);
-        EXPECT_TRUE(timer.AddTimerEventInTime(2, 2, note(3), false));
+        EXPECT_TRUE(timer.AddTimerEventInTime(2, 2, note(3)));
         throw Failure("nobody home");
       },
       false));
@@ -790,7 +790,7 @@ TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
   EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
 
-  EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5), false));
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5)));
   clock.Advance(4000'000'000'000);  // the device sleeps
   for (int second = 0; second < 2; ++second) {
     Engine::Frame();
@@ -798,7 +798,7 @@ TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   }
   EXPECT_EQ(called.back(), 5);
   timer.DestroyTimer();
-  EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0), false));
+  EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0)));
   Engine::Quit();
   Clock::Set(nullptr);
 }

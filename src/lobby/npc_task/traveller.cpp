@@ -84,7 +84,7 @@ void NPCTask_Module::AskAgainIn(int64_t seconds) {
     const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
     if (tour && tour->Status != 0) GetModule().SendGetTumeimeiNpcInfo();
   };
-  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, ask, false);
+  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, ask);
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {
