@@ -65,7 +65,7 @@ void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
     const auto offered = Shop().Find(id);
     if (!offered) return;
     if (Shop().Left(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
-    Shop().PlaySdkAd([offered] { TakeFree(*offered); }, TellUnfinished);
+    Shop().PlaySdkAd({.onPlayFinish = [offered] { TakeFree(*offered); }, .onPlayFail = TellUnfinished});
   };
 }
 
@@ -135,12 +135,12 @@ void AdShop_Panel::OnControlNotify(const Notification& news) {
 
 // --- ads
 
-void AdShop_Panel::WatchForTickets() { Shop().PlaySdkAd({}, TellUnfinished, true); }
+void AdShop_Panel::WatchForTickets() { Shop().PlaySdkAd({.onPlayFail = TellUnfinished, .showsTickets = true}); }
 
 void AdShop_Panel::WatchForNewGoods() {
   if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
   const auto renew = [] { Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true); };
-  Shop().PlaySdkAd(renew, {}, true);
+  Shop().PlaySdkAd({.onPlayFinish = renew, .showsTickets = true});
 }
 
 void ListAdShop(Windows& windows) {

@@ -275,12 +275,12 @@ void Shop_Module::OnOpenAdShop() {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
 
-void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets) {
+void Shop_Module::PlaySdkAd(const AdCalls& calls) {
   const auto tell = [=](AdPlayState state) {
-    const auto& action = state == AdPlayState::Suc ? onPlayFinish : onPlayFail;
+    const auto& action = state == AdPlayState::Suc ? calls.onPlayFinish : calls.onPlayFail;
     if (action) action();
   };
-  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, showsTickets);
+  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, calls.showsTickets);
 }
 
 // Until the next list, which may be due without having come.

@@ -40,7 +40,11 @@ class Shop_Module : public Module<Shop_Module> {
   void Show(const Ref<TMsgResBuySaleItem>& answer);  // what he has bought
 
   void OnOpenAdShop();
-  void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets = false);
+  struct AdCalls {
+    std::function<void()> onPlayFinish, onPlayFail;  // may be empty
+    bool showsTickets = false;                       // the player sees the tickets that each ad brings
+  };
+  void PlaySdkAd(const AdCalls& calls);
   bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something new for nothing
   static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
 
