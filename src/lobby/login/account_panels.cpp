@@ -49,7 +49,7 @@ void LoginRegist_Panel::OnLanguageChange() {
 void VerifyCodePart::OnBtn_SendVerification() {
   const std::string phone = input_PhoneNum->text;
   if (!LoginInput::IsInputPhoneNumValid(phone) || Login().SecondsToNextCode() > 0) return;
-  Login().sendIdentifyCodeReq(phone, 0, [self = Weak(this)](bool) {
+  Login().sendIdentifyCodeReq(phone, [self = Weak(this)](bool) {
     if (self) self->VerifyCountDown();
   });
   VertifySentTip->text = CommonText(eText_VertifyCodeHasSentTo) + "<color=#ffe400> " + phone + "</color>";
@@ -112,7 +112,7 @@ void LoginFindPwd_Panel::OnCreate() {
   btn_OK->onClick = [this] {
     if (!HasPhoneAndCode()) return;
     StorePhone();
-    Login().sendFindPasswdReq(input_PhoneNum->text, 0, input_Vertify->text);
+    Login().sendFindPasswdReq(input_PhoneNum->text, input_Vertify->text);
   };
   btn_Back->onClick = [this] { Back(); };
 }
@@ -152,7 +152,7 @@ void LoginFindAccount_Panel::OnLanguageChange() {
 
 void LoginFindAccount_Panel::OnCreate() {
   btn_OK->onClick = [this] {
-    if (LoginInput::IsInputPhoneNumValid(input_PhoneNum->text)) Login().sendFindAccountReq(input_PhoneNum->text, 0);
+    if (LoginInput::IsInputPhoneNumValid(input_PhoneNum->text)) Login().sendFindAccountReq(input_PhoneNum->text);
   };
   btn_Account_Login->onClick = [this] { Window().SetPanelActive(true); };
 }

@@ -16,8 +16,8 @@ static bool IsRefused(int code) {
   return code != 0;
 }
 
-void Login_Module::sendFindAccountReq(const std::string&, int) { Connect(); }
-void Login_Module::sendFindPasswdReq(const std::string&, int, const std::string&) { Connect(); }
+void Login_Module::sendFindAccountReq(const std::string&) { Connect(); }
+void Login_Module::sendFindPasswdReq(const std::string&, const std::string&) { Connect(); }
 void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
 void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }
 

@@ -64,9 +64,9 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: a request only sees to the
   // connection.
-  void sendFindAccountReq(const std::string& phone, int areaCode);
-  void sendFindPasswdReq(const std::string& phone, int areaCode, const std::string& code);
-  void sendIdentifyCodeReq(const std::string& phone, int areaCode, std::function<void(bool)> callback);
+  void sendFindAccountReq(const std::string& phone);
+  void sendFindPasswdReq(const std::string& phone, const std::string& code);
+  void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);
   int SecondsToNextCode();  // for a phone; 0: one may be asked for
   void SendResetPasswdReq(const std::string& password);
   void SendFlageCfgReq();

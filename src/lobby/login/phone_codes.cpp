@@ -13,7 +13,7 @@ int Login_Module::SecondsToNextCode() {
   return int(std::max<int64_t>(betweenCodes - begun, 0));
 }
 
-void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
+void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bool)> callback) {
   Connect();
   GetModuleData().codeAsked = Clock::Get().Monotonic();
   _onIdetifyCodeRsp = std::move(callback);
