@@ -51,7 +51,7 @@ Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind him
 void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
   CRoomObjEventName::Init(name, view);
   FitGround(*Image_BG, Text_Name->PreferredWidth(), 20);
-  SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0, 0, 0);
+  SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // the rest comes with LMEvent_NPCInfoChange
 }
 
 // --- what he says

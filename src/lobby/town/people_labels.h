@@ -33,7 +33,7 @@ class NPCHPSlider : public HpSlider {  // with a picture of what he wants
 class CRoomObjNpcView : public CRoomObjEventName {
  public:
   void Init(const std::string& name, BaseEntityView& view) override;
-  void SetData(int npc, int level, int favour) { bar->Show(npc, level, favour); }
+  void SetData(int npc, int level = 0, int favour = 0) { bar->Show(npc, level, favour); }
 
  private:
   Child<FavourBar> bar{this, ""};

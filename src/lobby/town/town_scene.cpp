@@ -28,7 +28,7 @@ constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002"
                                {"50032", 18, -6},  {"50033", 22, -6},   {"50034", 26, -6},  {"50035", 30, -3}};
 constexpr Place edges[] = {{"50200", -38, 0}, {"50201", 38, 0}, {"50202", 0, -38}, {"50203", 0, 38}};
 
-Node& Put(Node& parent, const std::string& name, float x, float z) {
+Node& Put(Node& parent, const std::string& name, float x = 0, float z = 0) {
   Node& node = Node::Create(name, &parent);
   node.local.position = {x, 0, z};
   return node;
@@ -50,7 +50,7 @@ void BuildPeoplesPlaces() {
     for (const float step : {0.0f, 0.5f, 1.0f}) Put(path, "point", person.length * step, 0);
   }
   for (const int id : {2001, 3001}) {
-    Node& wayOut = Put(root, Format("outPosList{0}", id), 0, 0);
+    Node& wayOut = Put(root, Format("outPosList{0}", id));
     for (const float z : {-17.0f, -24.0f, -34.0f}) Put(wayOut, "point", 0, z);
   }
   Put(root, "exit", 0, -34);

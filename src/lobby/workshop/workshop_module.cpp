@@ -148,7 +148,7 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
 void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer) {
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
-  PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(answer->shType), 0, {});
+  PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(answer->shType));
   InfoOf(answer->shType).shLevel = answer->shLevel;
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_UpgradeWorkShop);
   if (answer->shType == E_ITEM_USE_TYPE_SMITHY) WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();

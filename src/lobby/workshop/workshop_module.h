@@ -46,7 +46,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   static void OpenWorkShopPanel(E_WORKSHOP_TYPE type);
 
   // The building is at work, and after so many seconds the logic core does what comes of it.
-  void PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime, std::function<void()> act);
+  void PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime = 0, std::function<void()> act = {});  // s
   void WorkshopAniFinish(E_WORKSHOP_TYPE type);
   void OnWorkshopMergerFlyAniFinish(int unlocked);  // the product has arrived; -1: its formula was known before
 
