@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "battle/entity/entity.h"
+#include "battle/entity/player.h"
 #include "battle/world/base_entity.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
@@ -47,11 +47,16 @@ class BareStage : protected EngineRun {
 
   // Somebody who has come into the battle; his view is there before the call returns.
   template <class T = BaseEntity>
-  Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}, bool isSelf = false) {
+  Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}) {
     const auto entity = Make<T>();
-    if constexpr (std::is_base_of_v<Entity, T>) entity->IsSelf = isSelf;
     Enter(entity, type, idType, position);
     return entity;
+  }
+  Ref<Player> EnterOwnHero(TSVector position = {}) {
+    const auto hero = Make<Player>();
+    hero->IsSelf = true;
+    Enter(hero, ETypeEntity::Hero, 1001, position);
+    return hero;
   }
   void Enter(const Ref<BaseEntity>& entity, ETypeEntity type, int idType, TSVector position = {}) {
     entity->ID = ++lastID;

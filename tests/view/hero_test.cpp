@@ -28,9 +28,8 @@ struct HeroTest : Stage {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
-  Ref<Player> Come(TSVector position = {}, bool isSelf = true) {
-    return Enter<Player>(ETypeEntity::Hero, 1001, position, isSelf);
-  }
+  Ref<Player> Come(TSVector position = {}) { return EnterOwnHero(position); }
+  Ref<Player> MateComes() { return Enter<Player>(ETypeEntity::Hero, 1001); }
   std::vector<std::string> TextsOnScreen() {
     std::vector<std::string> found;
     for (const HpChangeText* const text : views.UIRoot_Common()->Below<HpChangeText>()) {
@@ -395,7 +394,7 @@ TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
 // He is drawn behind where he is, and still on his way when the battle has him stand.
 TEST_F(Ahead, AMatesLegsGoAsLongAsHeIsSeenToGo) {
   views.IsTeam = true;
-  const auto mate = Come({}, false);
+  const auto mate = MateComes();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   auto& animator = view.GetNode().Require<MarlAnimatorView>();
@@ -449,7 +448,7 @@ TEST_F(Ahead, AViewIsThereWithoutItsModel) {
 
 TEST_F(Ahead, AMateCanBeHelpedUp) {
   views.IsTeam = true;
-  const auto mate = Come({}, false);
+  const auto mate = MateComes();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
   const auto tell = [&](auto event) {
     X2MBridge::Post(std::move(event));
@@ -457,27 +456,29 @@ TEST_F(Ahead, AMateCanBeHelpedUp) {
     Frame(0);
     Frame(0);
   };
-  const auto isSeen = [&]<class Widget>() { return !views.UIRoot_Common()->Below<Widget>().empty(); };
-  const auto expect = [&](bool bar, bool help, bool name, std::size_t effects) {
-    EXPECT_EQ(view.Bar()->GetNode().Active(), bar);
-    EXPECT_EQ(isSeen.operator()<HeroReviveSlider>(), help);
-    EXPECT_EQ(isSeen.operator()<CRoomObjEventName>(), name);
-    EXPECT_EQ(view.GetNode().Below<ParticleSystem>().size(), effects);
+  const auto seen = [&] {
+    const Node& screen = *views.UIRoot_Common();
+    std::vector<std::string> all;
+    if (view.Bar()->GetNode().Active()) all.push_back("bar");
+    if (!screen.Below<HeroReviveSlider>().empty()) all.push_back("progress");
+    if (!screen.Below<CRoomObjEventName>().empty()) all.push_back("name");
+    if (!view.GetNode().Below<ParticleSystem>().empty()) all.push_back("effect");
+    return all;
   };
-  expect(true, false, false, 0);
+  EXPECT_THAT(seen(), ElementsAre("bar"));
   tell(LMEvent_PlayerDead{.entityID = mate->ID, .bDead = true});
-  expect(false, true, false, 0);
+  EXPECT_THAT(seen(), ElementsAre("progress"));
   tell(LMEvent_MapItemShowName{.entityID = mate->ID, .bShow = true});
-  expect(false, true, true, 0);
+  EXPECT_THAT(seen(), ElementsAre("progress", "name"));
   tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bStart = true});
   for (int i = 0; i < 6; ++i) Frame(0.5);
-  expect(false, true, true, 1);  // as long as it takes
+  EXPECT_THAT(seen(), ElementsAre("progress", "name", "effect"));  // as long as it takes
   tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
   tell(LMEvent_MapItemShowName{.entityID = mate->ID});
-  expect(false, true, false, 0);
+  EXPECT_THAT(seen(), ElementsAre("progress"));
   ViewOf(*mate)->SetActive(false);  // he flashes
   ViewOf(*mate)->SetActive(true);
-  expect(false, true, false, 0);
+  EXPECT_THAT(seen(), ElementsAre("progress"));
   tell(LMEvent_PlayerDead{.entityID = mate->ID});
-  expect(true, false, false, 0);
+  EXPECT_THAT(seen(), ElementsAre("bar"));
 }

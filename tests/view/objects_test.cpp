@@ -202,20 +202,26 @@ TEST_F(ObjectsTest, TreesFallAtTheLastBlow) {
 TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
   const auto trap = Enter<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
   auto& view = *ViewOf<MechanismEntityView>(*trap);
-  const auto seen = [&] { return std::pair(IsShown(*trap, "JiGuan_TieKuai"), IsShown(*trap, "circle_Pev")); };
+  const auto seen = [&] {
+    std::string all;
+    for (const char* const effect : {"JiGuan_TieKuai", "circle_Pev"}) {
+      if (IsShown(*trap, effect)) all += std::string(effect) + " ";
+    }
+    return all;
+  };
   view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
   view.PlayEffect("circle_Pev", true, 0.6f);
   Play(0.5);
   view.PlayEffect("circle_Pev", true, 0.6f);  // which keeps its end
   Frame(60);                                  // of a pause
-  EXPECT_EQ(seen(), std::pair(true, true));
+  EXPECT_EQ(seen(), "JiGuan_TieKuai circle_Pev ");
   Play(0.2);
-  EXPECT_EQ(seen(), std::pair(true, false));
+  EXPECT_EQ(seen(), "JiGuan_TieKuai ");
   Play(0.9);
-  EXPECT_EQ(seen(), std::pair(false, false));
+  EXPECT_EQ(seen(), "");
   view.PlayEffect("circle_Pev", true, -1);
   Frame(9);
-  EXPECT_EQ(seen(), std::pair(false, true));
+  EXPECT_EQ(seen(), "circle_Pev ");
   view.PlayEffect("nothing", true, 1);
 }
 

@@ -70,7 +70,7 @@ TEST_F(ViewsTest, StandWhereTheirKindBelongs) {
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   EXPECT_TRUE(ViewOf<MonsterView>(*monster));
   EXPECT_EQ(under(*monster), "MonsterParent");
-  const auto hero = Enter<Player>(ETypeEntity::Hero, 1001, {}, true);
+  const auto hero = EnterOwnHero();
   EXPECT_TRUE(ViewOf<PlayerView>(*hero));
   EXPECT_EQ(under(*hero), "SpawnParent");
   EXPECT_EQ(views.HostView(), ViewOf(*hero));
@@ -181,7 +181,7 @@ TEST_F(ViewsTest, AreFollowedByTheCamera) {
   views.CallDestroy();
   views.CallAwake();
   const auto at = [&] { return camera.World().position; };
-  Enter<Player>(ETypeEntity::Hero, 1001, {}, true);
+  EnterOwnHero();
   const auto boss = Enter<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
   views.SetSpeedFac(0.5f);
   views.SetCamFollowTarget(ViewOf(*boss));

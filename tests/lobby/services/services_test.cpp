@@ -155,13 +155,14 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   panel.Refresh();
   const auto press = [&](const char* button) {
     hand.Press(panel.GetNode().Child(button));
-    return std::pair(SelkoVoiceSdk::MicrophoneState(), SelkoVoiceSdk::SpeakerState());
+    return std::string(SelkoVoiceSdk::MicrophoneState() ? "muted" : "speaks") +
+           (SelkoVoiceSdk::SpeakerState() ? ", deaf" : ", hears");
   };
-  EXPECT_EQ(press("Btn_Speaker"), std::pair(true, true));  // who hears nobody is heard by nobody
-  EXPECT_EQ(press("Btn_Microphone"), std::pair(true, true));
+  EXPECT_EQ(press("Btn_Speaker"), "muted, deaf");  // who hears nobody is heard by nobody
+  EXPECT_EQ(press("Btn_Microphone"), "muted, deaf");
   EXPECT_THAT(hand.Read(), Contains("请先点击小喇叭按钮开启语音聊天!"));
-  EXPECT_EQ(press("Btn_Speaker"), std::pair(true, false));
-  EXPECT_EQ(press("Btn_Microphone"), std::pair(false, false));
+  EXPECT_EQ(press("Btn_Speaker"), "muted, hears");
+  EXPECT_EQ(press("Btn_Microphone"), "speaks, hears");
   Requests::Take();
   SelkoVoiceSdk::LeaveChannelAll();
   EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
