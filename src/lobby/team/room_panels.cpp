@@ -107,10 +107,7 @@ class TeamUp_Panel : public CPanelBase {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
       App_Panel::Instance().ShowFriendInvite();
     };
-    btnCreate->onClick = [] {
-      Rooms().SendMatchAddTempTeamReq(MODE_TYPE_MULTIPLAYER_RATE, MATCH_TYPE_CREATE_ROOM_MULTI, 0,
-                                      TeamUp_Module::OPENSTATUS_PUB);
-    };
+    btnCreate->onClick = [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); };
     btnRefresh->onClick = [this] { AskForRooms(); };
     btnQuery->onClick = [this] { queryPanel->GetNode().SetActive(true); };
     btnCloseQuery->onClick = [this] { CloseQuery(); };

@@ -187,11 +187,10 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
 
 // --- making and finding one
 
-void TeamUp_Module::SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus) {
+void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
   const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
-  request->iModeType = mode;
-  request->iMatchType = match;
-  request->iMapID = map;
+  request->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
+  request->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   request->iOpenStatus = openStatus;
   TellWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);

@@ -34,8 +34,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   bool IsCaptain_ForSelf() const;
   static std::string GetRoomID(int64_t room);  // 000042
 
-  void SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus);
-  void SendCancelTempTeamReq(int64_t uin);  // himself, or, for the captain, somebody else
+  void SendMatchAddTempTeamReq(int openStatus);  // makes a room
+  void SendCancelTempTeamReq(int64_t uin);       // himself, or, for the captain, somebody else
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter = 0);
   void SendSetRoomStatusReq(int openStatus);
   void SendPvpMatchStartReq();  // for the captain

@@ -87,7 +87,7 @@ class Evening : public LobbyTest {
         {"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
         {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().SendAcceptJoinRoomReq(false, ming); }},
         {"makes a room", isInTown && !Rooms().IsInTeam() ? 2 : 0,
-         [] { Rooms().SendMatchAddTempTeamReq(MODE_TYPE_MULTIPLAYER_RATE, MATCH_TYPE_CREATE_ROOM_MULTI, 0, 0); }},
+         [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); }},
         {"leaves", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
         {"puts his friend out", leads, [] { Rooms().SendCancelTempTeamReq(ming); }},
         {"sets out with him", leads, [] { Rooms().SendPvpMatchStartReq(); }},
