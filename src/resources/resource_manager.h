@@ -26,7 +26,7 @@ class ResourceManager {
     const std::string bundleName = GetAbName(path, name);
     if (!ShouldLoadByAb(path) || name.empty()) return;
     if (ABManager* const manager = ABManager::Instance()) {
-      manager->LoadAbAsync(bundleName, 0,
+      manager->LoadAbAsync(bundleName,
                            [=](const Ref<AssetBundleInfo>& bundle) { callback(Take<T>(*bundle, name, path)); });
     } else {
       Engine::NextFrame([=] { callback(LoadInternal<T>(path)); });

@@ -29,10 +29,11 @@ class BundlesTest : public EngineTest {
   static ABManager& Manager() { return *ABManager::Instance(); }
   static bool IsOpen(const std::string& name) { return bool(Manager().GetBundleInfo(name)); }
   void LoadLater(const std::string& name, int prority = 0) {
-    Manager().LoadAbAsync(name, prority, [this, name](const auto& bundle) {
+    const auto onLoaded = [this, name](const auto& bundle) {
       loaded.push_back(name);
       EXPECT_EQ(bundle, Manager().GetBundleInfo(name));
-    });
+    };
+    Manager().LoadAbAsync(name, onLoaded, prority);
   }
 
   PackedBundles packed;
@@ -149,7 +150,7 @@ TEST_F(BundlesTest, OpenAnewForWhoStillWaitsWhenOthersCloseThem) {
   // One who has waited, too.
   std::vector<Ref<Sprite>> taken;
   for (int i = 0; i < 2; ++i) {
-    Manager().LoadAbAsync("images_itemicon", 0, [&](const Ref<AssetBundleInfo>& bundle) {
+    Manager().LoadAbAsync("images_itemicon", [&](const Ref<AssetBundleInfo>& bundle) {
       taken.push_back(bundle->Load<Sprite>("shield"));
       Manager().RemoveBundle("images_itemicon");
     });

@@ -139,7 +139,7 @@ static void AddOnce(std::vector<Ref<AssetBundleLoader>>& loaders, const Ref<Asse
   if (std::ranges::find(loaders, loader) == loaders.end()) loaders.push_back(loader);
 }
 
-Ref<AssetBundleLoader> ABManager::LoadAbAsync(const std::string& name, int prority, Callback complete) {
+Ref<AssetBundleLoader> ABManager::LoadAbAsync(const std::string& name, Callback complete, int prority) {
   const Ref<AssetBundleLoader> loader = CreateLoader(name);
   loader->SetPrority(prority);
   if (complete) loader->onComplete.push_back(std::move(complete));

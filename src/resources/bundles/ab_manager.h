@@ -19,7 +19,8 @@ class ABManager : public Component {
 
   // The record of a bundle that cannot be opened gives nothing.
   Ref<AssetBundleInfo> LoadSync(const std::string& name);
-  Ref<AssetBundleLoader> LoadAbAsync(const std::string& name, int prority, Callback complete);  // in a later frame
+  // In a later frame, a higher priority first.
+  Ref<AssetBundleLoader> LoadAbAsync(const std::string& name, Callback complete, int prority = 0);
 
   // Where a bundle lies: among the downloaded ones when the package describes another one, or has none.
   static std::string GetAssetBundleUrl(const std::string& name, bool& external);

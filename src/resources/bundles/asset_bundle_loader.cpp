@@ -67,7 +67,7 @@ void AssetBundleLoader::Complete() {
   }
   for (const Callback& callback : std::exchange(onComplete, {})) {
     if (bundleInfo != record) {  // the one before has closed it
-      manager.LoadAbAsync(bundleName, 0, callback);
+      manager.LoadAbAsync(bundleName, callback);
       continue;
     }
     try {

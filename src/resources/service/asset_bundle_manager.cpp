@@ -28,7 +28,7 @@ Ref<AssetBundleLoadAssetOperation> AssetBundleManager::LoadAssetAsync(const std:
   ABManager* const manager = ABManager::Instance();
   if (!manager) return nullptr;
   const auto operation = Make<AssetBundleLoadAssetOperation>();
-  manager->LoadAbAsync(bundleName, 0, [=](const Ref<AssetBundleInfo>& loaded) {
+  manager->LoadAbAsync(bundleName, [=](const Ref<AssetBundleInfo>& loaded) {
     Hold(bundleName);
     for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Hold(needed);
     if (loaded->bundle && !assetName.empty()) operation->Asset = take(*loaded->bundle, assetName);
