@@ -103,7 +103,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   }
   void OnInitialize() override;
   void OnOpen() override {
-    Board().ReqGetDayTaskInfo(0);
+    Board().ReqGetDayTaskInfo();
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
   void OnClose() override {

@@ -120,10 +120,8 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
 
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &M::OnZeroTime); }
 
-void M::ReqGetDayTaskInfo(int task) {
-  const auto request = Make<TMsgReqGetDayTaskInfo>();
-  request->iTaskId = task;
-  ProtoController::Ask(E_MSG_ID_GET_DAY_TASK_INFO, request, this, &M::OnTasks);
+void M::ReqGetDayTaskInfo() {
+  ProtoController::Ask(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this, &M::OnTasks);
 }
 void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer) {
   if (answer) RefreshAllTasks(answer->vecTaskData);

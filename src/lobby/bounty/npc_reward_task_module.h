@@ -63,8 +63,8 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   bool CheckOpen();                                                               // who pays them knows the player
   void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);  // by their desires
 
-  void Refresh() { ReqGetDayTaskInfo(0); }
-  void ReqGetDayTaskInfo(int task);  // 0: all
+  void Refresh() { ReqGetDayTaskInfo(); }
+  void ReqGetDayTaskInfo();
   void ReqDrawDayTaskAward(int task, bool doubled);
   static bool IsBeingClaimed(int task);                                 // and the server has not answered
   void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);  // a gift; -1: from no slot of the bag

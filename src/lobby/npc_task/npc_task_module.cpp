@@ -68,7 +68,7 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   std::erase(people, nullptr);
   std::ranges::sort(people, {}, [](const auto& person) { return person->iNpcID; });
   TellWorld();
-  SendReqGetTaskInfo(0);
+  SendReqGetTaskInfo();
   if (!CGameBootState::IsLobbyState()) return;
   CreateLobbyNPC(people);
   ShowAward({});  // what he was given while he was away
@@ -103,7 +103,7 @@ void NPCTask_Module::SendReqAddNpc(int npc) {
   ProtoController::Ask(E_MSG_ID_ADD_NPC, request, this, &NPCTask_Module::OnAdded);
 }
 void NPCTask_Module::OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer) {
-  if (answer) SendReqGetTaskInfo(0);
+  if (answer) SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
@@ -144,16 +144,14 @@ void NPCTask_Module::SetCurNpcID(int npc, Ref<TUserTaskInfo> task) {
   data.CurTaskInfo = std::move(task);
 }
 
-void NPCTask_Module::SendReqGetTaskInfo(int task) {
-  const auto request = Make<TMsgReqGetTaskInfo>();
-  request->iTaskId = task;
-  ProtoController::Ask(E_MSG_ID_GET_TASK_INFO, request, this, &NPCTask_Module::OnTasks);
+void NPCTask_Module::SendReqGetTaskInfo() {
+  ProtoController::Ask(E_MSG_ID_GET_TASK_INFO, Make<TMsgReqGetTaskInfo>(), this, &NPCTask_Module::OnTasks);
 }
 
-void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer) {
+void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTaskInfo>& answer) {
   if (!answer) return;
   auto& data = GetModuleData();
-  if (request.iTaskId == 0) data.TaskList.clear();
+  data.TaskList.clear();
   std::vector<int> changed;
   for (const auto& task : answer->vecTaskData) {
     if (!task) continue;
@@ -296,14 +294,14 @@ void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
     task->bTaskState = state;
   }
   Tell({id});
-  SendReqGetTaskInfo(0);
+  SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer,
                                 Meeting meeting) {
   if (!answer) return;
   meeting.SendAway();
-  SendReqGetTaskInfo(0);
+  SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,

@@ -50,9 +50,9 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void Refresh() { SendReqQueryTaskInfo(); }
   static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
   void SendReqQueryNpcBaseInfo(int npc);
-  void SendReqAddNpc(int npc);        // he knows the player from now on: for the debug tool
-  void SendReqGetTaskInfo(int task);  // 0 for all
-  void FinishTalk(int lastLine);      // over the task that CurNpcID spoke of
+  void SendReqAddNpc(int npc);    // he knows the player from now on: for the debug tool
+  void SendReqGetTaskInfo();      // all of them
+  void FinishTalk(int lastLine);  // over the task that CurNpcID spoke of
   static void SendReqReportTaskProgress(int kind, int desire, int value) { SendProgress(kind, desire, value, {}); }
   static void RefreshCostTask();  // he owns other things
 

@@ -31,7 +31,7 @@ constexpr int chaser = 101106, timber = 30202, scarf = 30207, gardener = 2004;
 struct BountyTest : LobbyTest {
   BountyTest() {
     NPCTask_Module::SendReqQueryTaskInfo();
-    board.ReqGetDayTaskInfo(0);
+    board.ReqGetDayTaskInfo();
     Frames();
   }
   ~BountyTest() override { FrameSyncMgr::pilot = nullptr; }
@@ -91,7 +91,7 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
   EXPECT_EQ(Own().Owns(timber), 1);
-  board.ReqGetDayTaskInfo(0);  // as after each login
+  board.ReqGetDayTaskInfo();  // as after each login
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"已领取", "(3/3)"}));  // what he has handed in
 }

@@ -36,7 +36,7 @@ struct SideBarTest : LobbyTest {
     return task;
   }
   void AskForTasks() {
-    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+    NPCTask_Module::GetModule().SendReqGetTaskInfo();
     Pass(0.5);
   }
 };

@@ -418,7 +418,7 @@ TEST_F(LivingTown, TasksAreListedAsTheServerHasThemWithAllTheirGoals) {
     client.Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks);
   });
   OpenWindow();
-  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  NPCTask_Module::GetModule().SendReqGetTaskInfo();
   Pass(0.5);
   std::string all;
   for (const std::string& text : hand.Read()) all = text + all;  // from the back

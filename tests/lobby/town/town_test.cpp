@@ -132,7 +132,7 @@ struct TownTest : testing::Test {
   void LearnFirstTask() {
     const auto tasks = Make<TMsgResGetTaskInfo>();
     tasks->vecTaskData = {TaskOf(1)};
-    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+    NPCTask_Module::GetModule().SendReqGetTaskInfo();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
     Frame(6);
   }
@@ -301,7 +301,7 @@ TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
     tasks->vecTaskData.push_back(TaskOf(id));
     tasks->vecTaskData.back()->bTaskState = id == gunsmiths ? 3 : 0;
   }
-  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = tasks->vecTaskData[0]});
@@ -315,7 +315,7 @@ TEST_F(TownTest, ATaskThatNewerDataDoNotKnowLeavesRoomForOthers) {
   const auto tasks = Make<TMsgResGetTaskInfo>();
   tasks->vecTaskData = {TaskOf(traders), TaskOf(traders)};
   tasks->vecTaskData[0]->iTaskId = gone;
-  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   ASSERT_TRUE(npc.TaskInfo);
