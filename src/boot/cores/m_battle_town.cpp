@@ -64,7 +64,7 @@ static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
       return;
     case ShowTypeEnum::DIQIFreeBuy:
       if (store && std::ranges::count(store->sales, sale) > 0)  // else sold meanwhile
-        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, watched);
+        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, watched);
       return;
     case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);
     default: return;  // its world gives it, if it is still there

@@ -188,11 +188,11 @@ bool CommonShop_Module::IsAsked(int sale) {
          Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
-void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree) {
+void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
   if (IsAsked(iSaleId)) return;
-  const auto request = ToBuy(iSaleId, iBuyNum, isFree);
+  const auto request = ToBuy(iSaleId, 1, isFree);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
-  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0, iBuyNum);
+  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0, 1);
   if (isFree)
     Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else

@@ -65,10 +65,10 @@ class CommonShop_Module : public Module<CommonShop_Module> {
   struct ModuleData {
     std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad pays
   };
-  void Refresh();                                                  // for his shelves
-  void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
-  static bool IsAsked(int sale);                                   // it lies on no shelf until the server has answered
-  void OnLate(const Ref<TMsgResBuySaleItem>& answer);              // to whichever of the two shops
+  void Refresh();                                      // for his shelves
+  void SendReqBuySaleItem(int iSaleId, bool isFree);   // free: after an ad
+  static bool IsAsked(int sale);                       // it lies on no shelf until the server has answered
+  void OnLate(const Ref<TMsgResBuySaleItem>& answer);  // to whichever of the two shops
 
  private:
   void OnCreate() override;

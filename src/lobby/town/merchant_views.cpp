@@ -92,7 +92,7 @@ bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownRun::Get().visitsFriend || Sale() == 0) return true;
   if (const int sale = std::exchange(asked, 0)) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     return true;
   }
   asked = Sale();

@@ -264,7 +264,7 @@ TEST_F(LoginTest, WhatTheMerchantGivesForAnAdComesThoughTheConnectionEnds) {
   constexpr int sale = 101, wheat = 30201;
   const int had = AccountOf(server, "player_1").Owns(wheat, NotifyType_Store);
   server.silent = true;
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, true);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
   Pass(1);
   server.silent = false;
   server.Drop();
@@ -358,7 +358,7 @@ TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
   server.Close();
   server.silent = false;
   Pass(1);
-  const auto buy = [](AdPlayState) { CommonShop_Module::GetModule().SendReqBuySaleItem(merchantsWheat, 1, true); };
+  const auto buy = [](AdPlayState) { CommonShop_Module::GetModule().SendReqBuySaleItem(merchantsWheat, true); };
   RIZeRezeded::ShowAd(buy, QVAdTypeEnum::Reward, AdSituationEnum::DIQIFreeBuy);
   Pass(58);
   server.Open();

@@ -176,21 +176,21 @@ TEST_F(ShopTest, HidesItsCoverWhenNobodyAnswers) {
 TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   CommonShop_Module& merchant = CommonShop_Module::GetModule();
   Requests::Take();
-  merchant.SendReqBuySaleItem(101, 1, true);  // after an ad
+  merchant.SendReqBuySaleItem(101, true);  // after an ad
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
   Pass(3);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
-  merchant.SendReqBuySaleItem(101, 1, false);  // that is sold
+  merchant.SendReqBuySaleItem(101, false);  // that is sold
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   Pass(0.5);
   EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
-  merchant.SendReqBuySaleItem(101, 1, false);  // he has no coins
+  merchant.SendReqBuySaleItem(101, false);  // he has no coins
   server.Change(account, {{2, 10}});
-  merchant.SendReqBuySaleItem(9003, 1, false);
-  merchant.SendReqBuySaleItem(101, 1, false);
+  merchant.SendReqBuySaleItem(9003, false);
+  merchant.SendReqBuySaleItem(101, false);
   Pass(0.5);
   EXPECT_EQ(account.Owns(30201, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
@@ -203,7 +203,7 @@ TEST_F(ShopTest, WhatTheMerchantHasSoldLiesOnNoShelf) {
   Pass(0.5);
   EXPECT_THAT(shelves(), Contains(sale));
   server.Forget(E_MSG_ID_HHZ_STORE);  // his next list takes its time
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, true);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
   Pass(0.5);
   EXPECT_THAT(shelves(), Not(Contains(sale)));
 }
@@ -214,7 +214,7 @@ TEST_F(ShopTest, AnOlderListBringsNothingBackToTheMerchantsShelves) {
   const auto& store = [] { return TownRun::Get().store; };
   ASSERT_THAT(store().value().sales, Contains(sale));
   server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // for the time being
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
   EXPECT_THAT(store().value().sales, Not(Contains(sale)));
@@ -231,7 +231,7 @@ TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::Forget, &LobbyServer::Damage}) {
     (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);  // he has no coins
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
     EXPECT_THAT(shelves(), Not(Contains(sale)));
     Pass(20);
     EXPECT_THAT(shelves(), Contains(sale));
@@ -241,11 +241,11 @@ TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
 TEST_F(ShopTest, WhatTheMerchantSellsLateIsShownAndLiesOnNoShelf) {
   constexpr int sale = 101;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);  // he has no coins
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
   Pass(0.5);
   server.Change(account, {{2, 100}});
   server.manners.takes = 60;
-  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   Frame();
   server.manners.takes = 0;
   Pass(20);
@@ -273,7 +273,7 @@ TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
       client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
     }
   });
-  CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
 }
@@ -282,7 +282,7 @@ TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
 TEST_F(ShopTest, WhatTheMerchantHasSoldTwiceIsShownTwiceThoughHeAnswersLate) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   for (const auto& [sale, seconds] : {std::pair(101, 1), {102, 16}, {101, 1}}) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     Pass(seconds);
   }
   for (const int sale : {101, 102, 101}) {
@@ -327,7 +327,7 @@ TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
             if (sale == linglings)
               shop.SendBuySaleItemReq(*shop.Find(linglings), 1);
             else
-              CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+              CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
             Pass(sale == first ? late : 0.5);
           }
           answer(firstToAnswer, namesType);
@@ -351,7 +351,7 @@ TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
   shop.Refresh();
   Pass(0.5);
   shop.SendBuySaleItemReq(*shop.Find(301), 1);
-  CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
   Pass(0.5);
   TMsgResBuySaleItem refused, sold;
   refused.iRet = E_SVR_RET_FAILED;

@@ -624,7 +624,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatHeHasOffered) {
   Use(first);
   HeadlessServices::whenShown = {"1"};  // it lasts
   hand.Press("观看广告");
-  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], 1, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], false);
   Pass(0.5);
   HeadlessServices::whenShown = {"1", "4", "3"};
   HeadlessServices::AnswerAd("4");

@@ -265,7 +265,7 @@ TEST_F(WareHouseAfterLogin, AnAdsGiftComesOnceThoughTheListWasRefused) {
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
   server.Drop();
   Pass(3);
-  LoseAnswerTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, 1, true); });
+  LoseAnswerTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, true); });
   Pass(10);
   EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
 }
