@@ -38,7 +38,7 @@ void BattleGuideManager::StartGuide() {
 void BattleGuideManager::GuideOver() {
   if (!isStart) return;
   Forget();
-  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   CUIFrame::SendNotification(N::BattleUI::BATTLEUI_SHOW_PAUSE);
 }
 

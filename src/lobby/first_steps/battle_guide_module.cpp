@@ -37,18 +37,18 @@ void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {
 
 // Or he would be led a second time.
 void BattleGuide_Module::TellAgain() {
-  for (const auto& [type, step] : GetModuleData().done) {
-    if (IsLeft(type)) Tell(step, type, true);
+  for (const NewbieType type : GetModuleData().done) {
+    if (IsLeft(type)) Tell(type, true);
   }
 }
 
-void BattleGuide_Module::SendSetNewBieStepReq(int step, NewbieType type) {
-  GetModuleData().done[type] = step;
-  Tell(step, type, false);
+void BattleGuide_Module::SendSetNewBieStepReq(NewbieType type) {
+  GetModuleData().done.insert(type);
+  Tell(type, false);
 }
-void BattleGuide_Module::Tell(int step, NewbieType type, bool isAgain) {
+void BattleGuide_Module::Tell(NewbieType type, bool isAgain) {
   const auto request = Make<TSetNewbieStepReq>();
-  request->iStep = step;
+  request->iStep = GUIDE_STEPS[int(type)];
   request->iNewBieType = int(type);
   ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp, isAgain,
                            OnRefusal::PassReply);

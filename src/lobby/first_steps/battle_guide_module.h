@@ -1,8 +1,8 @@
 // The first steps of a new player, as the lobby server counts them: the intro, his first hero, and the tutorial battle.
 #pragma once
 
-#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,8 +24,8 @@ enum class NewPlayerReport {
 class BattleGuide_Module : public Module<BattleGuide_Module> {
  public:
   struct ModuleData {
-    std::vector<int> finishSteps;    // by NewbieType: the server's own list, which counts
-    std::map<NewbieType, int> done;  // since he has logged in
+    std::vector<int> finishSteps;  // by NewbieType: the server's own list, which counts
+    std::set<NewbieType> done;     // since the player logged in
     std::vector<std::string> recommandNames;
   };
   static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // what counts as done, by NewbieType
@@ -33,8 +33,8 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
   bool IsLeft(NewbieType type);                    // the server has not counted it
 
   void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
-  void SendSetNewBieStepReq(int step, NewbieType type);
-  void TellAgain();  // what the server has refused or never heard
+  void SendSetNewBieStepReq(NewbieType type);     // it is done
+  void TellAgain();                               // what the server has refused or never heard
   void SendModifyNickNameReq(const std::string& name);
   void SendGetRecommandNameReq();
   void SendReportNewPlayerReq(NewPlayerReport report);
@@ -44,7 +44,7 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
 
  private:
   void Forget() override;
-  void Tell(int step, NewbieType type, bool isAgain);
+  void Tell(NewbieType type, bool isAgain);
   void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain);
   void QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>& rsp);
   void ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp);

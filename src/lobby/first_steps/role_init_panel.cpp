@@ -84,7 +84,7 @@ class RoleInit_Panel : public CPanelBase {
       RoleEditing_Module::GetModule().SendSelectRoleNewbieReq(selectRoleID);
       guide.SendReportNewPlayerReq(NewPlayerReport::NameAccepted);
     } else if (news.Name == News::EnterGuide && !BattleGuideManager::Instance().isStart && CGameBoot::Instance()) {
-      guide.SendSetNewBieStepReq(1, NewbieType::FirstHero);
+      guide.SendSetNewBieStepReq(NewbieType::FirstHero);
       BattleGuideManager::Instance().StartGuide();
       CGameBoot::Instance()->EnterToBattle();
     }

@@ -100,7 +100,7 @@ void SelectInitRoleMgr::PlayVideo() {
   if (!guide.IsLeft(NewbieType::Intro)) return CUIFrame::SendNotification(News::VideoPlayFinish);
   VideoPlayer& video = GetNode().Require<VideoPlayer>();
   video.onEnd = [&guide] {
-    guide.SendSetNewBieStepReq(1, NewbieType::Intro);
+    guide.SendSetNewBieStepReq(NewbieType::Intro);
     guide.SendReportNewPlayerReq(NewPlayerReport::IntroWatched);
     CUIFrame::SendNotification(News::VideoPlayFinish);
   };

@@ -70,7 +70,7 @@ TEST_F(FirstStepsTest, WhatTheServerDidNotCountItHearsAgainInTheTown) {
     told = 0;
     begin();
     for (const auto step : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
-      BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, step);
+      BattleGuide_Module::GetModule().SendSetNewBieStepReq(step);
       Pass(2);
     }
     server.silent = false;
@@ -92,7 +92,7 @@ TEST_F(FirstStepsTest, AStepThatTheServerDoesNotCountIsToldOnce) {
     reply->vCurrFinishedStep = {1, 1};
     client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
   });
-  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   Pass(1);
   GoHome();
   EXPECT_EQ(heard, 1);
@@ -104,7 +104,7 @@ TEST_F(FirstStepsTest, AStepThatTheServerNeverAnswersIsToldAgainOnce) {
   std::vector<int> heard;
   server.On(E_MSG_ID_SET_NEWBIE_STEP,
             [&](LobbyClient&, const TSetNewbieStepReq& request) { heard.push_back(request.iNewBieType); });
-  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   Pass(200);
   EXPECT_EQ(std::ranges::count(heard, int(NewbieType::TutorialBattle)), 2) << testing::PrintToString(heard);
 }

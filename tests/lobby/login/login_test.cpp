@@ -1213,7 +1213,7 @@ TEST_F(LoginTest, WhatHeHasLearntOffLineCounts) {
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
   server.Close();
   Pass(1);
-  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   Pass(60);
   ASSERT_EQ(finished.back(), 0);
   server.Open();
