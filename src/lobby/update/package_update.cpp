@@ -151,7 +151,7 @@ void PackageUpdateManager::CheckPackageUpdate(UpdateTold onComplete, UpdateTold 
 
 void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
   _waitForServer = true;
-  DelegateFun::TempEnableReconnect(true);
+  DelegateFun::TempEnableReconnect();
   if (Send)
     Send({.sCltVersion = Build::versionName,
           .sSubChannel = "*",

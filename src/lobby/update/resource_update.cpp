@@ -52,7 +52,7 @@ void ResourceUpdateManager::CheckResourceUpdate(UpdateTold onComplete, UpdateTol
 
 void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   constexpr int china = 0, high = 1;
-  DelegateFun::TempEnableReconnect(true);
+  DelegateFun::TempEnableReconnect();
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;

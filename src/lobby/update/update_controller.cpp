@@ -83,11 +83,11 @@ void UpdateController::CloseConnection() {
   network->CloseSocketConnect();
 }
 
-void DelegateFun::TempEnableReconnect(bool enable) {
+void DelegateFun::TempEnableReconnect() {
   NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler();
   if (!handler) return;
   if (!_saveEnableReconnect) _saveEnableReconnect = handler->EnableReconnect;
-  handler->EnableReconnect = enable;
+  handler->EnableReconnect = true;
 }
 
 void DelegateFun::RebackEnableReconnect() {

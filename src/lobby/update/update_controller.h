@@ -18,7 +18,7 @@ struct CheckVersion {
 
 // What the updates ask of the client around them. While a server is asked, its connection comes back by itself.
 struct DelegateFun {
-  static void TempEnableReconnect(bool enable);
+  static void TempEnableReconnect();
   static void RebackEnableReconnect();  // to what it was before
   static void LoginOutResUpdate() {}
   static void LoginOutPkgUpdate() {}
