@@ -22,7 +22,7 @@ class Battle_Module : public Module<Battle_Module> {
   void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
   void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);
   void SendRudpPvpFrameReq(Ref<TMsgReqFrame> frames);
-  void SendGameOver(bool won, std::span<const PropData> items);
+  void SendGameOver(bool won, std::span<const PropData> items = {});
   void SendSingleGameStartReq();  // nothing for a team
   void SendUpdateItemWear(const PropData& item);
   bool IsCalled() const { return match && match->IsOnItsWay(); }  // whatever he does is covered

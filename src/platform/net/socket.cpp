@@ -35,7 +35,7 @@ void CheckPort(int port) {
 
 using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
 
-Addresses Lookup(const std::string& host, const char* port, int flags) {
+Addresses Lookup(const std::string& host, const char* port = nullptr, int flags = 0) {
   addrinfo hints{}, *found = nullptr;
   hints.ai_flags = flags;
   hints.ai_socktype = SOCK_STREAM;
@@ -64,7 +64,7 @@ int MillisecondsUntil(Clock::time_point end) {
 bool IsNumericHost(const std::string& host) { return bool(Lookup(host, nullptr, AI_NUMERICHOST)); }
 
 std::vector<IpAddress> ResolveHost(const std::string& host) {
-  const Addresses found = Lookup(host, nullptr, 0);
+  const Addresses found = Lookup(host);
   std::vector<IpAddress> addresses;
   for (const addrinfo* one = found.get(); one; one = one->ai_next) {
     char text[NI_MAXHOST];

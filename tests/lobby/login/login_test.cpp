@@ -323,7 +323,7 @@ TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
   ASSERT_EQ(tool.IiD, axe);
   tool.Wear = 0;
   BackPack_Module::GetModule().UpdateItemWear(tool);
-  Battle_Module::GetModule().SendGameOver(true, {});
+  Battle_Module::GetModule().SendGameOver(true);
   Pass(20);
   EXPECT_EQ(account.Owns(axe), 0);
   EXPECT_EQ(runs, 1);

@@ -221,7 +221,7 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EXPECT_EQ(sync->MemPos, 2);
   Asked();
 
-  Battle_Module::GetModule().SendGameOver(true, {});
+  Battle_Module::GetModule().SendGameOver(true);
   Pass(0.2);
   EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
   Answer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
@@ -327,7 +327,7 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
 
   gameClockState.stage = 2, gameClockState.layer = 3;
   gameClockState.aliveTime = (FP(957) / 10).raw;
-  Battle_Module::GetModule().SendGameOver(false, {});
+  Battle_Module::GetModule().SendGameOver(false);
   ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
