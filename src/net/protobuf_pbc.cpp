@@ -2,7 +2,7 @@
 
 using namespace Protobuf;
 
-PbcMessage protobuf_pbc::decode(std::string_view, std::string_view buffer, int length) {
+PbcMessage protobuf_pbc::decode(std::string_view buffer, int length) {
   PbcMessage message;
   for (Reader fields(Reader(buffer).Take(uint64_t(length))); !fields.AtEnd();) {
     const uint64_t key = fields.Number();
@@ -17,7 +17,7 @@ PbcMessage protobuf_pbc::decode(std::string_view, std::string_view buffer, int l
   return message;
 }
 
-std::string protobuf_pbc::encode(std::string_view, const PbcMessage& message) {
+std::string protobuf_pbc::encode(const PbcMessage& message) {
   std::string bytes;
   for (const PbcField& field : message) {
     PutNumber(bytes, field.number << 3 | field.kind);

@@ -17,7 +17,7 @@ struct PbcField {
 };
 using PbcMessage = std::vector<PbcField>;
 
-struct protobuf_pbc {  // names are for the reader alone
-  static PbcMessage decode(std::string_view protoName, std::string_view buffer, int length);  // may throw
-  static std::string encode(std::string_view protoName, const PbcMessage& message);
+struct protobuf_pbc {
+  static PbcMessage decode(std::string_view buffer, int length);  // may throw
+  static std::string encode(const PbcMessage& message);
 };

@@ -9,7 +9,7 @@ TEST(ProtobufPbc, ReadsAnyMessageFieldByFieldAndWritesItAgain) {
   const std::string bytes =
       "\x08\x96\x01\x12\x03"
       "abc\x1D\x01\x02\x03\x04\x23\x08\x05\x24";  // a group at last
-  const PbcMessage message = protobuf_pbc::decode("Any", bytes + "more", int(bytes.size()));
+  const PbcMessage message = protobuf_pbc::decode(bytes + "more", int(bytes.size()));
   ASSERT_EQ(message.size(), 4u);
   const PbcField expected[] = {
       {1, varint, 150, ""}, {2, sized, 0, "abc"}, {3, fixed32, 0, "\1\2\3\4"}, {4, startGroup, 0, "\x08\x05\x24"}};
@@ -19,8 +19,8 @@ TEST(ProtobufPbc, ReadsAnyMessageFieldByFieldAndWritesItAgain) {
     EXPECT_EQ(message[i].value, expected[i].value);
     EXPECT_EQ(message[i].bytes, expected[i].bytes);
   }
-  EXPECT_EQ(protobuf_pbc::encode("Any", message), bytes);
+  EXPECT_EQ(protobuf_pbc::encode(message), bytes);
   for (const int length : {-1, int(bytes.size()) - 1, int(bytes.size()) + 1}) {
-    EXPECT_THROW(protobuf_pbc::decode("Any", bytes, length), Failure) << length;
+    EXPECT_THROW(protobuf_pbc::decode(bytes, length), Failure) << length;
   }
 }
