@@ -75,7 +75,7 @@ class EntityView : public BaseEntityView {
   virtual void InitSlider();
   virtual bool IsSliderSeen() const;
   void UpdateSlider();  // whenever that may have changed
-  virtual void OnMaxHpChange(int64_t /*before*/, int64_t /*after*/, int64_t /*current*/) {}
+  virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}
   Weak<HpSlider> mHpSlider;
 
  private:

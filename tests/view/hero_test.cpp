@@ -57,13 +57,13 @@ TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
   view.SetHpValue(150, 300);
   EXPECT_FLOAT_EQ(hp.Size().x, width);
   EXPECT_FLOAT_EQ(On<Image>(bar, "HPandShield/ImgHP").fillAmount, 0.5f);
-  view.SetSheildValue(100, 100);
+  view.SetSheildValue(100);
   EXPECT_FLOAT_EQ(hp.Size().x, width * 3 / 4);
   EXPECT_FLOAT_EQ(shield.Size().x, width / 4);
   EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 3 / 8);
   EXPECT_EQ(On<Text>(bar, "TxtHpShieldNum").text, "150+100");
   view.SetHpValue(300, 300);
-  view.SetSheildValue(600, 600);
+  view.SetSheildValue(600);
   const Place whole = PlaceOf(On<Rectangle>(bar, "HPandShield").GetNode());
   EXPECT_TRUE(PlaceOf(hp.GetNode()).LiesWithin(whole));
   EXPECT_TRUE(PlaceOf(shield.GetNode()).LiesWithin(whole));

@@ -14,8 +14,7 @@ bool CEntityData::NeedUpdateRecoveShield() const { return CurrentShield < GetMax
 void CEntityData::SendShieldView() {
   const auto* const player = dynamic_cast<const Player*>(EntSelf);
   if (!player) return;
-  X2MBridge::Post(LMEvent_ShieldValueChange{
-      .View = player->mPlayerView, .ShieldValue = CurrentShield, .ShieldMaxValue = int(GetMaxShield())});
+  X2MBridge::Post(LMEvent_ShieldValueChange{.View = player->mPlayerView, .ShieldValue = CurrentShield});
 }
 
 void CEntityData::UpdateRecoveShield(FP dt) {

@@ -62,7 +62,6 @@ void Player::FillShown(ShownEntity& shown) const {
   Entity::FillShown(shown);
   shown.viewMayFollow = IsSelfViewFollowEnt();
   shown.viewMustFollow = IsViewMustFollowEnt();
-  if (DataEntity) shown.maxShield = DataEntity->GetMaxShield();
 }
 
 void EntityShow::Add(BaseEntity& entity) {

@@ -16,7 +16,7 @@ struct ShownEntity {
   TSVector position, scale = TSVector::one;
   Rotation rotation;
   FP moveSpd, rotateSpd;
-  int64_t HP = 0, maxHP = 0, shield = 0, maxShield = 0;
+  int64_t HP = 0, maxHP = 0, shield = 0;
 };
 
 // All that can move, by their ids. It never changes once it is published. Views ask the view manager for the newest.

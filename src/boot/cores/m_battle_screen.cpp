@@ -95,7 +95,7 @@ static void OnMPValueChange(const LMEvent_MPValueChange& evt) {
 }
 
 static void OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
-  if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue, evt.ShieldMaxValue);
+  if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue);
 }
 
 static void OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {

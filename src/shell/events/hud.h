@@ -67,7 +67,7 @@ struct LMEvent_MPValueChange : EventKey<EventId::L2M_MPValueChange> {
 };
 struct LMEvent_ShieldValueChange : EventKey<EventId::L2M_ShieldValueChange> {
   Ref<PlayerView> View;
-  int ShieldValue = 0, ShieldMaxValue = 0;
+  int ShieldValue = 0;
 };
 struct LMEvent_ChangeActiveSkill : EventKey<EventId::L2M_AddActiveSkill> { int skillID = 0; };
 struct LMEvent_CumulateStateChange : EventKey<EventId::L2M_CumulateStateChange> {

@@ -66,7 +66,7 @@ void PlayerView::InitSlider() {
   isDown = false;
   if (CGameBootState::IsBattleState()) EntityView::InitSlider();
   if (HeroHpSlider* const bar = Bar()) {
-    if (shown) bar->SetSheidldProgress(int(shown->shield), int(shown->maxShield));
+    if (shown) bar->SetSheidldProgress(int(shown->shield));
     bar->ShowAchiHonorIcon(dynamic_cast<const Player&>(*BaseEntSelf).nMaxCupID);
   }
   const Node* const original = ResourceMgr::LoadGameObj("Prefab/UI/HeroReviveSlider");
@@ -141,15 +141,15 @@ void PlayerView::SetMPValue(int current, int max, int change) {
   if (Bar()) Bar()->SetMPProgress(max != 0 ? float(current) / float(max) : 0);
   if (change > 0) ShowMpSlider(change);
 }
-void PlayerView::SetSheildValue(int current, int max) {
-  if (Bar()) Bar()->SetSheidldProgress(current, max);
+void PlayerView::SetSheildValue(int current) {
+  if (Bar()) Bar()->SetSheidldProgress(current);
 }
 void PlayerView::ShowGoldFloatText(int change) {
   if (IsSelf) Views().ShowGoldFloatText(GetNode(), change);
 }
 void PlayerView::OnShowBuffTip(const std::string& tip) { Views().ShowTextTips(GetNode(), tip); }
 
-void PlayerView::OnMaxHpChange(int64_t, int64_t after, int64_t current) { SetHpValue(int(current), int(after)); }
+void PlayerView::OnMaxHpChange(int64_t after, int64_t current) { SetHpValue(int(current), int(after)); }
 
 void PlayerView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
   EntityView::UpdateExp(originValue, originLevel, curValue, curLevel, curMax);

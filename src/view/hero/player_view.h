@@ -28,7 +28,7 @@ class PlayerView : public EntityView, public IGEventListener {
   HeroHpSlider* Bar() const;  // null outside
   void SetHpValue(int value, int max);
   void SetMPValue(int current, int max, int change);
-  void SetSheildValue(int current, int max);
+  void SetSheildValue(int current);
   void ShowGoldFloatText(int change);
   void OnShowBuffTip(const std::string& tip);
 
@@ -43,7 +43,7 @@ class PlayerView : public EntityView, public IGEventListener {
   const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
   void InitSlider() override;
   bool IsSliderSeen() const override { return !isDown && EntityView::IsSliderSeen(); }
-  void OnMaxHpChange(int64_t before, int64_t after, int64_t current) override;
+  void OnMaxHpChange(int64_t after, int64_t current) override;
   void CreateName();
   void SetNameShow(bool show);
   bool OnEventDead(const LMEvent_PlayerDead& evt);

@@ -16,7 +16,7 @@ void HeroHpSlider::SetProcess(int cur, int max) {
   UpdateHPandShieldUI();
 }
 
-void HeroHpSlider::SetSheidldProgress(int cur, int /*max*/) {
+void HeroHpSlider::SetSheidldProgress(int cur) {
   CurShieldValue = cur;
   UpdateHPandShieldUI();
 }

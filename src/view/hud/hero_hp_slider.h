@@ -13,7 +13,7 @@ class HeroHpSlider : public HpSlider {
   void SetTarget(Node& target, bool isSelf) override;
   void SetProcess(int cur, int max) override;
   void Reset() override;
-  void SetSheidldProgress(int cur, int);
+  void SetSheidldProgress(int cur);
   void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }
   void SetExpLv(int level) { TxtExpLv->text = std::to_string(level); }
   void SetExpProgress(float share) { ExpProg->fillAmount = share; }
