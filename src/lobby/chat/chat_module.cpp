@@ -59,11 +59,10 @@ void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg
   Friend_Module::GetModule().SendGetFriendListReq();  // he may be no friend now
 }
 
-void Chat_Module::SendGetFirendMsgReq(int64_t uin, int startpage, int num) {
+void Chat_Module::SendGetFirendMsgReq(int64_t uin) {
   const auto request = Make<TMsgReqGetMsg>();
   request->uin = uin;
-  request->iStartNo = startpage;
-  request->iGetNo = num;
+  request->iGetNo = 50;
   ProtoController::Ask(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
 }
 

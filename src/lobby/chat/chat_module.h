@@ -22,7 +22,7 @@ class Chat_Module : public Module<Chat_Module> {
   bool Write(int64_t friendID, const std::string& typed);
 
   bool SendFriendMsgReq(int64_t friendID, const std::string& typed);  // false: he is no friend
-  void SendGetFirendMsgReq(int64_t uin, int startpage = 0, int num = 50);
+  void SendGetFirendMsgReq(int64_t uin);
   void SendGetMsgRedPoint(int64_t uin);
   void SendDelMsgRedPoint(int64_t uin);
 

@@ -30,11 +30,11 @@ static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
   return {mail->iStatus, -int64_t(mail->iSendTime)};
 }
 
-void Mail_Module::SendGetMailListReq(int mailType, int pageId, int pageSize) {
+void Mail_Module::SendGetMailListReq() {
   const auto request = Make<TMsgReqGetMailList>();
-  request->iMailType = mailType;
-  request->iPageId = pageId;
-  request->iPageSize = pageSize;
+  request->iMailType = E_MAIL_TYPE_SYS_MAIL;
+  request->iPageId = 1;
+  request->iPageSize = 100;  // mails
   ProtoController::Ask(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
 }
 

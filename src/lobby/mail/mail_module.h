@@ -19,7 +19,7 @@ class Mail_Module : public Module<Mail_Module> {
   };
 
   void Refresh() { SendGetMailListReq(); }
-  void SendGetMailListReq(int mailType = E_MAIL_TYPE_SYS_MAIL, int pageId = 1, int pageSize = 100);
+  void SendGetMailListReq();
   void SendReadMailReq(int mailID, int mailType);
   void SendGetMailAccessoryReq(int mailID, int mailType);  // claims what came with it
   void SendBatchGetMailAccessoryReq(int mailType);
