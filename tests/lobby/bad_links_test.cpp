@@ -198,7 +198,7 @@ class Evening {
         const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
         // Nobody could tell it from one that he has just picked up.
         if (offer->iItemId == axe && ProtoController::IsAsked(E_MSG_ID_CHANGE_ITEM_NUM)) return;
-        return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer, 1); });
+        return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
       case 4: {
         const auto shop = E_WORKSHOP_TYPE(Draw(E_WORKSHOP_TYPE_MAX));

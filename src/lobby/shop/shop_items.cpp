@@ -60,7 +60,7 @@ void BuyConfirm::Awake() {
     const auto entry = Shop_Module::GetModule().Find(BuySaleId);
     Ask(0);
     if (!entry && onCannotPay) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
-    if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry, 1) && onCannotPay) onCannotPay();
+    if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry) && onCannotPay) onCannotPay();
   };
 }
 

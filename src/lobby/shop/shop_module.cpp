@@ -104,33 +104,33 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
 
 // --- buying
 
-static Ref<TMsgReqBuySaleItem> ToBuy(int sale, int times, bool isForAd = false) {
+static Ref<TMsgReqBuySaleItem> ToBuy(int sale, bool isForAd = false) {
   const auto request = Make<TMsgReqBuySaleItem>();
   request->iSaleId = sale;
-  request->iBuyNum = times;
+  request->iBuyNum = 1;
   request->bAdFree = isForAd;
   return request;
 }
 
-static PropData Bringing(int sale, int item, int times) {
+static PropData Bringing(int sale, int item) {
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale);
-  return {.Numebr = row ? row->iItemNum * times : times, .IiD = item};
+  return {.Numebr = row ? row->iItemNum : 1, .IiD = item};
 }
 
 int Shop_Module::Left(const TSaleItemInfo& saleInfo) {
   return saleInfo.iLimitBuyNum - saleInfo.iBuyNum -
-         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId, 1));
+         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId));
 }
 
-bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
+bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
-    const auto price = uint32_t(std::min<int64_t>(int64_t(num) * saleInfo.iSaleMoney, UINT32_MAX));
+    const auto price = uint32_t(saleInfo.iSaleMoney);
     if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
   }
-  const auto request = ToBuy(saleInfo.iSaleId, num);
+  const auto request = ToBuy(saleInfo.iSaleId);
   if (!ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request)) {
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnPaid,
-                         BackPack_Module::GetModule().Expect({Bringing(saleInfo.iSaleId, saleInfo.iItemId, num)}));
+                         BackPack_Module::GetModule().Expect({Bringing(saleInfo.iSaleId, saleInfo.iItemId)}));
   }
   return true;
 }
@@ -142,8 +142,8 @@ void Shop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuy
 }
 
 void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
-  Earnings_Module::Earn({Bringing(saleInfo.iSaleId, saleInfo.iItemId, 1)}, E_MSG_ID_BUY_SALE_ITEM,
-                        ToBuy(saleInfo.iSaleId, 1), this, &Shop_Module::OnBought);
+  Earnings_Module::Earn({Bringing(saleInfo.iSaleId, saleInfo.iItemId)}, E_MSG_ID_BUY_SALE_ITEM, ToBuy(saleInfo.iSaleId),
+                        this, &Shop_Module::OnBought);
 }
 
 // The merchant's answer may have taken its question: then this one's is still to come.
@@ -183,16 +183,16 @@ void CommonShop_Module::OnCreate() {
 }
 
 bool CommonShop_Module::IsAsked(int sale) {
-  const auto forMoney = ToBuy(sale, 1), forAd = ToBuy(sale, 1, true);
+  const auto forMoney = ToBuy(sale), forAd = ToBuy(sale, true);
   return ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
          Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
 void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
   if (IsAsked(iSaleId)) return;
-  const auto request = ToBuy(iSaleId, 1, isFree);
+  const auto request = ToBuy(iSaleId, isFree);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
-  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0, 1);
+  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0);
   if (isFree)
     Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else

@@ -33,7 +33,7 @@ class Shop_Module : public Module<Shop_Module> {
 
   void Refresh();
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
-  bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
+  bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo);                  // false: he can't pay, and has been told
   void TakeForAd(const TSaleItemInfo& saleInfo);                           // one for each that he has watched
   void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);                // for RIZeRezeded, after each ad
 

@@ -455,7 +455,7 @@ TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
   const std::size_t before = OnTheGround().size();
   server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
   server.losesAnswers = true;
-  shop.SendBuySaleItemReq(*shop.Find(301), 1);  // two of them
+  shop.SendBuySaleItemReq(*shop.Find(301));  // two of them
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
   server.losesAnswers = false;

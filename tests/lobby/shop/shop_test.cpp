@@ -71,7 +71,7 @@ TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
   Buy("面包", 2);
   EXPECT_THAT(hand.Read(), Contains("背包已满"));
   EXPECT_EQ(account.Owns(beans), 20);
-  shop.SendBuySaleItemReq(*shop.Find(501), 1);  // for an ad, which he can't have back
+  shop.SendBuySaleItemReq(*shop.Find(501));  // for an ad, which he can't have back
   Pass(0.5);
   EXPECT_EQ(account.Owns(stew), 2);
   hand.Press("确定");
@@ -325,7 +325,7 @@ TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
           RoleEditing_Module::GetModule().GetModuleData() = {};
           for (const int sale : {first, 101 + linglings - first}) {
             if (sale == linglings)
-              shop.SendBuySaleItemReq(*shop.Find(linglings), 1);
+              shop.SendBuySaleItemReq(*shop.Find(linglings));
             else
               CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
             Pass(sale == first ? late : 0.5);
@@ -350,7 +350,7 @@ TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
   server.Change(account, {{beans, 20}});
   shop.Refresh();
   Pass(0.5);
-  shop.SendBuySaleItemReq(*shop.Find(301), 1);
+  shop.SendBuySaleItemReq(*shop.Find(301));
   CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
   Pass(0.5);
   TMsgResBuySaleItem refused, sold;
@@ -518,7 +518,7 @@ TEST_F(ShopTest, AHeroIsHisThoughNobodyCouldReadTheAnswer) {
   server.Change(account, {{12, 80}});
   Pass(0.5);
   server.Damage(E_MSG_ID_BUY_SALE_ITEM);
-  shop.SendBuySaleItemReq(*shop.Find(503), 1);
+  shop.SendBuySaleItemReq(*shop.Find(503));
   Pass(5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
 }

@@ -147,7 +147,7 @@ TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
         Frames();
         hand.Press("收割");
       },
-      [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304), 1); },
+      [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304)); },
       [&] { Mail_Module::GetModule().SendGetMailAccessoryReq(mail->iMailId, mail->iMailType); },
   };
   for (const auto& ask : gifts) {
