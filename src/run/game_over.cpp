@@ -100,7 +100,6 @@ void GameOver_Panel::UpdateRoleModel(bool bWin) {
   const auto& role = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001));
   modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
-  modelCtrl->Show(true);
 }
 
 static constexpr double betweenIcons = 0.15;  // s

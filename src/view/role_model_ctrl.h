@@ -32,7 +32,6 @@ class RoleModelCtrl : public Component {
     Load(modelpath, weaponid, std::move(callback));
   }
   void Reset();
-  void Show(bool show);
   ModelMask* ModelMaskRole() const { return m_roleModel ? m_roleModel->Get<ModelMask>() : nullptr; }
   void SetModelWeapon(int weaponId);
 
@@ -46,6 +45,7 @@ class RoleModelCtrl : public Component {
   void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});
 
   // --- nothing here calls these
+  void Show(bool show);
   bool HasInit() const { return hasInit; }
   Node* roleModel() const { return m_roleModel.Get(); }
 

@@ -70,7 +70,6 @@ void TargetModel::Show(const Target* target) {
   view->modelLocalPos = target->UIPos;
   view->Initialize(target->ProgTargetShowResPath);
   view->SetRoleAnimation("Idle");
-  view->Show(true);
 }
 
 struct TargetItem : Component {

@@ -25,7 +25,6 @@ void RoleSelect_UICtrl::InitRoleSelection(Rows<RoleSelectData>& list, ToggleGrou
 void RoleSelect_UICtrl::UpdateRoleModel(RoleModelCtrl& model, const std::string& path, int weapon,
                                         const std::string& animation) {
   model.Initialize(path, weapon);
-  model.Show(true);
   model.SetRoleAnimation(animation);
 }
 

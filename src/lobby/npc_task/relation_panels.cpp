@@ -38,7 +38,6 @@ class Relation_Panel : public CPanelBase {
   void ShowModel(RoleModelCtrl::Callback loaded) {
     ShowFigures(true);
     modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(loaded));
-    modelCtrl->Show(true);
   }
   void ShowFigures(bool on) const {
     if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(on, this);
