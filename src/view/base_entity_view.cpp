@@ -103,7 +103,7 @@ void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
 // --- who sticks to whom
 
 void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
-  if (follower) follower->OnAttachToEntity(nullptr);
+  if (follower) follower->OnAttachToEntity();
 }
 
 void BaseEntityView::OnLeaveFollowEntity() { GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), true); }

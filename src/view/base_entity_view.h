@@ -30,7 +30,7 @@ class BaseEntityView : public Component, public ViewSettings {
   virtual void SetActive(bool active) { GetNode().SetActive(active); }
   virtual void SetScale(float scale) { SetScale(Vector3{scale, scale, scale}); }
   virtual void SetScale(Vector3 scale) { GetNode().local.scale = scale; }
-  virtual void OnAttachToEntity(BaseEntityView* /*host*/) {}  // it sticks to him; null when he has no view
+  virtual void OnAttachToEntity() {}  // it sticks to a body from now on, which may have no view
   virtual void OnAddFollowEntity(BaseEntityView* follower);
   virtual void OnLeaveFollowEntity();
   void SyncView();                   // at once where its entity is

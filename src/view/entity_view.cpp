@@ -253,7 +253,7 @@ void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   if (!follower || !middle) return BaseEntityView::OnAddFollowEntity(follower);
   follower->UpdateSelf = false;
   follower->GetNode().SetParent(middle, true);
-  follower->OnAttachToEntity(this);
+  follower->OnAttachToEntity();
 }
 
 // --- invisibility

@@ -108,7 +108,7 @@ TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
   const auto bomb = Fly(1010014);
   BaseEntityView& view = *ViewOf(*bomb);
   const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
-  view.OnAttachToEntity(nullptr);
+  view.OnAttachToEntity();
   for (int i = 0; i < 3; ++i) Frame(0.01);
   EXPECT_EQ(smoke(), 1);
   EXPECT_FALSE(view.GetNode().Child("RootHide").Active());
@@ -117,7 +117,7 @@ TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
   EXPECT_EQ(ViewOf(*Fly(1010014)), &view);
   EXPECT_TRUE(view.GetNode().Child("RootHide").Active());
 
-  view.OnAttachToEntity(nullptr);  // the smoke comes when it has gone
+  view.OnAttachToEntity();  // the smoke comes when it has gone
   view.UnbindView();
   for (int i = 0; i < 3; ++i) Frame(0.01);
   EXPECT_EQ(smoke(), 0);

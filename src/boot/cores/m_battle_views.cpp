@@ -117,7 +117,7 @@ static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
   if (auto* const host = AliveOne(evt.ViewRoot))
     host->OnAddFollowEntity(follower);
   else if (follower)
-    follower->OnAttachToEntity(nullptr);
+    follower->OnAttachToEntity();
 }
 
 static void OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {

@@ -71,15 +71,15 @@ void BulletView2000000::BindView(Ref<BaseEntity> entity) {
   RootHide->SetActive(true);
 }
 
-void BulletView2000000::OnAttachToEntity(BaseEntityView*) {
+void BulletView2000000::OnAttachToEntity() {
   if (AutoDeactiveTime > 0)
     RootHide->Add<AutoDeactive>().SetDespawnTime(AutoDeactiveTime);
   else
     RootHide->SetActive(false);
 }
 
-void BulletView1010014::OnAttachToEntity(BaseEntityView* host) {
-  BulletView2000000::OnAttachToEntity(host);
+void BulletView1010014::OnAttachToEntity() {
+  BulletView2000000::OnAttachToEntity();
   constexpr int smoulder = 4000243;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoulder);
   if (!row || ReadyEffect) return;

@@ -32,13 +32,13 @@ class BulletView2000000 : public BulletBaseView {  // part of it is seen only wh
  public:
   float AutoDeactiveTime = 0;  // s that it is seen longer
   void BindView(Ref<BaseEntity> entity) override;
-  void OnAttachToEntity(BaseEntityView* host) override;
+  void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};
 };
 
 class BulletView1010014 : public BulletView2000000 {  // smoulders until it bursts
  public:
-  void OnAttachToEntity(BaseEntityView* host) override;
+  void OnAttachToEntity() override;
 
  private:
   Weak<Lent> ReadyEffect;
