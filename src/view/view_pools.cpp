@@ -12,11 +12,11 @@ static constexpr Vector3 farAway{10000, 0, 0};  // where nobody sees what has no
 
 // --- lending
 
-Weak<Lent> ViewPool::Lend(const std::string& key, Shelf& shelf, Node* parent, bool later) {
+Weak<Lent> ViewPool::Lend(const std::string& key, Shelf& shelf, bool later) {
   while (!shelf.waiting.empty() && !shelf.waiting.front()) shelf.waiting.pop_front();
   Weak<Node> node;
   if (shelf.waiting.empty()) {
-    node = &shelf.original->Clone(parent ? parent : Root());
+    node = &shelf.original->Clone(Root());
     node->name = key;
   } else {
     node = shelf.waiting.front();
@@ -30,16 +30,16 @@ Weak<Lent> ViewPool::Lend(const std::string& key, Shelf& shelf, Node* parent, bo
   return &lent;
 }
 
-Weak<Lent> ViewPool::Get(const std::string& key, Node* parent) {
+Weak<Lent> ViewPool::Get(const std::string& key) {
   Shelf& shelf = shelves[key];
   if (!shelf.original) shelf.original = ResourceMgr::LoadGameObj(key);
-  return shelf.original ? Lend(key, shelf, parent, false) : Weak<Lent>();
+  return shelf.original ? Lend(key, shelf, false) : Weak<Lent>();
 }
 
-void ViewPool::GetAsync(const std::string& key, Receive receive, Node* parent) {
+void ViewPool::GetAsync(const std::string& key, Receive receive) {
   Shelf& shelf = shelves[key];
-  if (shelf.original) return receive(Lend(key, shelf, parent, true));
-  shelf.requests.emplace_back(std::move(receive), parent);
+  if (shelf.original) return receive(Lend(key, shelf, true));
+  shelf.requests.push_back(std::move(receive));
   if (shelf.requests.size() > 1) return;  // it is on its way
   ResourceMgr::LoadGameObjAsync(key, [pool = Weak<ViewPool>(this), key](Node* original) {
     if (pool) pool->OnLoaded(key, original);
@@ -49,14 +49,14 @@ void ViewPool::GetAsync(const std::string& key, Receive receive, Node* parent) {
 void ViewPool::OnLoaded(const std::string& key, Node* original) {
   Shelf& shelf = shelves[key];
   shelf.original = original;
-  for (const auto& [receive, parent] : std::exchange(shelf.requests, {})) {
+  for (const Receive& receive : std::exchange(shelf.requests, {})) {
     try {
-      receive(original ? Lend(key, shelf, parent.Get(), true) : Weak<Lent>());
+      receive(original ? Lend(key, shelf, true) : Weak<Lent>());
     } catch (...) { ReportFailure(key.c_str()); }
   }
 }
 
-void ViewPool::Cache(Weak<Lent> object, Node* parent) {
+void ViewPool::Cache(Weak<Lent> object) {
   if (!object) return;
   Node& node = object->GetNode();
   Shelf& shelf = shelves[object->key];
@@ -67,7 +67,7 @@ void ViewPool::Cache(Weak<Lent> object, Node* parent) {
     if (other) GiveBack(other->GetNode());
   }
   for (BaseEntityView* const view : node.All<BaseEntityView>()) view->OnCache();
-  node.SetParent(parent ? parent : Root());
+  node.SetParent(Root());
   node.SetActive(false);
   if (shelf.waiting.size() < perCount)
     shelf.waiting.push_back(&node);

@@ -27,19 +27,19 @@ class ViewPool : public Object {
  public:
   using Receive = std::function<void(Weak<Lent>)>;  // none when there is no such template
 
-  // Switched on. The parent is for a new one: what has been used before stands where it was given back.
-  void GetAsync(const std::string& key, Receive receive, Node* parent = nullptr);  // at once when its template is there
-  Weak<Lent> Get(const std::string& key, Node* parent = nullptr);
-  void Cache(Weak<Lent> object, Node* parent = nullptr);  // takes it back with all that is lent onto it
-  static bool GiveBack(const Node& node);                 // to the pool that lent it; false when none did
-  void Release();                                         // destroys all there is
+  // Switched on.
+  void GetAsync(const std::string& key, Receive receive);  // at once when its template is there
+  Weak<Lent> Get(const std::string& key);
+  void Cache(Weak<Lent> object);           // takes it back with all that is lent onto it
+  static bool GiveBack(const Node& node);  // to the pool that lent it; false when none did
+  void Release();                          // destroys all there is
 
  protected:
   explicit ViewPool(std::size_t perCount) : perCount(perCount) {}
   struct Shelf {
     Weak<Node> original;
-    std::vector<std::pair<Receive, Weak<Node>>> requests;  // while its template loads
-    std::deque<Weak<Node>> waiting;                        // inactive, the oldest first
+    std::vector<Receive> requests;   // while its template loads
+    std::deque<Weak<Node>> waiting;  // inactive, the oldest first
     std::vector<Weak<Lent>> inUse;
     double lastUse = 0;        // s
     bool isPreloaded = false;  // stays, however long nobody needs it
@@ -52,7 +52,7 @@ class ViewPool : public Object {
   std::map<std::string, Shelf> shelves;  // by the path
 
  private:
-  Weak<Lent> Lend(const std::string& key, Shelf& shelf, Node* parent, bool later);
+  Weak<Lent> Lend(const std::string& key, Shelf& shelf, bool later);
   void OnLoaded(const std::string& key, Node* original);
   const std::size_t perCount;  // that wait on a shelf at most
 };
