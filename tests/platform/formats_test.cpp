@@ -13,7 +13,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(Digests, AreThoseOfTheirStandards) {
+TEST(Digests, GiveTheResultsOfTheirStandards) {
   EXPECT_EQ(Crc32("6789", Crc32("12345")), 0xCBF43926);
   EXPECT_EQ(Hex(Md5("abc")), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(Hex(HmacSha1("sesame", "key"), true), "F78C097F2313639D2DAFF3EF6BB8A3D342F7BCE9");
@@ -27,8 +27,8 @@ TEST(Digests, AreThoseOfTheirStandards) {
   }
 }
 
-// The second block of the standard's example hangs on the first one.
-TEST(Aes, EncryptsWholeBlocksFilledWithZeros) {
+// The example of the standard has two blocks, since the second one depends on the first.
+TEST(Aes, EncryptsLikeTheStandardAndFillsTheLastBlockWithZeros) {
   const auto bytes = [](std::string_view hex) {
     std::string text;
     for (std::size_t i = 0; i < hex.size(); i += 2) text += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
@@ -46,20 +46,7 @@ TEST(Aes, EncryptsWholeBlocksFilledWithZeros) {
   EXPECT_THROW(EncryptAes(plain, "short", iv), Failure);
 }
 
-TEST(Deflate, ComesBackWholeOrNotAtAll) {
-  std::string text;
-  for (int i = 0; i < 20'000; ++i) text += std::to_string(i * i);
-  const std::string packed = Deflate(text);
-  EXPECT_LT(packed.size(), text.size());
-  EXPECT_EQ(Inflate(packed, text.size()), text);
-  EXPECT_FALSE(Inflate(packed, text.size() - 1));
-  EXPECT_FALSE(Inflate(packed.substr(0, packed.size() / 2), text.size()));
-  EXPECT_FALSE(Inflate("\xFF no deflate", 100));
-  EXPECT_FALSE(Inflate("", 100));
-  EXPECT_EQ(Inflate(Deflate(""), 0), "");
-}
-
-TEST(Json, ReadsWhatIsThereAndNamesTheDamage) {
+TEST(Json, ReadsValuesOrDefaultsAndTellsWhereATextIsDamaged) {
   const Json json = Json::Parse(R"({"b": [1, -2.5, "\u4e2d\n", null, true], "a": {"id": 9007199254740993}})");
   EXPECT_EQ(json["a"]["id"].Long(), 9007199254740993);
   EXPECT_EQ(json["b"].Items()[2].Text(), "中\n");
@@ -75,7 +62,7 @@ TEST(Json, ReadsWhatIsThereAndNamesTheDamage) {
   EXPECT_THAT([] { Json::Parse(R"({"key": secret})"); }, testing::ThrowsMessage<Failure>("damaged JSON at byte 9"));
 }
 
-TEST(Xml, ReadsNodesInOrderAndNamesTheDamage) {
+TEST(Xml, ReadsNodesInTheirOrderAndRefusesDamagedTexts) {
   const XmlDocument document("<?xml version='1.0'?><map w='2'><row>1,&lt;\n2</row><other/><row/></map>");
   const auto rows = document.Root().Children("row");
   ASSERT_EQ(rows.size(), 2);
@@ -93,7 +80,7 @@ struct ZipTest : testing::Test {
   const std::string path = std::filesystem::temp_directory_path() / ("zip_test" + std::to_string(getpid()));
   ~ZipTest() override { std::filesystem::remove(path); }
 
-  // All texts, or what is wrong.
+  // Reads all files of an archive: "name:text name:text ", or "failed: " and the reason.
   std::string Texts(const std::string& bytes, const std::string& password = "") {
     std::ofstream(path, std::ios::binary) << bytes;
     try {
@@ -111,7 +98,7 @@ struct ZipTest : testing::Test {
 
 }  // namespace
 
-TEST_F(ZipTest, OpensWithItsPassword) {
+TEST_F(ZipTest, OpensOnlyWithTheRightPassword) {
   const std::string archive = *FromBase64(
       "UEsDBBQACQAIAH0Ul11xucc5FwAAABQAAAAFAAAAYS50eHTPuMQZkDIQjrU5asAjebOhmK8A4SM2wVBLBwhxucc5FwAAABQAAABQSwEC"
       "HgMUAAkACAB9FJddcbnHORcAAAAUAAAABQAAAAAAAAABAAAApIEAAAAAYS50eHRQSwUGAAAAAAEAAQAzAAAASgAAAAAA");
@@ -120,8 +107,9 @@ TEST_F(ZipTest, OpensWithItsPassword) {
   EXPECT_THAT(Texts(archive), HasSubstr("failed"));
 }
 
-// Wherever a byte is wrong or the end is missing, the texts are right or there is a failure.
-TEST_F(ZipTest, NeverTakesDamagedTextsForWholeOnes) {
+// Each byte of the archive is damaged once, and it is cut at each byte. A wrong byte in a date, for example, does no
+// harm.
+TEST_F(ZipTest, ADamagedArchiveFailsOrStillGivesTheRightTexts) {
   const std::string whole =
       MakeZip({{"a", std::string(300, 'x') + "end", DateTime::Of(2026, 12, 18, 6)}, {"b", "second", {}}});
   const std::string texts = Texts(whole);

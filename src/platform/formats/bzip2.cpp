@@ -7,8 +7,8 @@
 #include "platform/failure.h"
 
 std::string PackBzip2(std::string bytes) {
-  constexpr int largestBlocks = 9;
-  unsigned size = unsigned(bytes.size() + bytes.size() / 100 + 600);  // as much as it may need
+  constexpr int largestBlocks = 9;                                    // pack best
+  unsigned size = unsigned(bytes.size() + bytes.size() / 100 + 600);  // bzip2 never needs more
   std::string packed(size, '\0');
   if (BZ2_bzBuffToBuffCompress(packed.data(), &size, bytes.data(), unsigned(bytes.size()), largestBlocks, 0, 0) !=
       BZ_OK)
@@ -21,8 +21,8 @@ struct Bzip2Reader::Stream {
   FILE* file;
   BZFILE* packed;
   ~Stream() {
-    int none;
-    if (packed) BZ2_bzReadClose(&none, packed);
+    int ignored;
+    if (packed) BZ2_bzReadClose(&ignored, packed);
     if (file) fclose(file);
   }
 };

@@ -1,4 +1,4 @@
-// Packs bytes as a bzip2 stream, and unpacks one that begins somewhere in a file.
+// Compresses bytes with bzip2, and reads such data from a file.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,9 @@ std::string PackBzip2(std::string bytes);
 
 class Bzip2Reader {
  public:
-  Bzip2Reader(const std::string& path, int64_t start);
+  Bzip2Reader(const std::string& path, int64_t start);  // the offset of the compressed data in the file
   ~Bzip2Reader();
-  void Read(char* bytes, int size);  // all of them: fewer, or damaged ones, are a Failure
+  void Read(char* bytes, int size);  // exactly so many; throws a Failure if there are fewer
 
  private:
   struct Stream;

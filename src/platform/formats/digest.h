@@ -1,4 +1,4 @@
-// Check sums, digests, ciphers and encodings of bytes. Bytes are kept in strings.
+// Check sums, digests, Base64 and AES. Strings hold bytes here, not texts.
 #pragma once
 
 #include <cstdint>
@@ -6,21 +6,20 @@
 #include <string>
 #include <string_view>
 
-uint32_t Crc32(std::string_view bytes, uint32_t before = 0);  // goes on from what came before
-uint32_t ParseCRC(const std::string& text);  // as servers write it, in hexadecimal digits; a Failure for anything else
-std::string Digits(uint32_t crc);            // 8 of them
+// The check sum of a file may be computed part by part: `before` is the result for all earlier parts.
+uint32_t Crc32(std::string_view bytes, uint32_t before = 0);
+uint32_t ParseCRC(const std::string& text);  // of hexadecimal digits; throws a Failure for others
+std::string Digits(uint32_t crc);            // 8 hexadecimal digits, in capitals
 
-std::string Md5(std::string_view bytes);  // 16 bytes
-std::string HmacSha1(std::string_view bytes, std::string_view key);
-std::string Hex(std::string_view bytes, bool upperCase = false);
+std::string Md5(std::string_view bytes);                             // 16 bytes
+std::string HmacSha1(std::string_view bytes, std::string_view key);  // 20 bytes
+std::string Hex(std::string_view bytes, bool upperCase = false);     // two digits for each byte
 
 std::string ToBase64(std::string_view bytes);
-std::optional<std::string> FromBase64(std::string_view text);  // none for what is no Base64
+std::optional<std::string> FromBase64(std::string_view text);  // empty: it isn't Base64
 
-// AES with a key of 32 bytes in CBC mode. Zeros fill the last block; a full one and an empty text get none.
+// AES-256 in CBC mode, with a key of 32 bytes and an initialisation vector (iv) of 16. The last block is filled up with
+// zeros, and DecryptAes() doesn't remove them.
 std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv);
-std::optional<std::string> DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv);
-
-// DEFLATE without a header.
-std::string Deflate(std::string_view bytes);
-std::optional<std::string> Inflate(std::string_view bytes, std::size_t limit);  // none when damaged or larger
+std::optional<std::string> DecryptAes(std::string_view bytes, std::string_view key,
+                                      std::string_view iv);  // empty: damaged

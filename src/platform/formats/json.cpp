@@ -1,13 +1,12 @@
 #include "platform/formats/json.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "platform/failure.h"
 
 using Tree = nlohmann::ordered_json;
 
-// Nobody who sends this game a text needs more, and a stack has an end.
+// FromTree and Writer call themselves for each level. A text from outside with very many levels would end the process.
 static constexpr int deepest = 200;
 
 static Json FromTree(const Tree& tree) {
@@ -40,7 +39,7 @@ Json Json::Parse(std::string_view text) {
       if (depth > deepest) throw Failure("JSON nested too deeply");
       return true;
     }));
-  } catch (const Tree::parse_error& error) {  // it would quote the text, and there are secrets in some
+  } catch (const Tree::parse_error& error) {  // its own message quotes the text, which may hold secrets
     throw Failure("damaged JSON at byte " + std::to_string(error.byte));
   } catch (const Tree::exception&) { throw Failure("damaged JSON: a number that is too large"); }
 }
@@ -90,9 +89,6 @@ const Json::Members& Json::Fields() const {
   static const Members none;
   const Members* found = std::get_if<Members>(&value);
   return found ? *found : none;
-}
-bool Json::Has(std::string_view name) const {
-  return std::ranges::any_of(Fields(), [&](const auto& field) { return field.first == name; });
 }
 const Json& Json::operator[](std::string_view name) const {
   static const Json null;

@@ -1,4 +1,4 @@
-// JSON, read and written.
+// Reads and writes JSON.
 #pragma once
 
 #include <map>
@@ -7,11 +7,12 @@
 #include <variant>
 #include <vector>
 
-// A value of any kind. Asking for a member that is not there, or for another kind, answers the default.
+// A value of any kind. Data from outside can be read without a test of each step: json["user"]["id"].Long(7) is 7 if
+// one of the two fields is missing, or if the id isn't a whole number.
 class Json {
  public:
   using List = std::vector<Json>;
-  using Members = std::vector<std::pair<std::string, Json>>;  // in the order in which they were written
+  using Members = std::vector<std::pair<std::string, Json>>;  // the fields of an object, in the order of the text
 
   Json() = default;
   Json(bool value) : value(value) {}
@@ -23,19 +24,18 @@ class Json {
   Json(List list) : value(std::move(list)) {}
   Json(Members members) : value(std::move(members)) {}
 
-  static Json Parse(std::string_view text);  // a Failure says where it is damaged
-  std::string ToString() const;
+  static Json Parse(std::string_view text);  // throws a Failure that tells where the text is damaged
+  std::string ToString() const;              // on one line, without spaces
 
   bool IsNull() const { return std::holds_alternative<std::monostate>(value); }
   bool IsObject() const { return std::holds_alternative<Members>(value); }
   bool Bool(bool otherwise = false) const;
   int64_t Long(int64_t otherwise = 0) const;
-  double Double(double otherwise = 0) const;
+  double Double(double otherwise = 0) const;  // also of a whole number
   std::string Text(std::string otherwise = "") const;
-  const List& Items() const;
-  const Members& Fields() const;
-  bool Has(std::string_view name) const;
-  const Json& operator[](std::string_view name) const;  // null when missing
+  const List& Items() const;                            // empty: it is no list
+  const Members& Fields() const;                        // empty: it is no object
+  const Json& operator[](std::string_view name) const;  // the JSON value null: there is no such field
 
  private:
   struct Writer;

@@ -6,7 +6,9 @@ void Protobuf::Damaged(const char* what) { throw Failure(std::string("damaged da
 
 std::string_view Protobuf::Reader::Skip(uint64_t key) {
   const char* const start = at;
-  int depth = 0;  // of groups, which may lie in each other as deep as they like
+  // Of groups, which may be inside of each other. They are only counted: with a recursion, damaged data could use up
+  // the stack.
+  int depth = 0;
   for (;;) {
     if (key >> 3 == 0) Damaged("a field without a number");
     switch (key & 7) {

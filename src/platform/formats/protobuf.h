@@ -1,5 +1,5 @@
-// The wire format of protocol buffers: each field is a key, which tells its number and the kind of its value, and the
-// value.
+// Reads and writes the bytes of protocol buffers. A message is a list of fields, and each field is a key and a value.
+// The key is the field's number, shifted by 3 bits, and the kind of its value.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,9 @@
 
 namespace Protobuf {
 
-enum Kind { varint, fixed64, sized, startGroup, endGroup, fixed32 };  // the last three bits of a key
+enum Kind { varint, fixed64, sized, startGroup, endGroup, fixed32 };
 
-[[noreturn]] void Damaged(const char* what);
+[[noreturn]] void Damaged(const char* what);  // throws a Failure
 
 class Reader {
  public:
@@ -19,8 +19,8 @@ class Reader {
   bool AtEnd() const { return at == end; }
   const char* Position() const { return at; }
 
-  uint64_t Number() {
-    if (at < end && uint8_t(*at) < 0x80) return uint8_t(*at++);
+  uint64_t Number() {                                            // a key, a length, or a value of the kind varint
+    if (at < end && uint8_t(*at) < 0x80) return uint8_t(*at++);  // most numbers have one byte
     uint64_t number = 0;
     for (int shift = 0; shift < 70; shift += 7) {
       if (at == end) Damaged("a number without an end");
@@ -30,24 +30,24 @@ class Reader {
     }
     Damaged("a number that is too long");
   }
-  std::string_view Take(uint64_t length) {
+  std::string_view Take(uint64_t length) {  // the next so many bytes
     if (length > uint64_t(end - at)) Damaged("a length beyond its end");
     const std::string_view taken(at, std::size_t(length));
     at += length;
     return taken;
   }
-  uint32_t Word() {
+  uint32_t Word() {  // a value of the kind fixed32
     uint32_t word;
     std::memcpy(&word, Take(4).data(), 4);
     return word;
   }
-  std::string_view Skip(uint64_t key);  // the value that follows its key, with all that belongs to it
+  std::string_view Skip(uint64_t key);  // reads over the value behind this key, and returns its bytes
 
  private:
   const char *at, *end;
 };
 
-void PutNumber(std::string& bytes, uint64_t number);
-void PutSized(std::string& bytes, uint64_t field, std::string_view value);
+void PutNumber(std::string& bytes, uint64_t number);                        // appends it
+void PutSized(std::string& bytes, uint64_t field, std::string_view value);  // appends a whole field of that number
 
 }  // namespace Protobuf

@@ -11,7 +11,8 @@ struct XmlDocument::Tree {
 static pugi::xml_node NodeOf(void* node) { return pugi::xml_node(static_cast<pugi::xml_node_struct*>(node)); }
 
 XmlDocument::XmlDocument(std::string_view text) : tree(new Tree) {
-  // White space counts: the rows of a map's layers are told apart by it.
+  // Keeps a text that is nothing but white space, which the library would drop: a layer of a map may have empty rows
+  // only.
   const auto result =
       tree->document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
   if (!result)

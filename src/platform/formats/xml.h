@@ -1,4 +1,4 @@
-// Reading of XML documents.
+// Reads XML documents.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@ class XmlNode;
 
 class XmlDocument {
  public:
-  explicit XmlDocument(std::string_view text);  // a Failure says where it is damaged
+  explicit XmlDocument(std::string_view text);  // throws a Failure that tells where the text is damaged
   ~XmlDocument();
   XmlNode Root() const;
 
@@ -19,16 +19,16 @@ class XmlDocument {
   std::unique_ptr<Tree> tree;
 };
 
-// Valid as long as its document.
+// It is part of its document. Don't use it when the document is gone.
 class XmlNode {
  public:
   std::string_view Name() const;
-  std::string_view Text() const;                          // with its line feeds
-  std::string_view Attribute(const char* name) const;     // empty when missing
-  std::vector<XmlNode> Children(const char* name) const;  // direct ones, in their order
+  std::string_view Text() const;                          // with its line breaks
+  std::string_view Attribute(const char* name) const;     // empty: missing, or empty in the document
+  std::vector<XmlNode> Children(const char* name) const;  // the direct ones of that name, in their order
 
  private:
   friend XmlDocument;
   explicit XmlNode(void* node) : node(node) {}
-  void* node;
+  void* node;  // pugi::xml_node_struct
 };

@@ -35,7 +35,7 @@ ZipReader::ZipReader(const std::string& path, const std::string& password) {
 ZipReader::~ZipReader() = default;
 
 void ZipReader::Read(std::size_t index, const std::function<void(std::string_view)>& take) const {
-  // The library leaks when it finds out by itself.
+  // zip_fopen_index would find out, too, but then libzip leaks memory.
   zip_stat_t info;
   if (zip_stat_index(archive->zip, index, 0, &info) != 0 || !zip_compression_method_supported(info.comp_method, 0) ||
       !zip_encryption_method_supported(info.encryption_method, 0)) {
@@ -58,7 +58,7 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
   zip_source_t* target = zip_source_buffer_create(nullptr, 0, 0, &error);
   zip_t* zip = target ? zip_open_from_source(target, ZIP_TRUNCATE, &error) : nullptr;
   if (!zip) throw Failure("cannot start an archive");
-  zip_source_keep(target);  // closing the archive would free what it wrote
+  zip_source_keep(target);  // or zip_close would free the bytes
   const std::unique_ptr<zip_source_t, decltype(&zip_source_free)> keeper(target, zip_source_free);
   for (const ZipFile& file : files) {
     zip_source_t* source = zip_source_buffer(zip, file.bytes.data(), file.bytes.size(), 0);
@@ -69,7 +69,7 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
       zip_discard(zip);
       throw Failure("cannot pack " + file.name + ": " + reason);
     }
-    const auto date = file.date.Split();
+    const auto date = file.date.Split();  // archives count years from 1980
     const int time = date.hour << 11 | date.minute << 5 | date.second / 2;
     const int day = (date.year < 1980 ? 0 : date.year - 1980) << 9 | date.month << 5 | date.day;
     zip_set_file_compression(zip, zip_uint64_t(index), ZIP_CM_DEFLATE, 9);
@@ -80,7 +80,8 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
     zip_discard(zip);
     throw Failure("cannot finish the archive: " + reason);
   }
-  if (files.empty()) return std::string("PK\5\6").append(18, '\0');  // the library writes nothing at all
+  if (files.empty())
+    return std::string("PK\5\6").append(18, '\0');  // an empty archive, for which libzip writes nothing
   if (zip_source_open(target) != 0) throw Failure("cannot read the archive back");
   std::string bytes;
   char block[16384];

@@ -10,19 +10,20 @@
 
 #include "platform/date_time.h"
 
-// Reads an archive's files. Whatever is wrong with it is a Failure.
+// Reads the files of an archive. All functions throw a Failure if the archive is damaged or the password is wrong.
 class ZipReader {
  public:
   explicit ZipReader(const std::string& path, const std::string& password = "");
   ~ZipReader();
 
   struct Entry {
-    std::string name;  // with its folders
-    uint64_t size;     // as the archive declares it
-    bool isFile;
+    std::string name;  // with its folders: "maps/level1.tmx"
+    uint64_t size;     // unpacked, as the archive says. It may be wrong
+    bool isFile;       // false: a folder
   };
   const std::vector<Entry>& Entries() const { return entries; }
-  // In blocks, so that an entry that lies about its size costs no memory.
+  // Unpacks an entry, and calls `take` with one block after the other. So an entry that is much larger than it says
+  // can't use up the memory.
   void Read(std::size_t index, const std::function<void(std::string_view block)>& take) const;
 
  private:
@@ -35,4 +36,4 @@ struct ZipFile {
   std::string name, bytes;
   DateTime date;
 };
-std::string MakeZip(const std::vector<ZipFile>& files);
+std::string MakeZip(const std::vector<ZipFile>& files);  // returns the archive's bytes
