@@ -14,7 +14,6 @@
 #include "platform/net/http_stream.h"
 #include "platform/net/network.h"
 #include "platform/net/socket.h"
-#include "platform/thread.h"
 #include "support/peer.h"
 #include "support/wait_for.h"
 
@@ -22,7 +21,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-int Connect(TcpSocket& socket, int port) {  // the problem's number, -1 when connected
+int Connect(TcpSocket& socket, int port) {  // the SocketProblem; -1: connected
   std::promise<int> result;
   socket.Connect({"127.0.0.1"}, port, [&](const SocketFailure* f) { result.set_value(f ? int(f->problem) : -1); });
   return result.get_future().get();
@@ -38,7 +37,7 @@ SocketFailure FailureOf(Action action) {
 
 }  // namespace
 
-TEST(TcpSocket, CarriesBytesAndEndsWaitingReads) {
+TEST(TcpSocket, CarriesBytesAndEndsAWaitingReadAfterItsTimeoutOrWhenClosed) {
   const Peer peer;
   TcpSocket socket;
   ASSERT_EQ(Connect(socket, peer.port), -1);
@@ -52,7 +51,7 @@ TEST(TcpSocket, CarriesBytesAndEndsWaitingReads) {
 
   auto late = std::async(std::launch::async, [&] { return FailureOf([&] { socket.Read(bytes, 8); }).code; });
   std::this_thread::sleep_for(20ms);
-  socket.SetReadTimeout(30ms);  // while the read waits for 90 s
+  socket.SetReadTimeout(30ms);  // before, it was 90 s
   EXPECT_EQ(late.get(), ETIMEDOUT);
 
   socket.SetReadTimeout(90s);
@@ -72,7 +71,7 @@ TEST(TcpSocket, TellsWhyItCannotConnect) {
   EXPECT_EQ(Connect(bad, 65536), int(SocketProblem::BadPort));
 }
 
-TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
+TEST(UdpSocket, ReceivesAPacketInTimeAndEndsAWaitWhenClosed) {
   const Peer peer(SOCK_DGRAM);
   UdpSocket socket("127.0.0.1", peer.port);
   std::string packet;
@@ -94,34 +93,34 @@ TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
   EXPECT_EQ(FailureOf([] { UdpSocket("::1", 80); }).code, 10057);
 }
 
-// A thread of its own can leave all networks but the one within the machine.
-TEST(Network, ADeviceInATunnelHasNone) {
-  enum { mayNot, none, some } seen = mayNot;
-  std::thread([&] {
+TEST(Network, IsNotThereIfTheDeviceReachesOnlyItself) {
+  enum { notTested, none, some } found = notTested;
+  std::thread([&] {  // on Linux, a single thread can leave all networks but the loopback
     if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return;
     const int any = socket(AF_INET, SOCK_DGRAM, 0);
-    ifreq loop{.ifr_ifrn = {"lo"}, .ifr_ifru = {.ifru_flags = IFF_UP | IFF_RUNNING}};
-    const bool up = ioctl(any, SIOCSIFFLAGS, &loop) == 0;
+    ifreq loopback{.ifr_ifrn = {"lo"}, .ifr_ifru = {.ifru_flags = IFF_UP | IFF_RUNNING}};
+    const bool isUp = ioctl(any, SIOCSIFFLAGS, &loopback) == 0;
     close(any);
-    if (up) seen = HasRunningNetwork() ? some : none;
-  }).join();
-  if (seen == mayNot) GTEST_SKIP() << "not allowed on this machine";
-  EXPECT_EQ(seen, none);
+    if (isUp) found = HasRunningNetwork() ? some : none;
+  })
+      .join();
+  if (found == notTested) GTEST_SKIP() << "not allowed on this machine";
+  EXPECT_EQ(found, none);
 }
 
-TEST(Network, ADeviceWithAWayOutHasOne) {
+TEST(Network, IsThereIfTheDeviceHasADefaultRoute) {
   std::ifstream routes("/proc/net/route");  // interface, destination, gateway: a line for each
   std::string interface, destination;
-  bool hasWayOut = false;
-  while (routes >> interface >> destination && !hasWayOut) {
-    hasWayOut = destination == "00000000";
+  bool hasDefaultRoute = false;
+  while (routes >> interface >> destination && !hasDefaultRoute) {
+    hasDefaultRoute = destination == "00000000";
     routes.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
   }
-  if (!hasWayOut) GTEST_SKIP() << "this machine has none";
+  if (!hasDefaultRoute) GTEST_SKIP() << "this machine has none";
   EXPECT_TRUE(HasRunningNetwork());
 }
 
-TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {
+TEST(HttpGet, ReturnsTheBodyAlsoIfTheStatusIsAnError) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
   const HttpAnswer answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 60);
@@ -130,10 +129,10 @@ TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {
   const std::string asked = request.get();
   EXPECT_TRUE(asked.starts_with("GET /a?b=c ")) << asked;
   EXPECT_NE(asked.find("Key: value\r\n"), std::string::npos) << asked;
-  EXPECT_FALSE(HttpGet("file:///etc/hostname", {}, 5).error.empty());
+  EXPECT_FALSE(HttpGet("file:///etc/hostname", {}, 5).error.empty());  // no local files
 }
 
-TEST(HttpStream, ReadsAsMuchAsThereIs) {
+TEST(HttpStream, ReadsRangesAndReportsWhyADownloadBreaksOff) {
   WebServer server;
   const std::string file = "0123456789";
   std::atomic<bool> stopped = false;
@@ -163,11 +162,11 @@ TEST(HttpStream, ReadsAsMuchAsThereIs) {
   std::thread stops([&] { stopped = WaitFor([&] { return !server.Take().empty(); }); });
   const HttpStream silent(server.Url("/silent"), -1, -1, stopped);
   EXPECT_EQ(silent.status, 0);
-  EXPECT_EQ(silent.Error(), "stopped");  // and not because nothing came
+  EXPECT_EQ(silent.Error(), "stopped");  // not "the server says nothing"
   stops.join();
 }
 
-TEST(Http, PostsAFormWhoseFileNameCannotBreakOut) {
+TEST(HttpPost, EscapesAFileNameThatWouldAddAHeader) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
   HttpPost post("http://127.0.0.1:" + std::to_string(peer.port), {{"file", "bytes", "a\"\r\nX: y.zip"}});
@@ -176,17 +175,4 @@ TEST(Http, PostsAFormWhoseFileNameCannotBreakOut) {
   const std::string sent = request.get();
   EXPECT_NE(sent.find("\r\n\r\nbytes\r\n"), std::string::npos) << sent;
   EXPECT_EQ(sent.find("\nX: y"), std::string::npos) << sent;
-}
-
-TEST(AutoResetEvent, KeepsOneSignalAndLetsOneWaiterGo) {
-  AutoResetEvent event;
-  EXPECT_FALSE(event.Wait(1ms));
-  event.Set();
-  event.Set();
-  EXPECT_TRUE(event.Wait(0ms));
-  EXPECT_FALSE(event.Wait(1ms));
-  auto waiter = std::async(std::launch::async, [&] { event.Wait(); });
-  EXPECT_EQ(waiter.wait_for(10ms), std::future_status::timeout);
-  event.Set();
-  waiter.get();
 }

@@ -8,14 +8,14 @@ namespace {
 
 constexpr std::size_t largestBody = 64 << 20;
 
-std::size_t Take(char* bytes, std::size_t, std::size_t size, void* target) {
-  std::string& body = static_cast<HttpAnswer*>(target)->body;
-  if (size > largestBody - body.size()) return 0;  // ends the transfer with an error
+std::size_t AppendToBody(char* bytes, std::size_t, std::size_t size, void* answer) {
+  std::string& body = static_cast<HttpAnswer*>(answer)->body;
+  if (size > largestBody - body.size()) return 0;  // ends the request with an error
   body.append(bytes, size);
   return size;
 }
 
-struct Request {
+struct Request {  // what HttpGet and HttpPost have in common
   explicit Request(const std::string& url) {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
     curl = ready == CURLE_OK ? curl_easy_init() : nullptr;
@@ -23,7 +23,7 @@ struct Request {
     curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);  // signals would reach other threads
-    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, Take);
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, AppendToBody);
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &answer);
   }
   ~Request() {
@@ -34,7 +34,7 @@ struct Request {
   Request(const Request&) = delete;
   Request& operator=(const Request&) = delete;
 
-  void Finish(CURLcode result) {
+  void Finish(CURLcode result) {  // fills the answer but for its body
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     answer.status = result == CURLE_OK ? int(status) : 0;
@@ -76,7 +76,7 @@ HttpPost::HttpPost(const std::string& url, const std::vector<FormPart>& parts) :
   request.form = curl_mime_init(request.curl);
   for (const FormPart& part : parts) {
     curl_mimepart* field = curl_mime_addpart(request.form);
-    curl_mime_name(field, part.name.c_str());  // quotes and line breaks are escaped, here and below
+    curl_mime_name(field, part.name.c_str());  // these functions escape quotes and line breaks
     curl_mime_data(field, part.bytes.data(), part.bytes.size());
     if (!part.fileName.empty()) curl_mime_filename(field, part.fileName.c_str());
     if (!part.type.empty()) curl_mime_type(field, part.type.c_str());
@@ -89,9 +89,9 @@ HttpPost::~HttpPost() = default;
 
 bool HttpPost::IsDone() {
   if (transfer->done) return true;
-  int running = 0, waiting = 0;
-  curl_multi_perform(transfer->multi, &running);
-  while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &waiting)) {
+  int ignored = 0;
+  curl_multi_perform(transfer->multi, &ignored);
+  while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &ignored)) {
     if (message->msg != CURLMSG_DONE) continue;
     transfer->request.Finish(message->data.result);
     HttpAnswer& answer = transfer->request.answer;

@@ -6,26 +6,30 @@
 #include <vector>
 
 struct HttpAnswer {
-  int status = 0;     // 0: no answer came
-  std::string body;   // also of an error status
-  std::string error;  // empty when an answer came; of a form also when it was refused
+  int status = 0;    // such as 200 or 404; 0: no answer came
+  std::string body;  // also if the status is an error. At most 64 MB
+  // Empty: an answer came. HttpGet doesn't look at its status, and for HttpPost, 400 and more are errors.
+  std::string error;
 };
 
-HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);  // blocks
+// Blocks until the whole answer is there, or the time is over. A header looks like "Key: value".
+HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);
 
+// A field of a web form.
 struct FormPart {
   std::string name, bytes;
-  std::string fileName;  // empty for a plain field
-  std::string type;      // as in "text/plain"; empty: as its file's name has it
+  std::string fileName;  // of an uploaded file; empty: a plain field
+  std::string type;      // such as "text/plain"; empty: chosen by the file's name
 };
 
-// Sends a form, in a minute at most. Moves on only while it is asked whether it is done: once a frame.
+// Sends a web form without blocking. Each call of IsDone() sends and receives a little, so call it once a frame until
+// it returns true. After a minute it gives up.
 class HttpPost {
  public:
   HttpPost(const std::string& url, const std::vector<FormPart>& parts);
-  ~HttpPost();  // gives up
+  ~HttpPost();  // ends the request if it isn't done
   bool IsDone();
-  const HttpAnswer& Answer() const;
+  const HttpAnswer& Answer() const;  // after IsDone()
 
  private:
   struct Transfer;

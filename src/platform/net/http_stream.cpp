@@ -22,13 +22,15 @@ struct HttpStream::Transfer {
   }
   Transfer(const Transfer&) = delete;
 
-  static std::size_t TakeBody(char* bytes, std::size_t, std::size_t size, void* self) {
+  static std::size_t OnBody(char* bytes, std::size_t, std::size_t size, void* self) {
     static_cast<Transfer*>(self)->body.append(bytes, size);
     return size;
   }
-  static std::size_t TakeHead(char*, std::size_t, std::size_t size, void* self) {
-    constexpr std::size_t emptyLine = 2;  // its end: what trickles in before that wins no time
-    if (size == emptyLine) static_cast<Transfer*>(self)->lastByte = Clock::now();
+  // Called with each line of the head. Only the empty line at its end counts as data: a server that goes on sending
+  // header lines for ever is as useless as a silent one.
+  static std::size_t OnHeadLine(char*, std::size_t, std::size_t size, void* self) {
+    constexpr std::size_t emptyLine = 2;  // "\r\n"
+    if (size == emptyLine) static_cast<Transfer*>(self)->lastData = Clock::now();
     return size;
   }
 
@@ -38,30 +40,30 @@ struct HttpStream::Transfer {
     return false;
   }
 
-  // Waits for the next bytes of the body; false: there are none.
+  // Waits for the next bytes of the body, which replace the old ones. False: there are no more.
   bool Advance() {
     body.clear();
     read = 0;
     while (!over) {
       if (stopped) return Fail("stopped");
-      int running = 0, waiting = 0;
-      curl_multi_perform(multi, &running);
-      while (const CURLMsg* const message = curl_multi_info_read(multi, &waiting)) {
+      int ignored = 0;
+      curl_multi_perform(multi, &ignored);
+      while (const CURLMsg* const message = curl_multi_info_read(multi, &ignored)) {
         if (message->msg != CURLMSG_DONE) continue;
         over = true;
         if (message->data.result != CURLE_OK) error = curl_easy_strerror(message->data.result);
       }
       if (!body.empty()) {
-        lastByte = Clock::now();
+        lastData = Clock::now();
         return true;
       }
       if (over) break;
-      curl_off_t asked = 0;  // when: connecting has a limit of its own
-      curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &asked);
-      if (asked == 0) lastByte = Clock::now();
-      if (Clock::now() - lastByte > silenceLimit) return Fail("the server says nothing");
-      constexpr int between = 20;  // ms, in which nobody looks whether it shall stop
-      curl_multi_poll(multi, nullptr, 0, between, nullptr);
+      curl_off_t connectTime = 0;  // 0: not connected yet, for which connectLimit counts
+      curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &connectTime);
+      if (connectTime == 0) lastData = Clock::now();
+      if (Clock::now() - lastData > silenceLimit) return Fail("the server says nothing");
+      constexpr int longestWait = 20;  // ms; then `stopped` is tested again
+      curl_multi_poll(multi, nullptr, 0, longestWait, nullptr);
     }
     return false;
   }
@@ -74,12 +76,14 @@ struct HttpStream::Transfer {
   const std::atomic<bool>& stopped;
   CURL* curl = nullptr;
   CURLM* multi = nullptr;
-  std::string body, error;  // what has come and was not read yet
-  std::size_t read = 0;     // of the body
+  std::string body;      // the bytes that came last
+  std::size_t read = 0;  // how many of them Read() has returned
+  std::string error;
   bool over = false;
-  Clock::time_point lastByte = Clock::now();
+  Clock::time_point lastData = Clock::now();
 };
 
+// The complete URL of a redirect, whose location may be only a path. Empty: there is none, or it is malformed.
 static std::string Resolve(const std::string& url, const std::string& location) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> address(curl_url(), curl_url_cleanup);
   char* whole = nullptr;
@@ -100,16 +104,16 @@ HttpStream::HttpStream(const std::string& url, int64_t start, int64_t end, const
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
   if (start >= 0) curl_easy_setopt(curl, CURLOPT_RANGE, range.c_str());
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);    // signals would reach other threads
-  curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // who stops does not wait until a host's name is found
+  curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // the destructor doesn't wait for the look-up of a host name
   curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, long(connectLimit.count()));
   curl_easy_setopt(curl, CURLOPT_BUFFERSIZE, 262'144L);
-  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, Transfer::TakeBody);
+  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, Transfer::OnBody);
   curl_easy_setopt(curl, CURLOPT_WRITEDATA, transfer.get());
-  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, Transfer::TakeHead);
+  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, Transfer::OnHeadLine);
   curl_easy_setopt(curl, CURLOPT_HEADERDATA, transfer.get());
   curl_multi_add_handle(transfer->multi, curl);
 
-  if (!transfer->Advance() && !transfer->error.empty()) return;
+  if (!transfer->Advance() && !transfer->error.empty()) return;  // without an error, the body is empty
   long code = 0;
   curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &code);
   status = int(code);

@@ -6,10 +6,10 @@
 bool HasRunningNetwork() {
   ifaddrs* all = nullptr;
   if (getifaddrs(&all) != 0) return false;
-  bool running = false;
+  bool isAnyRunning = false;
   for (const ifaddrs* one = all; one; one = one->ifa_next) {
-    running |= one->ifa_addr && (one->ifa_flags & IFF_RUNNING) && !(one->ifa_flags & IFF_LOOPBACK);
+    isAnyRunning |= one->ifa_addr && (one->ifa_flags & IFF_RUNNING) && !(one->ifa_flags & IFF_LOOPBACK);
   }
   freeifaddrs(all);
-  return running;
+  return isAnyRunning;
 }

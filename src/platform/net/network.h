@@ -1,5 +1,5 @@
-// Whether this device has any network but the one within itself. Tests and hosts may answer for it.
+// Does the device have a network connection?
 #pragma once
 
-bool HasRunningNetwork();
-inline bool (*IsNetworkReachable)() = HasRunningNetwork;
+bool HasRunningNetwork();                                 // any but the one to itself (127.0.0.1)
+inline bool (*IsNetworkReachable)() = HasRunningNetwork;  // what the game calls; tests and hosts replace it

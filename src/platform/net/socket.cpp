@@ -20,9 +20,9 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr int notConnected = 10057;  // what callers know a host without IPv4 by
+constexpr int noIPv4 = 10057;
 
-SocketFailure Problem(const std::string& what, int code) {
+SocketFailure FailureOf(const std::string& what, int code) {
   const SocketProblem problem = code == EACCES || code == EPERM                       ? SocketProblem::NoPermission
                                 : code == EBADF || code == EPIPE || code == ESHUTDOWN ? SocketProblem::AlreadyClosed
                                                                                       : SocketProblem::SocketError;
@@ -43,10 +43,11 @@ Addresses Lookup(const std::string& host, const char* port = nullptr, int flags 
   return {found, freeaddrinfo};
 }
 
-// The number is given back with the last user: until then no other socket can get it and be read by mistake.
+// A file descriptor. It is closed when nobody uses it any more. If it were closed earlier, the system could give its
+// number to another socket, and a thread that still waits would read from that one.
 struct Descriptor {
   explicit Descriptor(int number) : number(number) {
-    if (number < 0) throw Problem("no socket", errno);
+    if (number < 0) throw FailureOf("no socket", errno);
   }
   ~Descriptor() { close(number); }
   Descriptor(const Descriptor&) = delete;
@@ -75,13 +76,14 @@ std::vector<IpAddress> ResolveHost(const std::string& host) {
   return addresses;
 }
 
-struct TcpSocket::State {
+struct TcpSocket::State {  // shared with threads that connect or wait
   explicit State(int family)
       : socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0)), changed(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
-  Descriptor socket, changed;  // the second one wakes a waiting read
+  Descriptor socket;
+  Descriptor changed;  // wakes the thread that waits in Connect or Read
   std::atomic<bool> connected = false, closed = false;
-  std::atomic<int64_t> timeout = 90'000;
+  std::atomic<int64_t> readTimeout = 90'000;  // ms
 
   void Wake() { eventfd_write(changed.number, 1); }
 
@@ -89,12 +91,12 @@ struct TcpSocket::State {
     CheckPort(port);
     const Addresses target = Lookup(address.text, std::to_string(port).c_str(), AI_NUMERICHOST | AI_NUMERICSERV);
     if (!target) throw SocketFailure(SocketProblem::NoHost, 0, "no address: " + address.text);
-    if (closed) throw Problem("cannot connect", EBADF);
-    // Without blocking, so that closing the socket ends the attempt.
+    if (closed) throw FailureOf("cannot connect", EBADF);
+    // Non-blocking, so that Close() can end the attempt.
     const int flags = fcntl(socket.number, F_GETFL);
     fcntl(socket.number, F_SETFL, flags | O_NONBLOCK);
     if (connect(socket.number, target->ai_addr, target->ai_addrlen) != 0) {
-      if (errno != EINPROGRESS) throw Problem("cannot connect", errno);
+      if (errno != EINPROGRESS) throw FailureOf("cannot connect", errno);
       pollfd waits[] = {{socket.number, POLLOUT, 0}, {changed.number, POLLIN, 0}};
       while (!closed && !waits[0].revents) {
         poll(waits, 2, -1);
@@ -104,13 +106,13 @@ struct TcpSocket::State {
       int error = 0;
       socklen_t size = sizeof error;
       getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &error, &size);
-      if (error != 0 && !closed) throw Problem("cannot connect", error);
+      if (error != 0 && !closed) throw FailureOf("cannot connect", error);
     }
     fcntl(socket.number, F_SETFL, flags);
     connected = true;
-    if (closed) {
+    if (closed) {  // Close() came too early to end the new connection
       shutdown(socket.number, SHUT_RDWR);
-      throw Problem("cannot connect", EBADF);
+      throw FailureOf("cannot connect", EBADF);
     }
   }
 };
@@ -153,21 +155,21 @@ void TcpSocket::SetPatience(std::chrono::milliseconds time) {
 }
 
 void TcpSocket::SetReadTimeout(std::chrono::milliseconds time) {
-  state->timeout = time.count();
+  state->readTimeout = time.count();
   state->Wake();
 }
 
 std::size_t TcpSocket::Read(char* bytes, std::size_t size) {
-  const std::shared_ptr<State> held = state;
+  const std::shared_ptr<State> held = state;  // this object may be deleted meanwhile
   const Clock::time_point start = Clock::now();
   for (;;) {
-    if (held->closed) throw Problem("cannot read", EBADF);
+    if (held->closed) throw FailureOf("cannot read", EBADF);
     const ssize_t length = recv(held->socket.number, bytes, size, MSG_DONTWAIT);
     if (length > 0 || (length == 0 && !held->closed)) return std::size_t(length);
-    if (length == 0) continue;
-    if (errno != EAGAIN && errno != EINTR) throw Problem("cannot read", errno);
-    const Clock::time_point end = start + std::chrono::milliseconds(held->timeout);
-    if (Clock::now() >= end) throw Problem("cannot read", ETIMEDOUT);
+    if (length == 0) continue;  // closed by this side, not by the peer: throws above
+    if (errno != EAGAIN && errno != EINTR) throw FailureOf("cannot read", errno);
+    const Clock::time_point end = start + std::chrono::milliseconds(held->readTimeout);
+    if (Clock::now() >= end) throw FailureOf("cannot read", ETIMEDOUT);
     pollfd waits[] = {{held->socket.number, POLLIN, 0}, {held->changed.number, POLLIN, 0}};
     poll(waits, 2, MillisecondsUntil(end));
     eventfd_t count;
@@ -178,12 +180,12 @@ std::size_t TcpSocket::Read(char* bytes, std::size_t size) {
 void TcpSocket::Write(std::string_view bytes) {
   const std::shared_ptr<State> held = state;
   while (!bytes.empty()) {
-    if (held->closed) throw Problem("cannot write", EBADF);
+    if (held->closed) throw FailureOf("cannot write", EBADF);
     const ssize_t length = send(held->socket.number, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (length >= 0) {
       bytes.remove_prefix(std::size_t(length));
     } else if (errno != EINTR) {
-      throw Problem("cannot write", errno);
+      throw FailureOf("cannot write", errno);
     }
   }
 }
@@ -195,8 +197,8 @@ void TcpSocket::Close() {
 }
 
 void TcpSocket::Abort() {
-  const linger atOnce{.l_onoff = 1, .l_linger = 0};
-  setsockopt(state->socket.number, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+  const linger dropUnsent{.l_onoff = 1, .l_linger = 0};
+  setsockopt(state->socket.number, SOL_SOCKET, SO_LINGER, &dropUnsent, sizeof dropUnsent);
   Close();
 }
 
@@ -209,31 +211,31 @@ UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
   CheckPort(port);
   const Addresses found = Lookup(host, std::to_string(port).c_str(), AI_NUMERICSERV);
   if (!found) throw SocketFailure(SocketProblem::NoHost, 0, "unknown host " + host);
-  SocketFailure last(SocketProblem::SocketError, notConnected, "no IPv4 address: " + host);
+  SocketFailure last(SocketProblem::SocketError, noIPv4, "no IPv4 address: " + host);
   for (const addrinfo* one = found.get(); one; one = one->ai_next) {
     if (one->ai_family != AF_INET) continue;
     if (connect(state->socket.number, one->ai_addr, one->ai_addrlen) == 0) return;
-    last = Problem("cannot connect", errno);
+    last = FailureOf("cannot connect", errno);
   }
   throw last;
 }
 UdpSocket::~UdpSocket() = default;
 
 void UdpSocket::Send(std::string_view packet) {
-  if (state->closed) throw Problem("cannot send", EBADF);
-  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) throw Problem("cannot send", errno);
+  if (state->closed) throw FailureOf("cannot send", EBADF);
+  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) throw FailureOf("cannot send", errno);
 }
 
 bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds wait) {
   pollfd waits{state->socket.number, POLLIN, 0};
   const int ready = state->closed ? 0 : poll(&waits, 1, MillisecondsUntil(Clock::now() + wait));
-  if (state->closed) throw Problem("cannot receive", EBADF);
+  if (state->closed) throw FailureOf("cannot receive", EBADF);
   if (ready <= 0) return false;
   char bytes[8192];
   const ssize_t length = recv(state->socket.number, bytes, sizeof bytes, MSG_DONTWAIT);
-  if (state->closed) throw Problem("cannot receive", EBADF);
+  if (state->closed) throw FailureOf("cannot receive", EBADF);
   if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
-  if (length < 0) throw Problem("cannot receive", errno);
+  if (length < 0) throw FailureOf("cannot receive", errno);
   packet.assign(bytes, std::size_t(length));
   return true;
 }

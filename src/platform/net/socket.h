@@ -1,4 +1,5 @@
-// TCP and UDP sockets. Each may be closed from any thread, which ends whatever waits on it.
+// TCP and UDP sockets. Errors are thrown as a SocketFailure. Any thread may close a socket. Calls that wait on other
+// threads then throw one at once.
 #pragma once
 
 #include <chrono>
@@ -17,19 +18,19 @@ class SocketFailure : public Failure {
   SocketFailure(SocketProblem problem, int code, const std::string& text)
       : Failure(text), problem(problem), code(code) {}
   SocketProblem problem;
-  int code;  // the system's
+  int code;  // errno; 0: none; 10057: the host has no IPv4 address
 };
 
 struct IpAddress {
-  std::string text;  // in digits
+  std::string text;  // such as "127.0.0.1" or "::1"
   bool isV6 = false;
 };
 struct IpEndPoint {
   IpAddress address;
   int port = 0;
 };
-bool IsNumericHost(const std::string& host);                  // an address in digits, which nobody has to look up
-std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks; in the resolver's order, empty when unknown
+bool IsNumericHost(const std::string& host);                  // an IP address, not a name
+std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks. The preferred one is first; empty: unknown host
 
 class TcpSocket {
  public:
@@ -38,24 +39,26 @@ class TcpSocket {
   TcpSocket(const TcpSocket&) = delete;
   TcpSocket& operator=(const TcpSocket&) = delete;
 
-  // Once. The completion runs on another thread, with null when connected, perhaps after this socket has gone.
+  // Call it once. Another thread then calls `completed`, with null if the socket is connected. By then, this object may
+  // have been deleted.
   void Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed);
   bool IsConnected() const;
-  int OwnPort() const;  // that the peer sees
-  void SetNoDelay(bool on);
-  void SetPatience(std::chrono::milliseconds time);  // the connection ends when the peer confirms nothing for so long
-  void SetReadTimeout(std::chrono::milliseconds time);  // acts on a read that waits, too; 90 s at first
-  std::size_t Read(char* bytes, std::size_t size);      // 0: the peer has closed. One reader at a time
-  void Write(std::string_view bytes);                   // all of them
-  void Close();                                         // what was written before still goes out
-  void Abort();                                         // or not: whatever the peer has not got yet, it never gets
+  int OwnPort() const;                                  // the local one
+  void SetNoDelay(bool on);                             // true: small packets are sent at once
+  void SetPatience(std::chrono::milliseconds time);     // how long sent data may stay unconfirmed
+  void SetReadTimeout(std::chrono::milliseconds time);  // 90 s at first. Also changes a Read() that waits already
+  // Waits for at least one byte. 0: the peer has closed. Only one thread may read.
+  std::size_t Read(char* bytes, std::size_t size);
+  void Write(std::string_view bytes);  // blocks until the system has taken all of them
+  void Close();                        // the peer still gets what was written before
+  void Abort();                        // closes; what the peer hasn't got yet is lost
 
  private:
   struct State;
   std::shared_ptr<State> state;
 };
 
-// Speaks IPv4 with one peer.
+// Exchanges packets with one peer, over IPv4. The constructor looks up the host, which may block.
 class UdpSocket {
  public:
   UdpSocket(const std::string& host, int port);
@@ -64,7 +67,7 @@ class UdpSocket {
   UdpSocket& operator=(const UdpSocket&) = delete;
 
   void Send(std::string_view packet);
-  bool Receive(std::string& packet, std::chrono::milliseconds wait);  // false: nothing came. At most 8192 bytes
+  bool Receive(std::string& packet, std::chrono::milliseconds wait);  // false: none came. Cut after 8192 bytes
   IpEndPoint LocalEndPoint() const;
   void Close();
 
