@@ -12,32 +12,32 @@ void Note(std::string call) {
   if (HeadlessServices::note) HeadlessServices::note(std::move(call));
 }
 
-std::string answersTo;  // the plugin's
+std::string adReceiver;  // the name of the node that the ad plugin reports to
 
-// Tells one thing a frame, like an outside service whose answers take their time.
-class Teller : public Component {
+// Sends the reports of a service to its node, one in each frame: those of a real service take their time, too.
+class Reporter : public Component {
  public:
-  static void Tell(const std::string& object, const char* message, std::string text) {
-    Node* const node = Node::Find(object);
+  static void Send(const std::string& receiver, const char* message, std::string text) {
+    Node* const node = Node::Find(receiver);
     if (!node) return;
-    Teller* const teller = node->Get<Teller>();
-    (teller ? *teller : node->Add<Teller>()).waiting.push_back({message, std::move(text)});
+    Reporter* const reporter = node->Get<Reporter>();
+    (reporter ? *reporter : node->Add<Reporter>()).queue.push_back({message, std::move(text)});
   }
 
  private:
   void LateUpdate() override {
-    if (waiting.empty()) return;
-    const auto [message, text] = std::move(waiting.front());
-    waiting.pop_front();
+    if (queue.empty()) return;
+    const auto [message, text] = std::move(queue.front());
+    queue.pop_front();
     GetNode().SendMessage(message, text);
   }
-  std::deque<std::pair<const char*, std::string>> waiting;
+  std::deque<std::pair<const char*, std::string>> queue;
 };
 
 class HeadlessAds : public AdPlugin {
-  void Init(const std::string& object) override {
-    answersTo = object;
-    Note("ads Init " + object);
+  void Init(const std::string& receiver) override {
+    adReceiver = receiver;
+    Note("ads Init " + receiver);
   }
   void ObtainAd(int kind, const std::string& id) override { Note(Format("ads ObtainAd {0} {1}", kind, id)); }
   void LoadAd(int kind) override {
@@ -79,9 +79,9 @@ class HeadlessVoice : public VoiceChat {
     Note("voice " + std::move(call));
     return HeadlessServices::voiceCode;
   }
-  int SetCallBack(const std::string& object) override {
-    answersTo = object;
-    return Done("SetCallBack " + object);
+  int SetCallBack(const std::string& newReceiver) override {
+    receiver = newReceiver;
+    return Done("SetCallBack " + receiver);
   }
   int Init(const std::string&, const std::string&, int region, const std::string&) override {
     return Done(Format("Init {0}", region));
@@ -89,7 +89,8 @@ class HeadlessVoice : public VoiceChat {
   int UnInit() override { return Done("UnInit"); }
   int JoinChannel(const std::string& user, const std::string& channel, int role, bool) override {
     const int code = Done(Format("JoinChannel {0} {1} {2}", user, channel, role));
-    if (code == 0) Teller::Tell(answersTo, "OnEvent", "2,0," + channel + ",");
+    // Event code, error code, channel, parameter. Event 2: joined a channel.
+    if (code == 0) Reporter::Send(receiver, "OnEvent", "2,0," + channel + ",");
     return code;
   }
   int LeaveChannelAll() override { return Done("LeaveChannelAll"); }
@@ -97,14 +98,14 @@ class HeadlessVoice : public VoiceChat {
   int SetOutputToSpeaker(bool on) override { return Done(Format("SetOutputToSpeaker {0}", on)); }
   int SetVolume(int percent) override { return volume = percent, Done(Format("SetVolume {0}", percent)); }
   int Volume() override { return volume; }
-  void MuteMicrophone(bool mute) override { microphone = mute, Done(mute ? "microphone off" : "microphone on"); }
-  void MuteSpeaker(bool mute) override { speaker = mute, Done(mute ? "speaker off" : "speaker on"); }
-  bool IsMicrophoneMute() override { return microphone; }
-  bool IsSpeakerMute() override { return speaker; }
+  void MuteMicrophone(bool mute) override { microphoneMute = mute, Done(mute ? "microphone off" : "microphone on"); }
+  void MuteSpeaker(bool mute) override { speakerMute = mute, Done(mute ? "speaker off" : "speaker on"); }
+  bool IsMicrophoneMute() override { return microphoneMute; }
+  bool IsSpeakerMute() override { return speakerMute; }
 
-  std::string answersTo;
+  std::string receiver;
   int volume = 100;
-  bool microphone = false, speaker = false;
+  bool microphoneMute = false, speakerMute = false;
 };
 
 class HeadlessPhone : public Phone {
@@ -124,5 +125,5 @@ std::unique_ptr<Phone> Services::phone = std::make_unique<HeadlessPhone>();
 void HeadlessServices::AnswerAd(const std::string& result, int kind) {
   const nlohmann::json answer{{"ResultType", result}, {"AdID", ""},     {"AdType", kind},
                               {"IsReward", true},     {"ErrorCode", 0}, {"ErrorMsg", ""}};
-  Teller::Tell(answersTo, "OnAdResult", answer.dump());
+  Reporter::Send(adReceiver, "OnAdResult", answer.dump());
 }

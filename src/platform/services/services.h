@@ -1,6 +1,6 @@
-// What the game uses of services of others: rewarded ads, analytics, voice chat, and the phone's own. A build for a
-// device puts its own in place; without one there is the headless form, which notes each call and answers as a test
-// wants it to.
+// Services of other companies and of the phone: rewarded ads, analytics, voice chat, installing a new version. A build
+// for a device replaces them by real ones. The ones here are headless: they do nothing but report each call, and send
+// answers that tests can choose (HeadlessServices).
 #pragma once
 
 #include <functional>
@@ -13,19 +13,20 @@
 #include "platform/failure.h"
 #include "platform/object.h"
 
-// Static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil". It answers with the message "OnAdResult" to a
-// scene object, whose text is a JSON object: ResultType, AdID, AdType, IsReward, ErrorCode and ErrorMsg.
+// On Android, these are static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil". The plugin reports to a
+// node of the scene, with the message "OnAdResult". Its text is a JSON object with the fields ResultType, AdID, AdType,
+// IsReward, ErrorCode and ErrorMsg. The kind of an ad (AdType) is 1 if the player gets a reward for it.
 class AdPlugin {
  public:
   virtual ~AdPlugin() = default;
-  virtual void Init(const std::string& answersTo) = 0;
+  virtual void Init(const std::string& receiver) = 0;  // the name of that node
   virtual void ObtainAd(int kind, const std::string& id) = 0;
   virtual void LoadAd(int kind) = 0;
   virtual void ShowAd(int kind) = 0;
   virtual void ReleaseAd(int kind) = 0;
 };
 
-// Any thread. An empty application id is the one that the service was set up for.
+// Any thread. An appId chooses one of several applications; empty: the one that the service was set up for.
 class Analytics {
  public:
   using Property = std::variant<int64_t, bool, std::string>;
@@ -41,14 +42,15 @@ class Analytics {
   virtual std::string DeviceId() = 0;
 };
 
-// Answers 0, or the code of an error. Its events come as the message "OnEvent" to a scene object.
+// A result of 0 means success, and any other one is an error code. The service reports to a node of the scene, with the
+// message "OnEvent".
 class VoiceChat {
  public:
   virtual ~VoiceChat() = default;
-  virtual int SetCallBack(const std::string& answersTo) = 0;
+  virtual int SetCallBack(const std::string& receiver) = 0;  // the name of that node
   virtual int Init(const std::string& key, const std::string& secret, int region, const std::string& extraRegion) = 0;
   virtual int UnInit() = 0;
-  virtual int JoinChannel(const std::string& user, const std::string& channel, int role, bool flag) = 0;
+  virtual int JoinChannel(const std::string& user, const std::string& channel, int role, bool extraFlag) = 0;
   virtual int LeaveChannelAll() = 0;
   virtual int SetVadCallbackEnabled(bool on) = 0;
   virtual int SetOutputToSpeaker(bool on) = 0;
@@ -64,20 +66,21 @@ class Phone {
  public:
   virtual ~Phone() = default;
   virtual std::string PackagePath() = 0;  // the file that this application was installed from
-  // Shows the system's installer, which asks the player. Above API level 23 it may only read what the application's
-  // file provider (the package's name and ".fileprovider") grants it.
+  // Opens the system's installer, which asks the player. Above API level 23, the installer can't read the file unless
+  // the application's file provider shares it. The provider's name is that of the package and ".fileprovider".
   virtual void InstallPackage(const std::string& path) = 0;
-  virtual void Restart(int delay) = 0;               // "doRestart" of the host's activity
+  virtual void Restart(int delay) = 0;               // calls "doRestart" of the host's activity
   virtual void OpenURL(const std::string& url) = 0;  // in the browser, or in the store
 };
 
 struct Services {
-  static std::unique_ptr<AdPlugin> ads;  // none of these is ever missing
+  static std::unique_ptr<AdPlugin> ads;  // these four are never null
   static std::unique_ptr<Analytics> analytics;
   static std::unique_ptr<VoiceChat> voice;
   static std::unique_ptr<Phone> phone;
 
-  // Whoever asks a service goes on without it: what it throws is reported. Answers whether it has done it. Any thread.
+  // Calls a service. The game goes on if the service fails: its exception is reported here, and the result is false.
+  // Any thread.
   template <class Call>
   static bool Try(Call call) {
     try {
@@ -87,14 +90,14 @@ struct Services {
     return false;
   }
 
-  // The client's own, one for each type, and only under that. They may end, and others take their places. Main thread.
+  // The client's own services, by their type. There is one of each type at a time. Main thread.
   template <class T>
   static void AddService(T* service) {
     if (registered<T>) throw Failure("there is one already: " + ClassName(typeid(T)));
     registered<T> = service;
   }
   template <class T>
-  static T* GetService() {  // none before it is there
+  static T* GetService() {  // null: not added yet, or it has ended
     return registered<T>.Get();
   }
 
@@ -103,12 +106,15 @@ struct Services {
   static inline Weak<T> registered;
 };
 
-// For tests of the headless forms.
+// What the headless services do. Tests change it.
 struct HeadlessServices {
-  static inline void (*note)(std::string call) = nullptr;  // any thread
-  // What the plugin answers, one in each frame from the next one on: the result's number.
+  static inline void (*note)(std::string call) = nullptr;  // gets a line for each call, on its thread. Null: nothing
+
+  // The ad plugin's reports after LoadAd and ShowAd, one in each frame. They are values of ResultType: "5" loaded; "1"
+  // the ad begins, "4" the player has earned his reward, "3" he has closed the ad.
   static inline std::vector<std::string> whenLoaded{"5"}, whenShown{"1", "4", "3"};
-  static inline int voiceCode = 0;
-  static inline std::string package;                              // path of the phone's
-  static void AnswerAd(const std::string& result, int kind = 1);  // as if the plugin had something to tell
+  static void AnswerAd(const std::string& result, int kind = 1);  // sends one more report. Kind 1: a rewarded ad
+
+  static inline int voiceCode = 0;    // the result of calls of the voice chat
+  static inline std::string package;  // Phone::PackagePath()
 };
