@@ -40,7 +40,7 @@ void ExpectNear(Vector3 actual, Vector3 wanted) {
 
 }  // namespace
 
-TEST_F(EngineTest, NodesKeepTheirPlaceWhenTheyMoveToAnotherParent) {
+TEST_F(EngineTest, ANodeCanKeepItsPlaceInTheWorldWhenItGetsAnotherParent) {
   Node& crane = Node::Create("crane");
   crane.local = {{10, 0, 0}, Quaternion::Euler(0, 90, 0), {2, 2, 2}};
   Node& load = Node::Create("load");
@@ -57,7 +57,7 @@ TEST_F(EngineTest, NodesKeepTheirPlaceWhenTheyMoveToAnotherParent) {
   }
 }
 
-TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
+TEST_F(EngineTest, ADestroyedNodeCannotComeBackOrGetChildren) {
   Node &gone = Node::Create("gone"), &other = Node::Create("other");
   gone.Destroy();
   EXPECT_THROW(gone.Add<Rectangle>(), MissingObject);
@@ -70,26 +70,25 @@ TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
   EXPECT_EQ(Node::Find("other"), &other);
 }
 
-// A phone may start the client again in the same process, and in another thread.
-TEST_F(EngineTest, ScenesBelongToTheThreadThatBeganThemUntilTheEngineQuits) {
-  const auto elsewhere = [](const auto& act) { std::async(std::launch::async, act).get(); };
+// A phone may start the client again in the same process, and on another thread.
+TEST_F(EngineTest, NodesBelongToTheThreadOfTheFirstOneUntilTheEngineQuits) {
+  const auto onAnotherThread = [](const auto& act) { std::async(std::launch::async, act).get(); };
   const Ref held(&Node::Create("first"));
-  elsewhere([] { EXPECT_THROW(Node::Create("second"), Failure); });
+  onAnotherThread([] { EXPECT_THROW(Node::Create("second"), Failure); });
   held->Destroy();
-  elsewhere([] { EXPECT_THROW(Node::Create("second"), Failure); });  // the first one is still to be freed
+  onAnotherThread([] { EXPECT_THROW(Node::Create("second"), Failure); });  // the first one is still in memory
   Engine::Quit();
-  held->Destroy();  // whoever lets go of it late begins nothing
-  elsewhere([&] {
+  held->Destroy();  // does nothing, and doesn't make this the main thread again
+  onAnotherThread([&] {
     Node::Create("second");
     Frame(0);
     EXPECT_TRUE(Node::Find("second"));
-    elsewhere([] { EXPECT_THROW(Node::Create("third"), Failure); });
+    onAnotherThread([] { EXPECT_THROW(Node::Create("third"), Failure); });
     Engine::Quit();
   });
 }
 
-// Whatever a hook does to the nodes beside its own, none that has ended stays in a scene.
-TEST_F(EngineTest, ANodeThatLeavesWhileItsParentEndsGoesOn) {
+TEST_F(EngineTest, WhileItsParentIsDestroyedANodeCanMoveOutAndLive) {
   static Weak<Node> saved, lost;
   struct Keeper : Component {
     void OnDestroy() override {
@@ -107,7 +106,7 @@ TEST_F(EngineTest, ANodeThatLeavesWhileItsParentEndsGoesOn) {
   EXPECT_FALSE(lost);
 }
 
-TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
+TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
   Assets::AddTemplate("Prefab/Shop/", [](Node& shop) {
     shop.Add<Rectangle>().sizeDelta = {300, 200};
     Node& sign = Node::Create("sign", &shop);
@@ -131,7 +130,7 @@ TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   Heard();
 }
 
-TEST_F(EngineTest, AComponentThatSomebodyKeepsStillHasItsNode) {
+TEST_F(EngineTest, ADestroyedComponentStillHasItsNodeWhileARefKeepsIt) {
   Node& house = Node::Create("house");
   const Ref<Speaker> kept(&Node::Create("door", &house).Add<Speaker>());
   house.Destroy();
@@ -141,7 +140,7 @@ TEST_F(EngineTest, AComponentThatSomebodyKeepsStillHasItsNode) {
   Heard();
 }
 
-TEST_F(EngineTest, WhoIsClosestToThePointerTakesTheEvent) {
+TEST_F(EngineTest, TheClosestComponentUnderThePointerTakesThePressInTheNextFrame) {
   Node& panel = Node::Create("panel");
   panel.Add<Speaker>();
   Node& label = Node::Create("label", &panel);
@@ -161,7 +160,7 @@ TEST_F(EngineTest, WhoIsClosestToThePointerTakesTheEvent) {
   EXPECT_EQ(Heard(), "");
 }
 
-TEST_F(EngineTest, CallsComeByTheirTimeAndMayCancelEachOther) {
+TEST_F(EngineTest, DelayedCallsComeInTheOrderOfTheirTimesAndMayCancelEachOther) {
   Component& owner = Node::Create("owner").Add<Speaker>();
   Heard();
   Frame(0);
@@ -174,16 +173,14 @@ TEST_F(EngineTest, CallsComeByTheirTimeAndMayCancelEachOther) {
   owner.GetNode().SetActive(false);
   Frame(1);
   EXPECT_EQ(Heard(), "tick tock ");
-  EXPECT_TRUE(owner.IsCallPending("tick"));
   Frame(3);
   EXPECT_EQ(Heard(), "late tick end ");
-  EXPECT_FALSE(owner.IsCallPending("never"));
   owner.Destroy();
   Frame(3);
   EXPECT_EQ(Heard(), "");
 }
 
-TEST_F(EngineTest, TweensGoStepByStepAndEndWithTheirOwner) {
+TEST_F(EngineTest, ATweenGoesStepByStepAndEndsWithItsOwner) {
   Node& node = Node::Create("node");
   const auto height = [&] { return node.local.position.y; };
   const auto setHeight = [&](float y) { node.local.position.y = y; };
@@ -206,11 +203,17 @@ TEST_F(EngineTest, TweensGoStepByStepAndEndWithTheirOwner) {
   Time::scale = 0;
   Frame(1);
   EXPECT_EQ(height(), 0);
-  jump->Kill(true);
-  EXPECT_EQ(Heard(), "landed;");
+  Time::scale = 1;
+  Frame(0.5);
+  EXPECT_EQ(height(), 1);  // the second loop
+  jump->Kill();
   EXPECT_FALSE(jump->Running());
+  Frame(5);
+  EXPECT_EQ(height(), 1);
+  Time::scale = 0;
 
-  Tween::Start(&node).Unscaled().To<float>(height, 1, 1, setHeight, Ease::OutSine).Loops(-1);
+  setHeight(0);
+  Tween::Start(&node).Unscaled().To<float>(height, 1, 1, setHeight, Ease::OutQuint).Loops(-1);
   Frame(1);
   EXPECT_EQ(height(), 1);
   Tween::Start(&node).Call([] { throw Failure("stumbled"); });
@@ -222,7 +225,7 @@ TEST_F(EngineTest, TweensGoStepByStepAndEndWithTheirOwner) {
   EXPECT_EQ(Heard(), "");
 }
 
-TEST_F(EngineTest, AnAnimatorTellsWhichStateItEnters) {
+TEST_F(EngineTest, AnAnimatorTellsItsBehaviourWhichStateItEntersAndExits) {
   struct Listener : StateMachineBehaviour {
     void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override { heard += "+" + state.name; }
     void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { heard += "-" + state.name; }
@@ -249,7 +252,7 @@ TEST_F(EngineTest, AnAnimatorTellsWhichStateItEnters) {
   EXPECT_EQ(Heard(), "-open+closed");
 }
 
-TEST_F(EngineTest, ClipsTellOfTheirEventsAlsoWhenTheyAreReplaced) {
+TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
   struct Ear : Component {
     void OnMessage(std::string_view name, std::string_view text) override {
       heard += std::string(name) + std::string(text) + ";";
@@ -304,7 +307,7 @@ TEST_F(EngineTest, ClipsTellOfTheirEventsAlsoWhenTheyAreReplaced) {
   EXPECT_TRUE(player.IsPlaying("walk"));
   EXPECT_EQ(Heard(), "half;end;round!;round!;");
 
-  // By who hears of them, while nobody else holds the clip.
+  // The first event replaces the clip, which nobody else keeps. The second one still has to come.
   struct Changer : Component {
     void OnMessage(std::string_view, std::string_view) override {
       GetNode().Get<Animator>()->Controller()->clips["Once"] = Make<AnimationClip>();
@@ -323,7 +326,7 @@ TEST_F(EngineTest, ClipsTellOfTheirEventsAlsoWhenTheyAreReplaced) {
   EXPECT_EQ(Heard(), "round!;round!;first;second;");
 }
 
-TEST_F(EngineTest, WhoChangesItsOwnMaterialChangesNoOther) {
+TEST_F(EngineTest, AChangeOfAnOwnMaterialDoesNotShowOnOtherRenderers) {
   const auto gold = Make<Material>();
   gold->properties["_Glow"] = 1.f;
   MeshRenderer &first = Node::Create("first").Add<MeshRenderer>(), &second = Node::Create("second").Add<MeshRenderer>();
@@ -333,7 +336,7 @@ TEST_F(EngineTest, WhoChangesItsOwnMaterialChangesNoOther) {
   EXPECT_EQ(std::get<float>(first.OwnMaterial().properties["_Glow"]), 2);
 }
 
-TEST(Assets, ArtIsMadeUpAndDataIsNot) {
+TEST(Assets, GivesPlaceholdersForArtAndOnlyFilesThatExistForData) {
   const auto icon = Assets::Load<Sprite>("Images/ItemIcon/7");
   ASSERT_TRUE(icon);
   EXPECT_EQ(icon->path, "Images/ItemIcon/7");
@@ -346,12 +349,12 @@ TEST(Assets, ArtIsMadeUpAndDataIsNot) {
   for (const char* name : {"out.txt", "in/a.txt"}) std::ofstream(folder / name) << name;
   Assets::SetRoot(folder / "in");
   EXPECT_EQ(Assets::Bytes("a"), "in/a.txt");
-  EXPECT_FALSE(Assets::Bytes("../out"));
+  EXPECT_FALSE(Assets::Bytes("../out"));  // exists, but outside of the root
   Assets::SetRoot(".");
   std::filesystem::remove_all(folder);
 }
 
-TEST(StoredSettings, SurviveARunAndADamagedFile) {
+TEST(StoredSettings, ComeBackInTheNextRunAndStartEmptyIfTheFileIsDamaged) {
   const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
   std::filesystem::remove_all(folder);
   const std::string file = folder / "settings";
@@ -379,7 +382,7 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
     EXPECT_EQ(kept.str(), damaged);
   }
 
-  const std::string locked = folder / "locked";  // as it is for a moment
+  const std::string locked = folder / "locked";  // can't be opened as a file
   std::filesystem::create_directory(locked);
   StoredSettings::Open(locked);
   EXPECT_EQ(TakeFailures().size(), 1);
@@ -390,13 +393,13 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
   std::filesystem::remove_all(folder);
 }
 
-TEST(StoredSettings, NothingStaysOfWhoWasKilledWhileStoringThem) {
+TEST(StoredSettings, RemoveTheTemporaryFileOfAClientThatWasKilled) {
   const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
   const pid_t killed = fork();
   if (killed == 0) _exit(0);
   waitpid(killed, nullptr, 0);
   const std::string left = "settings." + std::to_string(killed), another = "another." + std::to_string(killed);
-  const std::string beingWritten = "settings.1";  // that one is always there
+  const std::string beingWritten = "settings.1";  // process 1 always runs
   std::filesystem::create_directories(folder);
   for (const std::string& name : {left, another, beingWritten, std::string("settings.damaged")})
     std::ofstream(folder / name) << "{}";
@@ -408,7 +411,7 @@ TEST(StoredSettings, NothingStaysOfWhoWasKilledWhileStoringThem) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_F(EngineTest, AFilmNeverEndsInTheFrameOfItsStart) {
+TEST_F(EngineTest, AVideoNeverEndsInTheFrameOfItsStart) {
   struct Cinema : Component {
     void Start() override { GetNode().Require<VideoPlayer>().Play(); }
   };

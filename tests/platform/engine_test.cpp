@@ -54,7 +54,7 @@ struct Worker : Component {
 
 }  // namespace
 
-TEST_F(EngineTest, HooksComeInTheirOrder) {
+TEST_F(EngineTest, CallsTheHooksOfComponentsInTheirOrder) {
   Calls();
   Node& parent = Node::Create("parent");
   Node& child = Node::Create("child", &parent);
@@ -76,33 +76,33 @@ TEST_F(EngineTest, HooksComeInTheirOrder) {
   EXPECT_EQ(Node::Find("parent"), nullptr);
 }
 
-TEST_F(EngineTest, WhoHidesItselfWhileItWakesStaysHidden) {
-  struct Shy : Component {
+TEST_F(EngineTest, ANodeStaysHiddenIfAHookHidesItWhileItIsShown) {
+  struct HidesInAwake : Component {
     void Awake() override { GetNode().SetActive(false); }
-    void OnEnable() override { calls.push_back("shy enable"); }
-    void Update() override { calls.push_back("shy update"); }
+    void OnEnable() override { calls.push_back("hider enable"); }
+    void Update() override { calls.push_back("hider update"); }
   };
-  struct Modest : Component {
+  struct HidesInOnEnable : Component {
     void OnEnable() override { GetNode().SetActive(false); }
   };
   Calls();
-  for (const bool shy : {true, false}) {
+  for (const bool inAwake : {true, false}) {
     Node& node = Node::Create("hidden");
     node.SetActive(false);
-    shy ? void(node.Add<Shy>()) : void(node.Add<Modest>());
+    inAwake ? void(node.Add<HidesInAwake>()) : void(node.Add<HidesInOnEnable>());
     node.Add<Probe>();
     Node::Create("child", &node).Add<Probe>();
     node.SetActive(true);
     Frame(0);
-    EXPECT_THAT(Calls(), ElementsAre()) << shy;
+    EXPECT_THAT(Calls(), ElementsAre()) << inAwake;
     node.SetActive(true);
-    EXPECT_EQ(Calls().empty(), !shy) << "it has woken before";
+    EXPECT_EQ(Calls().empty(), !inAwake) << "Awake is called only once, and OnEnable each time";
     node.Destroy();
     Calls();
   }
 }
 
-TEST_F(EngineTest, WhoIsMovedBeforeItCouldWakeWakesWhereItComesTo) {
+TEST_F(EngineTest, ANodeWakesInItsNewParentIfItIsMovedThereBeforeItCouldWake) {
   static Weak<Node> moved;
   struct Mover : Component {
     void OnEnable() override {
@@ -120,7 +120,7 @@ TEST_F(EngineTest, WhoIsMovedBeforeItCouldWakeWakesWhereItComesTo) {
   EXPECT_THAT(Calls(), ElementsAre("awake moved", "enable"));
 }
 
-TEST_F(EngineTest, WhoIsToldOfAFailureMayFailToo) {
+TEST_F(EngineTest, ReportsAFailureOfOnUncaughtToo) {
   struct Broken : Component {
     void Update() override { throw Failure("broken"); }
   };
@@ -136,7 +136,7 @@ TEST_F(EngineTest, WhoIsToldOfAFailureMayFailToo) {
   EXPECT_EQ(TakeFailures().size(), 2);
 }
 
-TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
+TEST_F(EngineTest, ARoutineGoesOnFrameByFrameAndEndsWithItsComponent) {
   Calls();
   Worker& worker = Node::Create("worker").Add<Worker>();
   const auto routine = worker.Run(worker.Count());
@@ -159,10 +159,10 @@ TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
   EXPECT_THAT(Calls(), ElementsAre("still here"));
 }
 
-TEST_F(EngineTest, ConditionsAndSettersMayEndWhatTheyBelongTo) {
+TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
   struct Sleeper : Component {
     Routine Sleep() {
-      const auto node = Ref(&GetNode());  // which the condition owns, too
+      const auto node = Ref(&GetNode());  // the condition below owns the node, too
       const auto end = [node] {
         node->Destroy();
         return node->name == "sleeper";
@@ -178,31 +178,33 @@ TEST_F(EngineTest, ConditionsAndSettersMayEndWhatTheyBelongTo) {
   EXPECT_THAT(Calls(), ElementsAre());
 
   float value = 0;
-  Tween* running = nullptr;
+  Node& node = Node::Create("node");
   const auto get = [&] { return value; };
-  const std::string owned(100, 'x');  // it owns memory that must outlive its end
+  const std::string owned(100, 'x');  // the callback still uses it after the end of the tween
   const auto set = [&, owned](float now) {
     value = now;
-    if (now < 1) running->Kill(true);
+    node.Destroy();
     calls.push_back(owned.substr(99));
   };
-  running = &Tween::Start(&Node::Create("node")).To<float>(get, 1, 10, set);
+  Tween::Start(&node).To<float>(get, 1, 10, set, Ease::Linear);
   Frame(1);
-  EXPECT_THAT(Calls(), ElementsAre("x", "x"));
-  EXPECT_EQ(value, 1);
+  Frame(1);
+  EXPECT_THAT(Calls(), ElementsAre("x"));
+  EXPECT_FLOAT_EQ(value, 0.1f);
 }
 
-TEST_F(EngineTest, WhatEndsMayAskForMoreOfItsKind) {
+// Each callback below owns an object whose destructor starts many new routines, calls or tweens.
+TEST_F(EngineTest, ADestructorMayStartRoutinesCallsAndTweensWhileOthersEnd) {
   using Held = std::shared_ptr<void>;
   struct Holder : Component {
     Routine Hold(Held) { co_await Seconds(100); }
   };
-  constexpr int many = 50;  // the lists have to grow
+  constexpr int many = 50;  // so that the lists in the engine have to grow
   Holder &one = Node::Create("one").Add<Holder>(), &other = Node::Create("other").Add<Holder>();
   int called = 0;
-  const auto atTheEnd = [](auto ask) {
+  const auto atTheEnd = [](auto start) {
     return Held(nullptr, [=](void*) {
-      for (int i = 0; i < many; ++i) ask();
+      for (int i = 0; i < many; ++i) start();
     });
   };
   const auto count = [&] { ++called; };
@@ -220,7 +222,7 @@ TEST_F(EngineTest, WhatEndsMayAskForMoreOfItsKind) {
   EXPECT_EQ(called, 3 * (3 * many + 1));
 }
 
-TEST_F(EngineTest, ADeviceThatHasSleptMakesUpForNoCall) {
+TEST_F(EngineTest, RepeatedCallsThatADeviceHasSleptThroughAreNotMadeUpFor) {
   int called = 0;
   Node::Create("caller").Add<Probe>().CallLater(
       "hello", 1, [&] { ++called; }, 20);
@@ -231,7 +233,7 @@ TEST_F(EngineTest, ADeviceThatHasSleptMakesUpForNoCall) {
   EXPECT_EQ(called, 2);
 }
 
-TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
+TEST_F(EngineTest, ADestroyedComponentGetsNoOnApplicationQuit) {
   Node& gone = Node::Create("gone");
   gone.Add<Probe>();
   gone.Destroy();
@@ -240,7 +242,7 @@ TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
   EXPECT_THAT(Calls(), ElementsAre());
 }
 
-TEST_F(EngineTest, WhatIsHeldAtTheQuitIsNotHeldInTheNextClient) {
+TEST_F(EngineTest, KeysThatAreHeldAtTheQuitAreNotHeldInTheNextClient) {
   Input::axes["Horizontal"] = 1;
   Input::keys = {"F"};
   Engine::Quit();
@@ -248,16 +250,16 @@ TEST_F(EngineTest, WhatIsHeldAtTheQuitIsNotHeldInTheNextClient) {
   EXPECT_THAT(Input::keys, ElementsAre());
 }
 
-// Those who wait for it would wait for ever, and all later loads behind them.
-TEST_F(EngineTest, WhatWaitsMayAskForMoreWhenItEndsWithTheClient) {
-  struct Asks {
-    explicit Asks(int times) : more(times) {}
-    int more;
-    ~Asks() {
-      if (more > 0) Engine::NextFrame([next = std::make_shared<Asks>(more - 1)] {});
+// An action for the next frame may own an object whose destructor adds another one.
+TEST_F(EngineTest, QuitAlsoDropsActionsThatAreAddedWhileItDropsOthers) {
+  struct AddsAnother {
+    explicit AddsAnother(int times) : left(times) {}
+    int left;
+    ~AddsAnother() {
+      if (left > 0) Engine::NextFrame([next = std::make_shared<AddsAnother>(left - 1)] {});
     }
   };
-  for (int i = 0; i < 10; ++i) Engine::NextFrame([asks = std::make_shared<Asks>(3)] {});
+  for (int i = 0; i < 10; ++i) Engine::NextFrame([adds = std::make_shared<AddsAnother>(3)] {});
   std::weak_ptr<int> last;
   {
     const auto held = std::make_shared<int>();
@@ -268,7 +270,8 @@ TEST_F(EngineTest, WhatWaitsMayAskForMoreWhenItEndsWithTheClient) {
   EXPECT_TRUE(last.expired());
 }
 
-TEST_F(EngineTest, ASceneThatCannotBeBuiltFailsItsLoad) {
+// Otherwise the code that waits for the scene would wait for ever.
+TEST_F(EngineTest, ALoadThrowsIfItsSceneCannotBeBuilt) {
   Scenes::Add("broken", [] { throw Failure("no ground"); });
   const auto loaded = Scenes::Load("broken");
   Frame(0);
@@ -276,7 +279,7 @@ TEST_F(EngineTest, ASceneThatCannotBeBuiltFailsItsLoad) {
   EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground"));
 }
 
-TEST_F(EngineTest, ASceneReplacesTheFormerOneInALaterFrame) {
+TEST_F(EngineTest, ANewSceneReplacesTheOldOneInTheNextFrame) {
   Scenes::Add("first", [] { Node::Create("one"); });
   Scenes::Add("second", [] { Node::Create("two"); });
   Node::Create("always").KeepAcrossScenes();

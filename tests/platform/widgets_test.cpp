@@ -29,7 +29,8 @@ struct MailPanel : Component {
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 
-// Takes what it is told to, and tells everything.
+// Writes each event of the pointer into `heard`: "+button" if it enters the button, "-button" if it exits, "down
+// button", and so on. `takes` has the first letters of the events that it takes: "dc" for down and click.
 struct Ear : Component {
   std::string takes;
   void Tell(const char* what) { heard += std::string(what) + GetNode().name + " "; }
@@ -54,7 +55,7 @@ Ear& MakeEar(const char* name, const char* takes, Node* parent = nullptr) {
 
 }  // namespace
 
-TEST_F(EngineTest, TheLinesOfAListStandBelowEachOther) {
+TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
   struct Line : Component {
     Child<Rectangle> own{this, ""};
   };
@@ -68,11 +69,11 @@ TEST_F(EngineTest, TheLinesOfAListStandBelowEachOther) {
   EXPECT_LT(height(1), height(0));
 }
 
-TEST_F(EngineTest, AComponentBringsTheChildrenThatItNames) {
+TEST_F(EngineTest, TheChildrenThatAComponentNamesAreCreatedWithIt) {
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
   Node& copy = Assets::Template("Prefab/Mail")->Clone();
   MailPanel& panel = copy.Require<MailPanel>();
-  EXPECT_EQ(copy.Child("head/title").Require<Text>().text, "star");  // its children stood before it woke
+  EXPECT_EQ(copy.Child("head/title").Require<Text>().text, "star");  // Awake could use all of them
   EXPECT_EQ(panel.close->GetNode().Parent()->Parent(), &copy);
   EXPECT_EQ(panel.close->GetNode().Require<Button>().GetNode().Child("Text").Require<Text>().text, "关闭");
   EXPECT_NE(&panel.stars[0], &panel.stars[2]);
@@ -82,7 +83,7 @@ TEST_F(EngineTest, AComponentBringsTheChildrenThatItNames) {
   EXPECT_TRUE(first.GetNode().ActiveInScene());
   panel.item.Remove(first);
   EXPECT_EQ(panel.item[0].title->text, "second");
-  EXPECT_EQ(panel.item.Add().GetNode().Index(), 1);  // the list holds its lines alone
+  EXPECT_EQ(panel.item.Add().GetNode().Index(), 1);  // the list has no other children than its lines
   panel.item[0].GetNode().Destroy();
   panel.item.Clear();
   panel.item.Add(), panel.item.Add(panel.title->GetNode());
@@ -95,7 +96,7 @@ TEST_F(EngineTest, AComponentBringsTheChildrenThatItNames) {
   EXPECT_FALSE(copy.ChildIf("head/titel"));
 }
 
-TEST_F(EngineTest, AListKeepsTheLineOfWhoStays) {
+TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
   struct Mail {
     int id;
     std::string title;
@@ -104,7 +105,7 @@ TEST_F(EngineTest, AListKeepsTheLineOfWhoStays) {
   MailPanel& panel = Assets::Template("Prefab/Mail")->Clone().Require<MailPanel>();
   const auto fill = [&](const std::vector<Mail>& mails) {
     panel.item.Fill(mails, &Mail::id, [](MailItem& line, const Mail& mail) {
-      line.title->text += mail.title;  // a fresh one reads nothing yet
+      line.title->text += mail.title;  // the text of a new line is empty
       if (mail.title == "odd") throw Failure("odd");
     });
     std::string read;
@@ -120,7 +121,7 @@ TEST_F(EngineTest, AListKeepsTheLineOfWhoStays) {
   EXPECT_EQ(panel.item.Find(2), nullptr);
 }
 
-TEST_F(EngineTest, TheClosestWhoTakesItGetsThePress) {
+TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
   MakeEar("panel", "dc");
   Ear &button = MakeEar("button", "dc", Node::Find("panel")), &label = MakeEar("label", "", &button.GetNode());
   const struct {
@@ -152,8 +153,8 @@ TEST_F(EngineTest, TheClosestWhoTakesItGetsThePress) {
   }
 }
 
-TEST_F(EngineTest, WhoHidesItselfWhenItIsTouchedLetsGo) {
-  struct Shy : Ear {
+TEST_F(EngineTest, AComponentThatHidesItselfInAPressOrDragGetsItsEnd) {
+  struct HidesItself : Ear {
     bool OnPointerDown(const PointerEvent&) override { return Hide("down "); }
     bool OnBeginDrag(const PointerEvent&) override { return Hide("begin "); }
     bool Hide(const char* what) {
@@ -162,7 +163,7 @@ TEST_F(EngineTest, WhoHidesItselfWhenItIsTouchedLetsGo) {
       return takesIt;
     }
   };
-  Shy& shy = Node::Create("shy").Add<Shy>();
+  HidesItself& shy = Node::Create("shy").Add<HidesItself>();
   for (const char* const takes : {"d", "b"}) {
     shy.takes = takes;
     Input::PointerDown(shy.GetNode());
@@ -174,10 +175,10 @@ TEST_F(EngineTest, WhoHidesItselfWhenItIsTouchedLetsGo) {
   EXPECT_EQ(Heard(), "+shy down shy -shy up shy +shy down shy -shy begin shy end shy ");
 }
 
-TEST_F(EngineTest, AListThatIsDraggedTakesTheFingerFromItsButtons) {
+TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenItsListIsDragged) {
   Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
   Input::PointerDown(button.GetNode(), {100, 0});
-  Input::PointerMove(&button.GetNode(), {105, 0});  // it trembles
+  Input::PointerMove(&button.GetNode(), {105, 0});  // too short for a drag
   Frame(0);
   EXPECT_EQ(Heard(), "+button +list down button ");
   Input::PointerMove(&button.GetNode(), {120, 0});
@@ -187,8 +188,8 @@ TEST_F(EngineTest, AListThatIsDraggedTakesTheFingerFromItsButtons) {
   EXPECT_EQ(Heard(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
 }
 
-// On fine screens it covers more pixels.
-TEST_F(EngineTest, AFingerMayTrembleAsFarOnEachScreen) {
+// A finger always trembles a little. On a screen with a high resolution, that is more pixels.
+TEST_F(EngineTest, TheShortestDragDependsOnTheResolutionOfTheScreen) {
   Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
   const auto move = [&](ScreenSize size, float way) {
     const OtherScreen screen(size);
@@ -206,10 +207,10 @@ TEST_F(EngineTest, AFingerMayTrembleAsFarOnEachScreen) {
   EXPECT_EQ(move({640, 360}, 11), drags + "22 end list -button -list ");
 }
 
-TEST_F(EngineTest, WhatOneFingerHoldsIgnoresTheOthers) {
+TEST_F(EngineTest, WhileOneFingerHoldsANodeOthersHaveNoEffectOnIt) {
   Ear &list = MakeEar("list", "b"), &stick = MakeEar("stick", "dcb", &list.GetNode()), &fire = MakeEar("fire", "dc");
   Ear& label = MakeEar("label", "", &stick.GetNode());
-  Input::PointerMove(&stick.GetNode(), {}, 2);  // a thumb is there already
+  Input::PointerMove(&stick.GetNode(), {}, 2);  // finger 2 was there first
   Input::PointerDown(label.GetNode(), {}, 1);
   Frame(0);
   Heard();
@@ -229,8 +230,8 @@ TEST_F(EngineTest, WhatOneFingerHoldsIgnoresTheOthers) {
   EXPECT_EQ(press(stick), "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
 }
 
-// Shown again, it would act on a finger that left it long ago.
-TEST_F(EngineTest, WhatIsHiddenUnderAFingerLetsItGoWithoutAClick) {
+// Otherwise, when the button is shown again, it would still wait for a finger that has left it long ago.
+TEST_F(EngineTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
   for (const char* end : {"hide", "destroy", "hide its parent", "disable"}) {
     Node& panel = Node::Create("panel");
     MakeEar("ground", "c", &panel);
@@ -252,7 +253,7 @@ TEST_F(EngineTest, WhatIsHiddenUnderAFingerLetsItGoWithoutAClick) {
   }
 }
 
-TEST_F(EngineTest, WhatIsInFrontCatchesThePointer) {
+TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough) {
   struct Mask : Component {
     bool CatchesPointer(Vector2 position) override { return position.x > 50 || !Input::pointerGoesDown; }
   };
@@ -276,12 +277,12 @@ TEST_F(EngineTest, WhatIsInFrontCatchesThePointer) {
   Heard();
 }
 
-TEST_F(EngineTest, FieldsAndTogglesTellOfRealChangesOnly) {
+TEST_F(EngineTest, FieldsAndTogglesReportAValueOnlyIfItHasChanged) {
   InputField& name = Node::Create("name").Add<InputField>();
   name.characterLimit = 3;
   name.onValueChanged = [&](const std::string& text) {
     heard += text + ";";
-    name.Set("*" + text.substr(1));  // what a filter does
+    name.Set("*" + text.substr(1));  // as a filter for bad words does
   };
   name.onEndEdit = [](const std::string& text) { heard += "end " + text + ";"; };
   name.Set("abcd");
@@ -303,12 +304,12 @@ TEST_F(EngineTest, FieldsAndTogglesTellOfRealChangesOnly) {
   day.Set(true);
   day.Set(true);
   night.Set(true);
-  for (int i = 0; i < 2; ++i) Input::PointerDown(night.GetNode()), Input::PointerUp();  // one stays on
+  for (int i = 0; i < 2; ++i) Input::PointerDown(night.GetNode()), Input::PointerUp();  // can't be switched off
   Frame(0);
   EXPECT_EQ(Heard(), "day+day-night+");
 }
 
-TEST_F(EngineTest, AWidgetCountsFromItsAnchors) {
+TEST_F(EngineTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
   Node& screen = Node::Create("screen");
   screen.Add<Rectangle>().SetSize({1000, 500});
   const auto make = [](const char* name, Node& parent, Vector2 anchor) -> Rectangle& {
@@ -327,13 +328,12 @@ TEST_F(EngineTest, AWidgetCountsFromItsAnchors) {
   tip.GetNode().SetParent(&screen, true);
   EXPECT_EQ(tip.GetNode().World().position, (Vector3{10, 20, 0}));
   Node& copy = screen.Clone();
-  screen.Require<Rectangle>().SetSize({800, 500});  // a notch: all but the copy move
+  screen.Require<Rectangle>().SetSize({800, 500});  // the copy keeps its size
   EXPECT_EQ(corner.GetNode().World().position, (Vector3{350, 200, 0}));
   EXPECT_EQ(copy.Child("corner").World().position, (Vector3{450, 200, 0}));
 }
 
-// In a mirror a clock goes the other way round.
-TEST_F(EngineTest, WhatIsMirroredTurnsItsChildrenTheOtherWay) {
+TEST_F(EngineTest, AMirroredParentTurnsItsChildrenTheOtherWayRound) {
   const Placement mirror{{5, 0, 0}, {}, {-1, 1, 1}};
   const Placement hand{{1, 0, 0}, Quaternion::Euler(0, 0, 90)};
   const Vector3 tip{2, 3, 4}, seen = mirror * (hand * tip), same = (mirror * hand) * tip;
@@ -342,7 +342,7 @@ TEST_F(EngineTest, WhatIsMirroredTurnsItsChildrenTheOtherWay) {
   EXPECT_NEAR((back * tip - hand * tip).Length(), 0, 1e-5);
 }
 
-TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
+TEST_F(EngineTest, ADraggedListMovesWithTheFingerAsFarAsItHasLines) {
   ScrollRect& list = Node::Create("list").Add<ScrollRect>();
   list.GetNode().Add<Rectangle>().SetSize({100, 200});
   Node& content = Node::Create("content", &list.GetNode());
@@ -362,7 +362,7 @@ TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
   EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));
   add();
   Frame(0);
-  EXPECT_EQ(top(), 160);  // nothing moves under the finger
+  EXPECT_EQ(top(), 160);  // a new line at the end moves no other
   Input::PointerMove(&first, {0, 900});
   Frame(0);
   EXPECT_EQ(top(), 500);
@@ -370,8 +370,8 @@ TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
   EXPECT_EQ(top(), 100);
 }
 
-// Who hears of it may change the list, which is laid out again before one sees it.
-TEST_F(EngineTest, AListThatGetsShorterTellsThatItHasMoved) {
+// The callback may change or destroy the list.
+TEST_F(EngineTest, AListThatMovesSinceItGetsShorterReportsItsNewPosition) {
   ScrollRect& list = Node::Create("list").Add<ScrollRect>();
   list.GetNode().Add<Rectangle>();
   Node& content = Node::Create("content", &list.GetNode());
@@ -399,8 +399,7 @@ TEST_F(EngineTest, AListThatGetsShorterTellsThatItHasMoved) {
   EXPECT_THAT(Node::Roots(), testing::IsEmpty());
 }
 
-// And lists around it, which need its size.
-TEST_F(EngineTest, AListIsLaidOutWheneverItsLinesChange) {
+TEST_F(EngineTest, AListAndTheListsAroundItAreLaidOutWhenItsLinesChange) {
   const auto add = [](Node& list) -> Node& {
     Node& line = Node::Create("line", &list);
     line.Add<Rectangle>().SetSize({10, 10});
@@ -417,7 +416,8 @@ TEST_F(EngineTest, AListIsLaidOutWheneverItsLinesChange) {
   const struct {
     const char* what;
     std::function<void()> change;
-    float listed, below;  // how high they are, and how far down the last line stands
+    float height;  // of `list`
+    float top;     // of `last`, counted down from the top of the page
   } steps[] = {
       {"as it was made", [] {}, 10, 10},
       {"a line comes", [&] { add(list); }, 20, 20},
@@ -437,13 +437,12 @@ TEST_F(EngineTest, AListIsLaidOutWheneverItsLinesChange) {
   for (const auto& step : steps) {
     step.change();
     Frame(0);
-    EXPECT_EQ(list.Require<Rectangle>().Size().y, step.listed) << step.what;
-    EXPECT_EQ(-last.Require<Rectangle>().OffsetMax().y, step.below) << step.what;
+    EXPECT_EQ(list.Require<Rectangle>().Size().y, step.height) << step.what;
+    EXPECT_EQ(-last.Require<Rectangle>().OffsetMax().y, step.top) << step.what;
   }
 }
 
-// What it is copied from is hidden, and never laid out.
-TEST_F(EngineTest, TheListsInACopyAreLaidOutWhenItIsShown) {
+TEST_F(EngineTest, TheListsInACopyOfAHiddenNodeAreLaidOutWhenItIsShown) {
   Node &model = Node::Create("model"), &list = Node::Create("list", &model);
   model.SetActive(false);
   list.Add<LayoutGroup>();
@@ -456,7 +455,7 @@ TEST_F(EngineTest, TheListsInACopyAreLaidOutWhenItIsShown) {
   EXPECT_LT(lines[1]->local.position.y, lines[0]->local.position.y);
 }
 
-TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
+TEST_F(EngineTest, AGridPutsItsCellsWhereItsAlignmentSays) {
   Node& grid = Node::Create("grid");
   grid.Add<Rectangle>().SetSize({320, 100});
   LayoutGroup& group = grid.Add<LayoutGroup>();
@@ -472,7 +471,7 @@ TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
   EXPECT_EQ(left(), 60);
 }
 
-TEST_F(EngineTest, TextsWrapBetweenWordsAndBehindWideSigns) {
+TEST_F(EngineTest, TextsWrapAtSpacesAndAtChineseCharacters) {
   Text& text = Node::Create("text").Add<Text>();
   text.GetNode().Add<Rectangle>().SetSize({50, 10});
   text.fontSize = 10;
@@ -490,10 +489,10 @@ TEST_F(EngineTest, TextsWrapBetweenWordsAndBehindWideSigns) {
   EXPECT_THAT(lines("ab😀"), ElementsAre("a", "b", "😀"));
 }
 
-TEST_F(EngineTest, AFieldInsertsAtItsCaret) {
+TEST_F(EngineTest, AFieldInsertsATextAtItsCaretIfItFits) {
   InputField& field = Node::Create("field").Add<InputField>();
   field.characterLimit = 20;
-  field.onValueChanged = [&](const std::string& text) {  // what a filter does
+  field.onValueChanged = [&](const std::string& text) {  // as a filter for bad words does
     if (text.find('x') != text.npos) field.Set(text.substr(0, text.find('x')) + "*" + text.substr(text.find('x') + 1));
   };
   field.Set("a<sprite=12>b");
@@ -506,7 +505,7 @@ TEST_F(EngineTest, AFieldInsertsAtItsCaret) {
   EXPECT_EQ(field.text, "a<sprite=12>*好b");
 }
 
-TEST_F(EngineTest, WhatPlayersWriteHoldsNoTagsButPictures) {
+TEST_F(EngineTest, TagsThatPlayersWriteAreShownAsTextExceptForPictures) {
   Text& label = Node::Create("label").Add<Text>();
   const struct {
     const char *written, *read;
@@ -526,7 +525,7 @@ TEST_F(EngineTest, WhatPlayersWriteHoldsNoTagsButPictures) {
   EXPECT_EQ(TextWidth(AsWritten("<好"), 20), 30);
 }
 
-TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
+TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
   Node& box = Node::Create("box");
   box.Add<Rectangle>().pivot = {0, 1};
   LayoutGroup& group = box.Add<LayoutGroup>();
@@ -547,18 +546,18 @@ TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
   box.Children()[0]->Require<Text>().text = "四个字了";
   box.LayOutLater();
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 40);
-  box.LayOut();  // for who can't wait
+  box.LayOut();
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 50);
 }
 
-// Who writes tells nobody. A list that is laid out without need would undo what others have placed in it.
-TEST_F(EngineTest, ABoxFitsWhateverIsWrittenIntoItAndOnlyThen) {
+// A list that is laid out without need would also move widgets that other code has moved. `mark` shows whether it was.
+TEST_F(EngineTest, ABoxIsFittedToItsTextOnlyIfTheTextHasChanged) {
   Node &window = Node::Create("window"), &list = Node::Create("list", &window), &box = Node::Create("box", &list);
   for (Node* const node : {&list, &box, &Node::Create("mark", &list)}) node->Add<Rectangle>();
   list.Add<LayoutGroup>();
   Text& text = box.Add<Text>();
   text.fontSize = 10;
-  for (Node* const node : {&list, &box, &box}) node->Add<ContentSizeFitter>();  // one has come with art, too
+  for (Node* const node : {&list, &box, &box}) node->Add<ContentSizeFitter>();  // a second one does no harm
   const auto write = [&text](std::vector<const char*> words) {
     return [&text, words] {
       for (const char* const word : words) text.text = word;
@@ -597,9 +596,9 @@ TEST_F(EngineTest, ABoxFitsWhateverIsWrittenIntoItAndOnlyThen) {
   EXPECT_EQ(copy.Child("box").Require<Rectangle>().Size().x, 15);
 }
 
-TEST_F(EngineTest, ANewFadeTakesThePlaceOfTheOldOne) {
+TEST_F(EngineTest, ANewFadeEndsTheOldOne) {
   Image& image = Node::Create("image").Add<Image>();
-  image.CrossFadeAlpha(0, 1);
+  image.CrossFadeColor({1, 1, 1, 0}, 1);
   Frame(0);
   Time::scale = 0;
   Frame(0.5);

@@ -1,7 +1,7 @@
-// A scene beside the one that there is: nothing goes for it, and the current one stays that. It goes with the next load
-// of a scene. Main thread.
 #pragma once
 
 #include <string>
 
+// Adds the nodes of a scene to the current one, at once. The next Scenes::Load() destroys both. Scenes::Current()
+// doesn't change. Main thread.
 void AddScene(const std::string& name);

@@ -6,8 +6,9 @@
 
 #include "platform/engine/engine.h"
 
-// Tells of each event between two times, in all rounds. A message may replace or end whoever plays the clip.
-static void TellEvents(Node& node, Ref<AnimationClip> clip, double from, double to, bool loop) {
+// Sends the events of a clip between two times. If it loops, these may be in several rounds. A message may end the
+// player of the clip, or give it another clip: so this function uses neither.
+static void SendEvents(Node& node, Ref<AnimationClip> clip, double from, double to, bool loop) {
   if (clip->events.empty() || to <= from) return;
   const Ref<Node> hold(&node);
   const double length = clip->length;
@@ -59,16 +60,20 @@ void Animator::Update() {
   if (!controller) return;
   const double before = elapsed;
   elapsed += speed * (unscaledTime ? Time::UnscaledDelta() : Time::Delta());
+
   for (const auto& [trigger, target] : controller->triggers) {
     const auto set = parameters.find(trigger);
     if (set == parameters.end() || !std::holds_alternative<Trigger>(set->second)) continue;
     parameters.erase(set);
     if (state.name != target) Play(target);
   }
+
+  // The events of the old state are sent after the new state has begun. So this remembers what they need.
   const Ref<AnimationController> playing = controller;
   const auto clip = playing->clips.find(state.clip);
   const double now = elapsed;
   const bool loop = state.loop;
+
   if (const std::string entered = std::exchange(next, ""); !entered.empty()) {
     const auto found = std::ranges::find(playing->states, entered, &AnimationController::State::name);
     if (found != playing->states.end())
@@ -76,7 +81,7 @@ void Animator::Update() {
     else if (playing->states.empty())
       Enter({entered});
   }
-  if (clip != playing->clips.end()) TellEvents(GetNode(), clip->second, before, now, loop);
+  if (clip != playing->clips.end()) SendEvents(GetNode(), clip->second, before, now, loop);
 }
 
 void Animator::Enter(AnimationController::State entered) {
@@ -84,7 +89,7 @@ void Animator::Enter(AnimationController::State entered) {
     entered.length = clip->second->length;
     entered.loop = clip->second->loop;
   }
-  const Ref<StateMachineBehaviour> listener = behaviour;
+  const Ref<StateMachineBehaviour> listener = behaviour;  // it may call SetController(), which replaces it
   const AnimatorStateInfo left = CurrentState();
   state = std::move(entered);
   elapsed = std::exchange(nextStart, 0) * state.length;
@@ -128,7 +133,7 @@ void ClipPlayer::Update() {
     clip->time = clip->wrapMode == WrapMode::ClampForever ? length : 0;
     if (clip->wrapMode != WrapMode::ClampForever) Stop();
   }
-  TellEvents(GetNode(), clip->clip, before, now, loop);
+  SendEvents(GetNode(), clip->clip, before, now, loop);
 }
 
 void ClipPlayer::CopyFrom(const Component& original) {

@@ -1,5 +1,8 @@
-// Plays the states of an animation controller. Nothing is drawn: what counts is which state it is in, for how long, and
-// who is told.
+// Animations. This version draws none, but keeps track of the state of each animation and of its time. The game needs
+// that: animations send messages, and the states of the lobby connection are those of an animator.
+//
+// There are two kinds. An Animator plays the states of an AnimationController, with one clip for each state. A
+// ClipPlayer plays clips by their names, without states.
 #pragma once
 
 #include <map>
@@ -14,21 +17,23 @@ class Animator;
 
 struct AnimationClip : Asset {
   struct Event {
-    double time;  // s
-    std::string message, text = "";
+    double time;                     // s after the start of the clip
+    std::string message, text = "";  // for Component::OnMessage
   };
   double length = 1;  // s
   bool loop = false;
-  std::vector<Event> events;  // for the components beside whoever plays it (Component::OnMessage)
+  std::vector<Event> events;  // sent to the components on the same node as the player
 };
 
 struct AnimatorStateInfo {
-  std::string name;
-  double length = 0, normalizedTime = 0, speed = 1;  // the time in lengths, rounds included
+  std::string name;           // empty: the animator has no state yet
+  double length = 0;          // s
+  double normalizedTime = 0;  // in lengths: 2.5 is the middle of the third round
+  double speed = 1;
   bool loop = false;
 };
 
-// Hears when an animator enters and leaves the controller's states. Each animator has one of its own.
+// Called when an animator changes its state. Each animator has an own one.
 class StateMachineBehaviour : public Object {
  public:
   virtual void OnStateEnter(Animator&, const AnimatorStateInfo&, int /*layer*/) {}
@@ -38,92 +43,100 @@ class StateMachineBehaviour : public Object {
 struct AnimationStates {
   struct State {
     std::string name;
-    double length = 1;
+    double length = 1;  // s
     bool loop = false;
-    std::string clip = "";  // whose length, loop and events hold, when there is one of that name
+    // The name in `clips`. If there is such a clip, its length and loop replace those above.
+    std::string clip = "";
   };
-  std::vector<State> states;                    // starts in the first
-  std::map<std::string, std::string> triggers;  // the state that each leads to, from any other
-  std::map<std::string, Ref<AnimationClip>> clips;
+  std::vector<State> states;                        // an animator begins with the first one
+  std::map<std::string, std::string> triggers;      // a trigger, and the state that it leads to
+  std::map<std::string, Ref<AnimationClip>> clips;  // by name
   Ref<StateMachineBehaviour> (*makeBehaviour)() = nullptr;
 };
-// One without states stands for art that does not exist: it has every state that it is asked for.
+// A controller without states stands for one that this version doesn't have, since there is no art. An animator can
+// then play any state.
 struct AnimationController : Asset, AnimationStates {
-  Ref<AnimationController> Override() const;  // a copy whose clips can be replaced
+  Ref<AnimationController> Override() const;  // a copy, whose clips can be changed
 };
 
 struct AnimatorState {
   double speed = 1;
-  bool unscaledTime = false;  // plays on while the game stands still
+  bool unscaledTime = false;  // true: ignores Time::scale, and never stands still
 };
 class Animator : public Component, public AnimatorState {
  public:
   void SetController(Ref<AnimationController> controller);
   const Ref<AnimationController>& Controller() const { return controller; }
   template <class T>
-  T* Behaviour() const {
+  T* Behaviour() const {  // null: there is none of this class
     return dynamic_cast<T*>(behaviour.Get());
   }
 
-  // They take effect when the animators are next updated.
+  // The state changes in the next Update(), and not at once.
   void SetTrigger(const std::string& name) { parameters[name] = Trigger(); }
   void ResetTrigger(const std::string& name) { parameters.erase(name); }
-  void SetParameter(const std::string& name, std::variant<bool, int, float> value);
+  void SetParameter(const std::string& name, std::variant<bool, int, float> value);  // for animations to come
+  void Play(std::string state, double normalizedTime = 0);       // does nothing for an unknown state
+  void CrossFade(std::string state) { Play(std::move(state)); }  // smoothly, once animations are drawn
+
+  AnimatorStateInfo CurrentState() const;
+
+  // --- nothing here calls these
+
   template <class T>
-  T GetParameter(const std::string& name) const {  // false or 0 when nobody has set it
+  T GetParameter(const std::string& name) const {  // false or 0: it isn't set. For tests
     const auto found = parameters.find(name);
     const T* const value = found == parameters.end() ? nullptr : std::get_if<T>(&found->second);
     return value ? *value : T();
   }
-  void Play(std::string state, double normalizedTime = 0);  // an unknown one changes nothing
-  void CrossFade(std::string state) { Play(std::move(state)); }
-
-  AnimatorStateInfo CurrentState() const;  // without a controller it has no name
 
  private:
   struct Trigger {};
   void Update() override;
   void CopyFrom(const Component& original) override;
   void Enter(AnimationController::State entered);
-  const AnimationClip* Clip() const;
 
   Ref<AnimationController> controller;
-  Ref<StateMachineBehaviour> behaviour;
+  Ref<StateMachineBehaviour> behaviour;  // may be null
   std::map<std::string, std::variant<Trigger, bool, int, float>> parameters;
-  std::string next;
-  double nextStart = 0;
-  AnimationController::State state;  // nameless: none yet
-  double elapsed = 0;
+  std::string next;                  // the state that Play() has chosen; empty: none
+  double nextStart = 0;              // its normalized time
+  AnimationController::State state;  // without a name: none yet
+  double elapsed = 0;                // s in this state
 };
 
 // --- without states
 
+// What happens at the end of a clip. Default: as AnimationClip::loop says. ClampForever: it keeps its last picture.
 enum class WrapMode { Default, Once, Loop, ClampForever };
 
-// Plays clips by their names. A missing one does nothing.
 class ClipPlayer : public Component {
  public:
   struct Playing {
     Ref<AnimationClip> clip;
-    double time = 0, speed = 1;  // s
+    double time = 0;  // s
+    double speed = 1;
     WrapMode wrapMode = WrapMode::Default;
     double Length() const { return clip->length; }
   };
   void Add(std::string name, Ref<AnimationClip> clip) { clips[std::move(name)] = {std::move(clip)}; }
   std::vector<std::string> Names() const;
-  Playing* Find(const std::string& name);
+  Playing* Find(const std::string& name);  // null: there is no such clip
 
-  bool Play(const std::string& name = "");  // from its beginning; the default one without a name
-  bool CrossFade(const std::string& name) { return Play(name); }
+  // Plays a clip from its beginning; without a name, defaultClip. False: there is no such clip.
+  bool Play(const std::string& name = "");
+  bool CrossFade(const std::string& name) { return Play(name); }  // smoothly, once animations are drawn
   void Stop();
-  bool IsPlaying(const std::string& name = "") const { return !current.empty() && (name.empty() || name == current); }
+  bool IsPlaying(const std::string& name = "") const {  // empty: any clip
+    return !current.empty() && (name.empty() || name == current);
+  }
 
-  std::string defaultClip;  // plays when this becomes active
+  std::string defaultClip;  // begins when the component becomes active; may be empty
 
  private:
   void OnEnable() override { Play(); }
   void Update() override;
   void CopyFrom(const Component& original) override;
   std::map<std::string, Playing> clips;
-  std::string current;
+  std::string current;  // empty: none
 };

@@ -16,7 +16,7 @@ struct Store {
   std::string root = ".";
   std::map<std::string, std::string, std::less<>> provided;
 };
-Store& store = *new Store;  // threads may still read while the process ends
+Store& store = *new Store;  // never deleted: threads may read files while the process ends
 
 std::optional<std::string> ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -26,19 +26,20 @@ std::optional<std::string> ReadFile(const std::string& path) {
   return std::move(bytes).str();
 }
 
-// The folders of pictures and the like. Texts and data lie in others.
+// Below these folders, each path gives a placeholder. Texts and data are in other folders.
 constexpr std::string_view artFolders[] = {"Animation/", "Animator/", "AnimatorController/", "Atlas/", "Shader/",
                                            "Effect/",    "Images/",   "Materials/",          "Meshs/", "Music/",
                                            "Sound/"};
 
-bool StartsWith(std::string_view path, std::string_view folder) {
+bool StartsWith(std::string_view path, std::string_view folder) {  // ignores the case
   return EndsWithIgnoreCase(path.substr(0, folder.size()), folder);
 }
 
 std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;
 std::map<std::string, void (*)(Node&)> templateBuilders;
 std::map<std::string, Weak<Node>> templates;
-Weak<Node> templateRoot;  // inactive, so that nothing below it ever wakes or is found
+// The parent of all templates. It is inactive, so they never wake, and Node::Find skips them.
+Weak<Node> templateRoot;
 
 }  // namespace
 
@@ -64,7 +65,7 @@ void Assets::Clear() {
 
 std::optional<std::string> Assets::Bytes(std::string_view path) {
   std::string file = "/" + std::string(path);
-  if (file.find("/../") != file.npos) return {};  // the game's data name paths, and may come from outside
+  if (file.find("/../") != file.npos) return {};  // paths may come from outside, and stay below the root
   {
     const std::lock_guard lock(store.mutex);
     if (const auto found = store.provided.find(path); found != store.provided.end()) return found->second;
@@ -90,7 +91,7 @@ void Assets::Provide(std::type_index type, std::string path, Ref<Asset> asset) {
 
 void Assets::AddTemplate(std::string path, void (*build)(Node& root)) { templateBuilders[std::move(path)] = build; }
 
-// The builder of the path itself, or else of the longest beginning that has one.
+// The function for this path, or for the family with the longest matching path. Null: there is none.
 static void (*BuilderOf(std::string path))(Node&) {
   for (;;) {
     if (const auto found = templateBuilders.find(path); found != templateBuilders.end()) return found->second;
@@ -112,9 +113,9 @@ Node* Assets::Template(const std::string& path) {
     templateRoot = &root;
   }
   Node& made = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
-  const Weak<Node> complete(&made);
-  if (StartsWith(path, "Prefab/UI/")) made.Add<Rectangle>();  // first: so that its children become some, too
+  const Weak<Node> built(&made);
+  if (StartsWith(path, "Prefab/UI/")) made.Add<Rectangle>();  // first, so that its children get one, too (children.cpp)
   build(made);
-  templates[path] = complete;
-  return complete.Get();
+  templates[path] = built;  // empty if the function has destroyed it
+  return built.Get();
 }

@@ -1,6 +1,7 @@
-// What is packed with the application, by path and without extension. Texts and data files are real: a missing one is
-// missing, and never made up. There is no art: below the folders where it would lie, whatever their case, every path
-// gives an asset that remembers its path.
+// The files that belong to the application, by their paths without an extension.
+//
+// Texts and data are real files. Pictures, sounds and other art don't exist in this version. Instead, each path in a
+// folder for art gives a placeholder: an asset that knows nothing but its path.
 #pragma once
 
 #include <functional>
@@ -30,34 +31,36 @@ struct Color {
 };
 struct Texture : Asset {
   int width = 0, height = 0;
-  std::vector<Color> pixels;  // row by row from the lower left; empty for a placeholder
+  std::vector<Color> pixels;  // row by row, from the lower left one; empty: a placeholder
 };
-struct Sprite : Asset {
+struct Sprite : Asset {  // a picture, which is a part of a texture
   Vector2 size{100, 100};
-  Ref<Texture> texture;  // that it was cut from; a placeholder has none
-  Vector2 corner;        // its lower left one, there
+  Ref<Texture> texture;  // null: a placeholder
+  Vector2 corner;        // its lower left corner in the texture
   Vector2 pivot{0.5f, 0.5f};
 };
 struct MaterialState {
   std::string shader;
   std::map<std::string, std::variant<float, Color, Vector2, Ref<Texture>>> properties;
-  std::set<std::string> keywords;  // that are switched on
+  std::set<std::string> keywords;  // parts of the shader that are switched on
   bool HasProperty(const std::string& name) const { return properties.contains(name); }
 };
 struct Material : Asset, MaterialState {};
 
 class Assets {
  public:
-  // Any thread.
-  static std::string Root();
-  static void SetRoot(std::string folder);                   // where the packed files lie
-  static void Provide(std::string path, std::string bytes);  // before any packed file of that path
-  static void Clear();                                       // of what was provided
-  static std::optional<std::string> Bytes(std::string_view path);
+  // --- files; any thread
 
-  // Main thread.
+  static std::string Root();
+  static void SetRoot(std::string folder);                         // the folder with the files
+  static void Provide(std::string path, std::string bytes);        // replaces the file of that path, if there is one
+  static void Clear();                                             // forgets what was provided
+  static std::optional<std::string> Bytes(std::string_view path);  // empty: there is no such file
+
+  // --- objects; main thread
+
   template <class T>
-  static Ref<T> Load(const std::string& path) {  // the same object each time; none when there is none
+  static Ref<T> Load(const std::string& path) {  // always the same object for a path. Null: there is none
     const Ref<Asset> asset = Find(typeid(T), path, [] { return Ref<Asset>(Make<T>()); });
     return Ref<T>(static_cast<T*>(asset.Get()));
   }
@@ -66,15 +69,21 @@ class Assets {
     Provide(typeid(T), std::move(path), asset);
   }
 
-  // Objects of a scene that are copied where they are needed. A path that ends with "/" or "_" stands for all that
-  // begin with it; its builder finds the rest of the path in the root's name, and destroys the root of what there is
-  // not. The children that a component names come with it (children.h).
+  // --- templates; main thread
+  //
+  // A template is a node that is copied whenever the game needs one like it, such as a monster or a window. It is built
+  // when it is needed for the first time.
+  //
+  // A path that ends with "/" or "_" is a family: its function builds all templates whose paths begin with it. The name
+  // of the root node is the last part of the path. If there is no template of that name, the function destroys the
+  // root.
   static void AddTemplate(std::string path, void (*build)(Node& root));
+  // The template is a node with this component, and with the children that the component names (children.h).
   template <class C>
   static void AddTemplate(std::string path) {
     AddTemplate(std::move(path), [](auto& root) { root.template Add<C>(); });
   }
-  static Node* Template(const std::string& path);  // the same each time, and never part of the scene; null for none
+  static Node* Template(const std::string& path);  // clone it, but don't change it. Null: there is none
 
  private:
   static Ref<Asset> Find(std::type_index type, const std::string& path, Ref<Asset> (*make)());

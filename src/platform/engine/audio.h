@@ -1,4 +1,4 @@
-// Sources of sound. Nothing is heard: what counts is which clip plays, how loud, and for how long.
+// Sounds. This version plays none, but it keeps track of which sound would be heard, how loud, and for how long.
 #pragma once
 
 #include "platform/engine/assets.h"
@@ -8,33 +8,34 @@ struct AudioClip : Asset {
   double length = 1;  // s
 };
 
-struct AudioMixerGroup : Asset {};
+struct AudioMixerGroup : Asset {};  // sounds whose volume is set together, such as the music
 struct AudioMixer : Asset {
   void AddGroup(std::string groupPath);
-  Ref<AudioMixerGroup> FindGroup(std::string_view groupPath) const;  // none when there is none
+  Ref<AudioMixerGroup> FindGroup(std::string_view groupPath) const;  // null: there is none
  private:
   std::vector<Ref<AudioMixerGroup>> groups;
 };
 
 class AudioSource : public Component {
  public:
-  float volume = 1;
-  float spatialBlend = 0;  // 0: as loud everywhere, 1: comes from where it stands
+  float volume = 1;        // 0 to 1
+  float spatialBlend = 0;  // 0: equally loud everywhere; 1: comes from its node
   bool mute = false, loop = false;
   Ref<AudioMixerGroup> output;
 
   const Ref<AudioClip>& Clip() const { return clip; }
-  void SetClip(Ref<AudioClip> newClip);  // which waits for Play
+  void SetClip(Ref<AudioClip> newClip);  // stops the old one; the new one begins with Play()
   void Play();                           // from the beginning
   void Stop();
   void Pause();
-  void UnPause();          // goes on where it was; what was not paused stays as it is
-  bool IsPlaying() const;  // not while it is paused. Runs on while the game is slow or stands still
+  void UnPause();          // goes on where it was; does nothing if it wasn't paused
+  bool IsPlaying() const;  // false while paused. Sounds ignore Time::scale
 
  private:
   void OnDisable() override { Stop(); }
   enum class State { Stopped, Playing, Paused };
   State state = State::Stopped;
-  double since = 0, played = 0;  // s; the second one before that
+  double since = 0;   // Time::UnscaledNow when it last began or went on
+  double played = 0;  // s before that
   Ref<AudioClip> clip;
 };

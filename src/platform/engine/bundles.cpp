@@ -11,16 +11,16 @@
 #include "platform/text.h"
 
 struct AssetKind {
-  std::string_view name;
+  std::string_view name;  // as in the text of a bundle
   Ref<Asset> (*make)();
-  void (*end)(Asset& asset);
+  void (*end)(Asset& asset);  // calls Object::End
 };
 
 namespace {
 
 template <class T>
 struct FromFile : T {
-  using T::End;
+  using T::End;  // is protected in Object
 };
 template <class T>
 constexpr AssetKind KindOf(std::string_view name) {
@@ -34,6 +34,7 @@ constexpr AssetKind kinds[] = {KindOf<Sprite>("Sprite"),
                                KindOf<AnimationClip>("AnimationClip"),
                                KindOf<AnimationController>("AnimationController")};
 
+// The open bundles by file. Never deleted: bundles may be closed while the process ends.
 std::map<std::string, Bundle*>& OpenBundles() {
   static auto& open = *new std::map<std::string, Bundle*>;
   return open;
@@ -41,13 +42,15 @@ std::map<std::string, Bundle*>& OpenBundles() {
 
 using Needs = decltype(BundleManifest::needs);
 
+// Adds all bundles that this one needs to the list, each behind those that it needs itself. `direct` is what the
+// manifest says of each bundle.
 void Collect(const Needs& direct, const std::string& name, std::vector<std::string>& all) {
   const auto found = direct.find(name);
   if (found == direct.end()) return;
   for (const std::string& needed : found->second) {
     if (std::ranges::find(all, needed) != all.end()) continue;
     const std::size_t place = all.size();
-    all.push_back(needed);  // first, since it may need itself in the end
+    all.push_back(needed);  // first, or bundles that need each other would never end
     Collect(direct, needed, all);
     std::rotate(all.begin() + std::ptrdiff_t(place), all.begin() + std::ptrdiff_t(place) + 1, all.end());
   }
@@ -96,7 +99,7 @@ bool Bundle::Read() {
   const auto made = Make<BundleManifest>();
   for (const auto& [name, needed] : direct) {
     std::vector<std::string>& all = made->needs[name];
-    all = {name};
+    all = {name};  // so that Collect doesn't add it
     Collect(direct, name, all);
     all.erase(all.begin());
   }
@@ -104,11 +107,11 @@ bool Bundle::Read() {
   return true;
 }
 
-Ref<Asset> Bundle::Take(const std::string& name, Entry& entry) {
-  if (Asset* const known = entry.taken.Get()) return Ref<Asset>(known);
+Ref<Asset> Bundle::LoadEntry(const std::string& name, Entry& entry) {
+  if (Asset* const known = entry.loaded.Get()) return Ref<Asset>(known);
   const Ref<Asset> made = entry.kind->make();
   made->path = name;
-  entry.taken = made;
+  entry.loaded = made;
   return made;
 }
 
@@ -116,7 +119,7 @@ Ref<Asset> Bundle::Find(const std::string& name, Test test) {
   if (manifest && name == BundleManifest::name) return test(manifest.Get()) ? manifest : nullptr;
   const auto [first, end] = entries.equal_range(name);
   for (auto entry = first; entry != end; ++entry) {
-    if (const Ref<Asset> asset = Take(name, entry->second); test(asset.Get())) return asset;
+    if (const Ref<Asset> asset = LoadEntry(name, entry->second); test(asset.Get())) return asset;
   }
   return nullptr;
 }
@@ -124,12 +127,12 @@ Ref<Asset> Bundle::Find(const std::string& name, Test test) {
 std::vector<Ref<Asset>> Bundle::FindAll(Test test) {
   std::vector<Ref<Asset>> all;
   for (auto& [name, entry] : entries) {
-    if (const Ref<Asset> asset = Take(name, entry); test(asset.Get())) all.push_back(asset);
+    if (const Ref<Asset> asset = LoadEntry(name, entry); test(asset.Get())) all.push_back(asset);
   }
   return all;
 }
 
-std::string Bundle::PathOf(const std::string& name) const {
+std::string Bundle::PathOf(const std::string& name) const {  // "images_itemicon" and "7": "images/itemicon/7"
   std::string folder = std::filesystem::path(file).filename().string();
   std::ranges::replace(folder, '_', '/');
   return folder + "/" + name;
@@ -137,7 +140,7 @@ std::string Bundle::PathOf(const std::string& name) const {
 
 void Bundle::Unload(bool withAssets) {
   for (auto& [name, entry] : std::exchange(entries, {})) {
-    if (const Ref<Asset> asset(entry.taken.Get()); asset && withAssets) entry.kind->end(*asset);
+    if (const Ref<Asset> asset(entry.loaded.Get()); asset && withAssets) entry.kind->end(*asset);
   }
   manifest = nullptr;
   isBuiltIn = false;
@@ -145,7 +148,7 @@ void Bundle::Unload(bool withAssets) {
 }
 
 void Bundle::UnloadAll(bool withAssets) {
-  const auto all = OpenBundles();
+  const auto all = OpenBundles();  // a copy: Unload() removes the bundle from the list
   for (const auto& [file, bundle] : all) bundle->Unload(withAssets);
 }
 

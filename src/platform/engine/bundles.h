@@ -1,7 +1,10 @@
-// Files that hold many assets and may need each other. Here a bundle is a text: behind the bytes that are skipped, each
-// line names the kind and the name of an asset ("Sprite sword_01"). A manifest lists the others, each with those that
-// it needs ("Bundle images_itemicon shader_ui"). Where the folder of bundles is missing, as in the sample game, every
-// bundle opens and gives what is built in. Main thread.
+// A bundle is a file with many assets. Its assets may need those of other bundles. Main thread.
+//
+// Since there is no art, a bundle is a text here. Each line has the kind and the name of an asset: "Sprite sword_01".
+// One bundle is the manifest: it lists the other bundles, each with those that it needs: "Bundle images_itemicon
+// shader_ui".
+//
+// The sample game has no folder with bundles. Then each bundle can be opened, and loads the placeholders of Assets.
 #pragma once
 
 #include <unordered_map>
@@ -10,20 +13,22 @@
 
 struct BundleManifest : Asset {
   static constexpr const char* name = "assetbundlemanifest";
-  std::map<std::string, std::vector<std::string>, std::less<>> needs;  // also what those need, which comes first
+  // A bundle, and all bundles that it needs, directly or not. A bundle comes behind those that it needs itself.
+  std::map<std::string, std::vector<std::string>, std::less<>> needs;
 };
 
 class Bundle : public Object {
  public:
-  // None when there is no such file, when it is none of ours, and when it is open already.
+  // The offset is the number of bytes before the text. Null: there is no such file, it isn't a bundle, or it is open
+  // already.
   static Ref<Bundle> Open(const std::string& file, int64_t offset);
   static void UnloadAll(bool withAssets);
 
   explicit Bundle(std::string file);
   ~Bundle() override;
 
-  // An asset is the same object for all who use it, and goes with the last of them. What is built in is found by its
-  // path; without one, by the name of the bundle.
+  // Returns the same object as long as anybody uses it. Null: there is no asset of that name and class. The path is for
+  // a placeholder; empty: it is made of the names of the bundle and the asset.
   template <class T>
   Ref<T> Load(const std::string& name, const std::string& path = "") {
     if (isBuiltIn) return Assets::Load<T>(path.empty() ? PathOf(name) : path);
@@ -35,39 +40,40 @@ class Bundle : public Object {
     for (const Ref<Asset>& asset : FindAll(Is<T>)) all.push_back(Ref<T>(dynamic_cast<T*>(asset.Get())));
     return all;
   }
-  void Unload(bool withAssets);  // or without those that somebody uses. It gives nothing more
+  // Closes the file. True: its assets end, even if somebody still uses them.
+  void Unload(bool withAssets);
   bool IsOpen() const;
 
  private:
-  using Test = bool (*)(const Asset*);
+  using Test = bool (*)(const Asset*);  // whether the asset has the wanted class
   template <class T>
   static bool Is(const Asset* asset) {
     return dynamic_cast<const T*>(asset);
   }
   struct Entry {
     const struct AssetKind* kind;
-    Weak<Asset> taken;
+    Weak<Asset> loaded;  // empty: nobody uses it
   };
-  bool Read();
-  static Ref<Asset> Take(const std::string& name, Entry& entry);
+  bool Read();  // false: it isn't a bundle
+  static Ref<Asset> LoadEntry(const std::string& name, Entry& entry);
   Ref<Asset> Find(const std::string& name, Test test);
   std::vector<Ref<Asset>> FindAll(Test test);
   std::string PathOf(const std::string& name) const;
 
   const std::string file;
   int64_t offset = 0;
-  bool isBuiltIn = false;
-  std::unordered_multimap<std::string, Entry> entries;
-  Ref<Asset> manifest;
+  bool isBuiltIn = false;                               // there is no folder with bundles: it loads placeholders
+  std::unordered_multimap<std::string, Entry> entries;  // by name. Assets of several kinds may have the same one
+  Ref<Asset> manifest;                                  // null: it is an ordinary bundle
 };
 
-// A file that is opened in the next frame, or as soon as somebody needs it; and again when somebody has closed it
-// since. Who lets go of the request ends it.
+// Opens a bundle in the next frame. If nobody keeps the request until then, nothing happens.
 class BundleRequest : public Object {
  public:
   static Ref<BundleRequest> Start(const std::string& file, int64_t offset);
   BundleRequest(std::string file, int64_t offset) : file(std::move(file)), offset(offset) {}
   bool IsDone() const { return done; }
+  // Opens the bundle now if it isn't open, or not any more. Null: Bundle::Open has failed.
   const Ref<Bundle>& Get();
 
  private:

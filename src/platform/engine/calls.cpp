@@ -1,3 +1,4 @@
+// Component::CallLater.
 #include <algorithm>
 
 #include "platform/engine/engine.h"
@@ -8,11 +9,11 @@ struct Engine::DelayedCall : Object {
       : owner(owner), name(std::move(name)), due(due), every(every), action(std::move(action)) {}
   const Weak<Component> owner;
   const std::string name;
-  double due;
-  const double every;  // 0: only once
+  double due;          // s of Time::Now
+  const double every;  // s; 0: only once
   const std::function<void()> action;
 
-  void Enlist() {
+  void Enlist() {  // behind calls that are due at the same time
     const auto byDue = [](const auto& call) { return call->due; };
     calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
   }
@@ -32,12 +33,7 @@ void Component::CancelAllCalls() {
   TakeOut(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
 }
 
-bool Component::IsCallPending(std::string_view name) const {
-  return std::ranges::any_of(Engine::calls,
-                             [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
-}
-
-// What is asked for meanwhile is for a later frame, and what is cancelled meanwhile is not made.
+// One call may cancel another that is due in the same frame. A call that is added meanwhile waits for a later frame.
 void Engine::MakeCalls() {
   std::vector<Ref<DelayedCall>> due;
   for (const auto& call : calls) {
@@ -45,10 +41,10 @@ void Engine::MakeCalls() {
     due.push_back(call);
   }
   for (const auto& call : due) {
-    if (std::erase(calls, call) == 0) continue;
+    if (std::erase(calls, call) == 0) continue;  // cancelled meanwhile
     if (call->every > 0) {
       call->due += call->every;
-      if (call->due <= Time::Now()) call->due = Time::Now() + call->every;  // the device has slept
+      if (call->due <= Time::Now()) call->due = Time::Now() + call->every;  // a pause: missed calls aren't made up for
       call->Enlist();
     }
     try {

@@ -6,12 +6,11 @@
 
 #include "platform/device.h"
 
-const Camera* Camera::Find(std::string_view node) {
-  const auto found = std::ranges::find(active, node, [](const Camera* camera) { return camera->GetNode().name; });
+const Camera* Camera::Find(std::string_view nodeName) {
+  const auto found = std::ranges::find(active, nodeName, [](const Camera* camera) { return camera->GetNode().name; });
   return found == active.end() ? nullptr : *found;
 }
 
-// What it sees at that distance, from the middle to the edges.
 Vector2 Camera::HalfView(float distance) const {
   const float height =
       orthographicSize > 0 ? orthographicSize : distance * std::tan(fieldOfView * std::numbers::pi_v<float> / 360);
@@ -20,16 +19,17 @@ Vector2 Camera::HalfView(float distance) const {
 }
 
 Vector3 Camera::WorldToViewport(Vector3 position) const {
-  const Vector3 seen = Placement{position}.Inside({GetNode().World().position, GetNode().World().rotation}).position;
+  const Placement camera{GetNode().World().position, GetNode().World().rotation};  // without the scale of its node
+  const Vector3 seen = Placement{position}.Inside(camera).position;
   const Vector2 half = HalfView(seen.z);
-  if (half.y == 0) return {0.5f, 0.5f, seen.z};
+  if (half.y == 0) return {0.5f, 0.5f, seen.z};  // right at the camera
   return {0.5f + seen.x / half.x / 2, 0.5f + seen.y / half.y / 2, seen.z};
 }
 
-Vector3 Camera::ViewportToWorld(Vector3 share) const {
-  const Vector2 half = HalfView(share.z);
-  const Placement place = GetNode().World();
-  return place.position + place.rotation * Vector3{(share.x * 2 - 1) * half.x, (share.y * 2 - 1) * half.y, share.z};
+Vector3 Camera::ViewportToWorld(Vector3 place) const {
+  const Vector2 half = HalfView(place.z);
+  const Placement camera = GetNode().World();
+  return camera.position + camera.rotation * Vector3{(place.x * 2 - 1) * half.x, (place.y * 2 - 1) * half.y, place.z};
 }
 
 void Camera::CopyFrom(const Component& original) {

@@ -1,10 +1,10 @@
-// Nothing is drawn, but places on the screen belong to places in the scene.
+// Cameras. Nothing is drawn in this version, but the game needs to know where on the screen a node is.
 #pragma once
 
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 
-// What is seen behind everything: its material has a picture for each side.
+// The background behind everything else. Its material has a picture for each side.
 class Skybox : public Component {
  public:
   const Ref<Material> material = Make<Material>();
@@ -12,16 +12,17 @@ class Skybox : public Component {
 
 class Camera : public Component {
  public:
-  static const Camera* Find(std::string_view node);  // among the active ones; none when there is none
-  float fieldOfView = 60;                            // degrees from the lower to the upper edge
-  float orthographicSize = 0;                        // half the height that it sees; 0: it sees in perspective
+  static const Camera* Find(std::string_view nodeName);  // null: no active camera is on a node of that name
+  float fieldOfView = 60;                                // degrees from the lower to the upper edge
+  float orthographicSize = 0;                            // half the height of its view; 0: a perspective view
 
-  // (0, 0) is the lower left corner of the screen, (1, 1) the upper right one; z is the distance.
+  // In the viewport, (0, 0) is the lower left corner of the screen and (1, 1) the upper right one. z is the distance
+  // from the camera.
   Vector3 WorldToViewport(Vector3 position) const;
-  Vector3 ViewportToWorld(Vector3 share) const;
+  Vector3 ViewportToWorld(Vector3 place) const;
 
  private:
-  Vector2 HalfView(float distance) const;
+  Vector2 HalfView(float distance) const;  // from the middle of the view at that distance to its edges
   void CopyFrom(const Component& original) override;
   void OnEnable() override { active.push_back(this); }
   void OnDisable() override { std::erase(active, this); }

@@ -9,23 +9,22 @@ ChildMember::ChildMember(Component* owner, const char* path, const char* label) 
   owner->children.push_back(this);
 }
 
-// What stands in a rectangle is one itself.
-static Node& Make(Node& parent, std::string_view name) {
+static Node& CreateChild(Node& parent, std::string_view name) {
   Node& made = Node::Create(std::string(name), &parent);
-  if (parent.Get<Rectangle>()) made.Add<Rectangle>();
+  if (parent.Get<Rectangle>()) made.Add<Rectangle>();  // a part of the user interface, like its parent
   return made;
 }
 
-Node& ChildMember::Below(Node& owner, std::string_view rest, int index) {
+Node& ChildMember::FindOrCreate(Node& owner, std::string_view rest, int index) {
   Node* node = &owner;
   while (!rest.empty()) {
     std::string_view name = rest.substr(0, rest.find('/'));
     rest.remove_prefix(std::min(name.size() + 1, rest.size()));
     if (name.starts_with("own:")) name.remove_prefix(4);
-    int left = rest.empty() ? index : 0;
+    int skipped = rest.empty() ? index : 0;  // only the last part of the path has an index
     const auto& children = node->Children();
-    const auto found = std::ranges::find_if(children, [&](const auto& c) { return c->name == name && left-- == 0; });
-    node = found == children.end() ? &Make(*node, name) : found->Get();
+    const auto found = std::ranges::find_if(children, [&](const auto& c) { return c->name == name && skipped-- == 0; });
+    node = found == children.end() ? &CreateChild(*node, name) : found->Get();
   }
   return *node;
 }
@@ -34,15 +33,17 @@ Node& ChildMember::Below(Node& owner, std::string_view rest, int index) {
 
 void Lines::Bind(Node& owner) {
   const std::string_view whole(path);
-  const std::size_t name = whole.rfind('/') + 1;  // 0: its lines stand in the owner itself
-  list = &Below(owner, whole.substr(0, name));
-  if (name > 0 && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // else all lines lie on one spot
+  // Where the line's own name begins in the path. 0: the lines are in the owner itself.
+  const std::size_t name = whole.rfind('/') + 1;
+  list = &FindOrCreate(owner, whole.substr(0, name));
+  if (name > 0 && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // or all lines would be in the same place
+  // The model is in a hidden node, whose name is the whole path. A copy of the owner has that node already.
   const auto found = std::ranges::find(owner.Children(), whole, [](const auto& child) { return child->name; });
-  Node& waiting = found == owner.Children().end() ? Make(*list, whole) : **found;
-  waiting.SetActive(false);
-  waiting.SetParent(&owner);
-  model = &Below(waiting, whole.substr(name));
-  Complete(*model);
+  Node& hidden = found == owner.Children().end() ? CreateChild(*list, whole) : **found;
+  hidden.SetActive(false);
+  hidden.SetParent(&owner);
+  model = &FindOrCreate(hidden, whole.substr(name));
+  AddComponent(*model);
 }
 
 Node& Lines::Add(Node& parent) {
@@ -65,6 +66,7 @@ void Lines::Arrange(const std::vector<int64_t>& ids) {
   for (const Line& gone : before) {
     if (gone.node) gone.node->Destroy();
   }
+  // Puts the nodes into the order of the lines. Those that are in order already are left alone.
   std::size_t inOrder = 0;
   for (const auto& child : list->Children()) {
     if (inOrder < lines.size() && lines[inOrder].node.Get() == child.Get()) ++inOrder;
@@ -89,13 +91,14 @@ Node* Lines::Find(int64_t id) const {
   return found == lines.end() ? nullptr : found->node.Get();
 }
 
-void Lines::Fails() const { ReportFailure(path); }
+void Lines::ReportLine() const { ReportFailure(path); }
 
 // --- components
 
-void Component::BindChildren(bool copied) {
+void Component::BindChildren(bool isCopy) {
   for (ChildMember* const child : children) {
     child->Bind(*node);
-    if (child->label && !copied) Label(child->Find(*node), child->label);
+    // A copy has the labels of the original, which may have changed since.
+    if (child->label && !isCopy) Label(ChildMember::FindOrCreate(*node, child->path), child->label);
   }
 }

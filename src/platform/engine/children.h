@@ -1,12 +1,13 @@
-// The children that a component works with. It names each of them once, as a member:
+// The nodes below a component that it works with. The component names each of them once, as a member:
 //   class Mail_Panel : public CPanelBase {
 //     Child<Text> txtTitle{this, "head/txtTitle"};
-//     Child<Button> btnDelete{this, "btnDelete", "删除"};  // what a player reads on it
-//     Cells<Image> stars{this, "stars/star", 5};
-//     Rows<MailItem> item{this, "list/item"};
+//     Child<Button> btnDelete{this, "btnDelete", "删除"};  // with the text on it
+//     Cells<Image> stars{this, "stars/star", 5};           // five nodes, all called "star"
+//     Rows<MailItem> item{this, "list/item"};              // a list with a line for each mail
 //   };
-// There is no art that would bring them along: what is missing is made with the component, in the order of the members,
-// before any of them wakes. A name that begins with "own:" is ours, and stands in the tree without that.
+// This version has no art that would bring these nodes along. So each node that is missing is created together with the
+// component, in the order of the members and before Awake. In a path, "own:" marks a node that art doesn't bring
+// either. It isn't part of the name: "own:tabs" is called "tabs".
 #pragma once
 
 #include <functional>
@@ -20,10 +21,12 @@ class ChildMember {
  protected:
   ChildMember(Component* owner, const char* path, const char* label = nullptr);
   ~ChildMember() = default;
-  Node& Find(Node& owner, int index = 0) const { return Below(owner, path, index); }
-  static Node& Below(Node& owner, std::string_view path, int index = 0);  // of several children of one name
+
+  // The node at that path below the owner, which is created if it is missing. The index chooses among several nodes of
+  // the same name.
+  static Node& FindOrCreate(Node& owner, std::string_view path, int index = 0);
   template <class T>
-  static T& On(Node& node) {
+  static T& GetOrAdd(Node& node) {  // the node itself, or its component of this class
     if constexpr (std::is_same_v<T, Node>) {
       return node;
     } else {
@@ -35,11 +38,11 @@ class ChildMember {
 
  private:
   friend Component;
-  virtual void Bind(Node& owner) = 0;
-  const char* const label;
+  virtual void Bind(Node& owner) = 0;  // finds or creates the nodes, below the node of the component
+  const char* const label;             // null: none
 };
 
-// T is a component, or Node. With an empty path it is on the owner's own node.
+// T is the class of a component, or Node. An empty path means the owner's own node.
 template <class T>
 class Child : ChildMember {
  public:
@@ -51,11 +54,11 @@ class Child : ChildMember {
   operator Weak<T>() const { return child; }
 
  private:
-  void Bind(Node& owner) override { child = &On<T>(Find(owner)); }
+  void Bind(Node& owner) override { child = &GetOrAdd<T>(FindOrCreate(owner, path)); }
   Weak<T> child;
 };
 
-// A fixed number of them side by side, all of one name.
+// A fixed number of nodes with the same name and the same parent.
 template <class T>
 class Cells : ChildMember {
  public:
@@ -65,12 +68,13 @@ class Cells : ChildMember {
 
  private:
   void Bind(Node& owner) override {
-    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = &On<T>(Find(owner, int(i)));
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = &GetOrAdd<T>(FindOrCreate(owner, path, int(i)));
   }
   std::vector<Weak<T>> cells;
 };
 
-// The lines of a list: copies of a hidden one, which waits below the owner, so that the list holds its lines alone.
+// The part of Rows that is the same for every T. Each line is a copy of the model. That node is in a hidden child of
+// the owner, so that the list has no other children than its lines.
 class Lines : ChildMember {
  public:
   std::size_t size() const { return lines.size(); }
@@ -78,36 +82,38 @@ class Lines : ChildMember {
 
  protected:
   Lines(Component* owner, const char* path) : ChildMember(owner, path) {}
-  using ChildMember::On;
+  using ChildMember::GetOrAdd;
   struct Line {
     Weak<Node> node;
-    int64_t id = 0;
+    int64_t id = 0;  // of the record that it shows; 0: it was made by Add()
   };
   Node& Add(Node& parent);
-  void Arrange(const std::vector<int64_t>& ids);  // one for each; whose id was there before keeps his
+  void Arrange(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
   void Remove(const Node& line);
   std::size_t Index(const Node& line) const;
   Node* Find(int64_t id) const;
-  void Fails() const;  // a line to show what it should
+  void ReportLine() const;  // after a line could not show its record
 
   Weak<Node> list;
   std::vector<Line> lines;
 
  private:
   void Bind(Node& owner) override;
-  virtual void Complete(Node& line) = 0;
+  virtual void AddComponent(Node& model) = 0;
   Weak<Node> model;
 };
 
+// A list whose lines have the component T.
 template <class T>
 class Rows : public Lines {
  public:
   Rows(Component* owner, const char* path) : Lines(owner, path) {}
 
-  // Shows these records and no others, in their order. Each has an id, which is a member or a function of it:
+  // Shows these records, in their order, and removes all other lines. `id` is a member or a function of the record, and
+  // `show` writes a record into its line:
   //   item.Fill(mails, &TMailData::iMailId, [](MailItem& line, const TMailData& mail) { … });  // or &MailItem::Show
-  // Who was there before keeps his line, with the finger on it; who is new gets a fresh one. A record that can't be
-  // shown is reported, and the others are.
+  // A record that was shown before keeps its line, so that a finger on it goes on with what it does. If `show` throws,
+  // that is reported, and the other records are still shown.
   template <class Records, class Id, class Show>
   void Fill(const Records& records, Id id, Show show) {
     std::vector<int64_t> ids;
@@ -117,27 +123,27 @@ class Rows : public Lines {
     for (const auto& record : records) {
       try {
         std::invoke(show, (*this)[next++], Content(record));
-      } catch (...) { Fails(); }
+      } catch (...) { ReportLine(); }
     }
   }
-  T* Find(int64_t id) const {  // the first one; null: it is not shown
+  T* Find(int64_t id) const {  // the line of that record. Null: it isn't shown
     Node* const line = Lines::Find(id);
-    return line ? &On<T>(*line) : nullptr;
+    return line ? &GetOrAdd<T>(*line) : nullptr;
   }
 
-  T& Add() { return On<T>(Lines::Add(*list)); }               // as the last one, of no id
-  T& Add(Node& parent) { return On<T>(Lines::Add(parent)); }  // one that stands elsewhere
+  T& Add() { return GetOrAdd<T>(Lines::Add(*list)); }               // adds a line at the end
+  T& Add(Node& parent) { return GetOrAdd<T>(Lines::Add(parent)); }  // the same, but the line's node is somewhere else
   void Remove(const T& line) { Lines::Remove(line.GetNode()); }
-  T& operator[](std::size_t index) const { return On<T>(*lines.at(index).node); }
-  std::size_t Index(const T& line) const { return Lines::Index(line.GetNode()); }  // size(): it is none of them
+  T& operator[](std::size_t index) const { return GetOrAdd<T>(*lines.at(index).node); }
+  std::size_t Index(const T& line) const { return Lines::Index(line.GetNode()); }  // size(): it isn't in the list
 
  private:
   template <class Record>
-  static const auto& Content(const Record& record) {
+  static const auto& Content(const Record& record) {  // the list may hold records, or Refs to them
     if constexpr (requires { *record; })
       return *record;
     else
       return record;
   }
-  void Complete(Node& line) override { On<T>(line); }
+  void AddComponent(Node& model) override { GetOrAdd<T>(model); }
 };

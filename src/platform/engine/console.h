@@ -1,12 +1,12 @@
-// The engine's console.
 #pragma once
 
 #include <string>
 
 enum class ConsoleLevel { Log, Warning, Error };
 
+// Shows a developer what the client logs.
 struct Console {
-  static inline void (*write)(ConsoleLevel level,
-                              const std::string& text) = nullptr;  // none: the standard error output
   static void Write(ConsoleLevel level, const std::string& text);
+  static inline void (*write)(ConsoleLevel level,
+                              const std::string& text) = nullptr;  // takes the lines. Null: stderr does
 };

@@ -1,12 +1,14 @@
-// A smooth way through keys, for what is shown. The battle's curves are config/curve_group.h.
 #pragma once
 
 #include <vector>
 
+// A smooth curve through some points, for what the player sees. Battles use the fixed-point curves of
+// config/curve_group.h.
 struct AnimationCurve {
   struct Key {
-    float time, value, inTangent = 0, outTangent = 0;  // the tangents in values for each unit of time
+    float time, value;
+    float inTangent = 0, outTangent = 0;  // the slope of the curve before and after this point
   };
-  std::vector<Key> keys;  // by time
-  float At(float time) const;
+  std::vector<Key> keys;       // sorted by time
+  float At(float time) const;  // flat before the first point and after the last one
 };

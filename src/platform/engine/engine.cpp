@@ -14,7 +14,8 @@
 // --- time
 
 static struct FrameTime {
-  int64_t start = 0, last = -1;
+  int64_t start = 0;  // ns; of the first frame
+  int64_t last = -1;  // ns; of this frame. -1: there was none
   double delta = 0, now = 0, unscaledDelta = 0, unscaledNow = 0;
   int frame = 0;
 
@@ -49,63 +50,63 @@ void Engine::Report(const char* boundary) noexcept {
   } catch (...) { ReportFailure("onUncaught"); }
 }
 
-void Engine::Guard(const char* hook, Component& component, void (Component::*call)()) {
+void Engine::Guard(const char* name, Component& component, void (Component::*hook)()) {
   try {
-    (component.*call)();
-  } catch (...) { Report((ClassName(typeid(component)) + "." + hook).c_str()); }
+    (component.*hook)();
+  } catch (...) { Report((ClassName(typeid(component)) + "." + name).c_str()); }
 }
 
 void Engine::Wake(Component& component) {
-  component.age = ++lastAge;
+  component.wakeNumber = ++lastWakeNumber;
   awake.push_back(Ref(&component));
 }
 
-// Who becomes active during this is for the next frame; who has been hidden meanwhile comes back when he is shown.
+// Components that become active meanwhile are started in the next frame.
 void Engine::StartComponents() {
-  const auto byAge = [](const Ref<Component>& component) { return component->age; };
+  const auto wakeNumber = [](const Ref<Component>& component) { return component->wakeNumber; };
   for (const auto& component : std::exchange(starting, {})) {
-    component->starts = false;
-    if (!component->active) continue;
+    component->startQueued = false;
+    if (!component->active) continue;  // hidden again; it is queued anew when it is shown
     component->started = true;
     for (Components* const list : {&updating, &lateUpdating}) {
-      list->insert(std::ranges::upper_bound(*list, component->age, {}, byAge), component);
+      list->insert(std::ranges::upper_bound(*list, component->wakeNumber, {}, wakeNumber), component);
     }
     Guard("Start", *component, &Component::Start);
   }
 }
 
-void Engine::Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants) {
-  bool someIdle = false;
+void Engine::CallAll(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn) {
+  bool someHaveNone = false;
   for (std::size_t i = 0; i < list.size(); ++i) {
-    Component& component = *list[i];  // who is destroyed meanwhile stays until the end of the frame
-    if (component.active) Guard(hook, component, hookCall);
-    someIdle |= !(component.*wants);
+    Component& component = *list[i];  // stays in the list, even if a hook destroys it
+    if (component.active) Guard(name, component, hook);
+    someHaveNone |= !(component.*hasOwn);
   }
-  if (someIdle) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*wants); });
+  if (someHaveNone) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*hasOwn); });
 }
 
-void Engine::Deliver(std::vector<std::function<void()>>& waiting, const char* what) {
-  for (const auto& action : std::exchange(waiting, {})) {
+void Engine::RunAll(std::vector<std::function<void()>>& actions, const char* boundary) {
+  for (const auto& action : std::exchange(actions, {})) {  // they may add actions for the next frame
     try {
       action();
-    } catch (...) { Report(what); }
+    } catch (...) { Report(boundary); }
   }
 }
 
 void Engine::Frame() {
   frameTime.Advance();
   Overlay::labels.clear();
-  Deliver(results, "result");
-  Deliver(inputs, "input");
+  RunAll(results, "result");
+  RunAll(inputs, "input");
   StartComponents();
-  Call("Update", &Component::Update, updating, &Component::updates);
+  CallAll("Update", &Component::Update, updating, &Component::updates);
   StepRoutines(false);
   MakeCalls();
   AdvanceTweens();
-  Call("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
+  CallAll("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
   StepRoutines(true);
-  if (std::exchange(someNoted, false)) std::ranges::for_each(roots, &Node::LayOut);
-  if (std::exchange(someEnded, false)) {
+  if (std::exchange(someNeedLayout, false)) std::ranges::for_each(roots, &Node::LayOut);
+  if (std::exchange(someDestroyed, false)) {
     for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });
     }
@@ -113,9 +114,10 @@ void Engine::Frame() {
   sceneLeftovers.Free();
 }
 
-void Engine::NextFrame(std::function<void()> result) { results.push_back(std::move(result)); }
+void Engine::NextFrame(std::function<void()> action) { results.push_back(std::move(action)); }
 
-// What waits may ask the engine for something new in its own end.
+// Empties all lists. The destructor of an element may add something to any of them, so this repeats until all stay
+// empty.
 template <class... Lists>
 static void Empty(Lists&... lists) {
   while (!(lists.empty() && ...)) (void(std::exchange(lists, {})), ...);

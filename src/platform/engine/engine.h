@@ -1,4 +1,4 @@
-// The frame loop, its time, and the scenes. The host calls Frame once for each rendered frame.
+// The loop of rendered frames, their time, and the change of scenes.
 #pragma once
 
 #include <atomic>
@@ -9,26 +9,27 @@
 
 class Tween;
 
-// In seconds. Frame time comes from the clock; long frames are not shortened.
+// In seconds. All but Real() stay the same during a frame. After a long pause, such as a sleep of the device, the next
+// frame is as long as the pause.
 struct Time {
-  static double Delta();  // scaled, like Now
-  static double Now();
+  static double Delta();  // since the last frame, times `scale`
+  static double Now();    // the sum of all Delta()
   static double UnscaledDelta();
   static double UnscaledNow();
-  static double Real();  // goes on within a frame
+  static double Real();  // since the first frame; goes on during a frame
   static int FrameCount();
-  static inline double scale = 1;
+  static inline double scale = 1;  // 0: the game stands still
 };
 
 class Engine {
  public:
-  static void Frame();
-  static inline std::atomic<bool> quitRequested = false;  // any thread: the host ends the game
-  static void Quit();                                     // tells every component, then destroys all there is
-  static void NextFrame(std::function<void()> result);    // what comes from outside: at the start of a later frame
-  static inline int targetFrameRate = -1;
-  static inline std::atomic<int> thread = 0;  // of all scene objects; 0: there are none
-  // Told of every failure that leaves a hook, a routine, a call or a tween, once it is reported. The frame goes on.
+  static void Frame();                                    // the host calls it for each rendered frame
+  static inline std::atomic<bool> quitRequested = false;  // any thread sets it, and the host then ends the game
+  static void Quit();                                     // calls OnApplicationQuit, and then destroys all nodes
+  static void NextFrame(std::function<void()> action);    // calls it at the start of the next frame
+  static inline int targetFrameRate = -1;                 // frames a second, for the host; -1: its own choice
+  static inline std::atomic<int> thread = 0;              // ThreadId() of the main thread; 0: there are no nodes
+  // Called with each exception that leaves a hook, a routine, a delayed call or a tween, after it was reported.
   static inline void (*onUncaught)(const std::exception& failure) = nullptr;
 
  private:
@@ -39,35 +40,42 @@ class Engine {
   friend struct Input;
   friend class Pointer;
   friend Tween;
-  static void Report(const char* boundary) noexcept;  // of the failure that was just caught
+  static void Report(const char* boundary) noexcept;  // the exception that was just caught
   static void DestroyScene();
-  static void Deliver(std::vector<std::function<void()>>& waiting, const char* what);
+  static void RunAll(std::vector<std::function<void()>>& actions, const char* boundary);
   static void StepRoutines(bool endOfFrame);
   static void MakeCalls();
   static void AdvanceTweens();
-  static void Guard(const char* hook, Component& component, void (Component::*call)());
-  using Components = std::vector<Ref<Component>>;  // in waking order
+
+  // --- hooks of components
+
+  using Components = std::vector<Ref<Component>>;  // sorted by Component::wakeNumber
+  static void Guard(const char* name, Component& component, void (Component::*hook)());  // reports what it throws
   static void Wake(Component& component);
   static void StartComponents();
-  static void Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants);
+  // Calls Update or LateUpdate, and drops the components that have none of their own.
+  static void CallAll(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn);
+
+  // --- state
 
   static inline std::vector<Ref<Node>> roots;
-  static inline bool someNoted = false;  // of their lists, to be laid out
+  static inline bool someNeedLayout = false;  // Node::needsLayout
   static inline Components awake, starting, updating, lateUpdating;
-  static inline uint64_t lastAge = 0;
-  static inline bool someEnded = false;  // and still stand in the lists
+  static inline uint64_t lastWakeNumber = 0;
+  static inline bool someDestroyed = false;  // of the components in these lists
   static inline std::vector<Ref<RunningRoutine>> routines;
   struct DelayedCall;
-  static inline std::vector<Ref<DelayedCall>> calls;  // by due time, then by request
+  static inline std::vector<Ref<DelayedCall>> calls;  // the next one first
   static inline std::vector<Ref<Tween>> tweens;
-  static inline std::vector<std::function<void()>> results, inputs;
+  static inline std::vector<std::function<void()>> results, inputs;  // for the start of the next frame
 };
 
-// Scenes by name, each built by a plain function. A load takes effect in the next frame: what the old scene held goes,
-// but for what is kept.
+// Each scene has a name, and a function that creates its nodes.
 class Scenes {
  public:
   static void Add(std::string name, void (*build)());
-  static std::function<bool()> Load(const std::string& name);  // answers whether it is done
+  // In the next frame, replaces the current scene by this one. Only nodes with KeepAcrossScenes() stay. The function
+  // that is returned tells whether that has happened, and throws a Failure if the scene could not be built.
+  static std::function<bool()> Load(const std::string& name);
   static const std::string& Current();
 };

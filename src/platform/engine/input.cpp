@@ -7,7 +7,7 @@
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 
-class Pointer {
+class Pointer {  // a finger or the mouse
  public:
   void Down(Node& target, Vector2 position);
   void Move(Node* target, Vector2 position);
@@ -15,83 +15,98 @@ class Pointer {
   void LetGo(Component& hidden);
   static Component* FindPressCatcher(const Node& target, Vector2 position);
 
-  PointerEvent event;
+  PointerEvent event;  // the last one
 
  private:
   using Components = std::vector<Weak<Component>>;
-  using Taking = bool (Component::*)(const PointerEvent&);
-  using Hearing = void (Component::*)(const PointerEvent&);
+  using Question = bool (Component::*)(const PointerEvent&);  // a hook whose result tells whether the event is taken
+  using Message = void (Component::*)(const PointerEvent&);   // a hook without a result
+
+  // --- calling hooks. The name of the hook is for the report if it throws
 
   template <class R>
-  bool Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& component) const;
-  void TellAll(const char* hook, Hearing method, const Components& components, const Components& current) const;
-  void EndAll(const char* hook, Hearing method, const Components& components) const;
-  void EndForHidden(const char* hook, Hearing method, Components& takers) const;
-  Components Ask(const char* hook, Taking method, const Components& fromTheTarget) const;
+  bool Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& component) const;
+  void CallIfIn(const Components& current, const char* name, Message hook, const Components& components) const;
+  void CallAll(const char* name, Message hook, const Components& components) const;
+  void EndForHidden(const char* name, Message hook, Components& takers) const;
+  Components FindTakers(const char* name, Question hook, const Components& candidates) const;
+
+  // --- finding the node that gets the events
+
   void GoTo(Node* target);
-  void Drag();
   static Component* FindCatcher(const Node& node, Vector2 position);
-  static Component* FindCatcherBefore(const Node& target, Vector2 position);
-  bool IsOver(const Components& components) const;
+  static Component* FindCatcherInFrontOf(const Node& target, Vector2 position);
+
+  // --- several fingers
+
   bool Holds(const Node& node) const;
   static bool IsHeldByAnother(const Node& node, const Pointer& finger);
   void TakeFromOthers(const Components& taken) const;
 
-  bool down = false, hasMoved = false, taken = false;
-  Vector2 start;
-  Components over;     // what is under it and what that stands in, the closest first
-  Components pressed;  // who took the press
-  Components under;    // what was under it then, and has been there ever since
-  Components dragged;
+  void Drag();
+  bool IsOver(const Components& components) const;  // over one of them
+
+  // The lists begin with the components of the closest node under the pointer. Those of the nodes above it follow.
+  Components over;  // under the pointer now
+  // Under the pointer when it was pressed, without those that were hidden since.
+  Components under;
+  Components pressed;  // have taken OnPointerDown, and wait for OnPointerUp
+  Components dragged;  // have taken OnBeginDrag, and wait for OnEndDrag
+
+  bool down = false;
+  bool hasMoved = false;  // far enough for a drag, since the press
+  bool isTaken = false;   // a component has taken OnPointerDown
+  Vector2 start;          // where it was pressed
 };
 static std::map<int, Pointer> pointers;  // by the finger's number
 
+// Returns what the hook returns. A hook that throws has taken the event, and a component that has ended has not.
 template <class R>
-bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& to) const {
+bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& to) const {
   const Ref<Component> component(to.Get());
   if (!component) return false;
   try {
-    const PointerEvent told = event;
     if constexpr (std::is_void_v<R>)
-      (component.Get()->*method)(told);
+      (component.Get()->*hook)(event);
     else
-      return (component.Get()->*method)(told);
-  } catch (...) { Engine::Report((ClassName(typeid(*component)) + "." + hook).c_str()); }
+      return (component.Get()->*hook)(event);
+  } catch (...) { Engine::Report((ClassName(typeid(*component)) + "." + name).c_str()); }
   return true;
 }
 
-// Unless one of them has hidden the next.
-void Pointer::TellAll(const char* hook, Hearing method, const Components& components, const Components& current) const {
+// Calls the hook of those that are also in `current`. That list changes meanwhile if a hook hides others.
+void Pointer::CallIfIn(const Components& current, const char* name, Message hook, const Components& components) const {
   for (const auto& component : Components(components)) {
-    if (std::ranges::find(current, component) != current.end()) Tell(hook, method, component);
+    if (std::ranges::find(current, component) != current.end()) Call(name, hook, component);
   }
 }
 
-// Also to who is hidden by one that hears of it before him: nobody else tells him any more.
-void Pointer::EndAll(const char* hook, Hearing method, const Components& components) const {
-  for (const auto& component : Components(components)) Tell(hook, method, component);
+// For hooks that end something. Components that were hidden meanwhile get them, too: nothing else would tell them.
+void Pointer::CallAll(const char* name, Message hook, const Components& components) const {
+  for (const auto& component : Components(components)) Call(name, hook, component);
 }
 
-// Who is hidden by what he does with a press or a drag has let go before he took it.
-void Pointer::EndForHidden(const char* hook, Hearing method, Components& takers) const {
+// A component may be hidden by what it does itself in OnPointerDown or OnBeginDrag. LetGo() comes too early for it
+// then: it isn't among the takers yet. So it gets the hook that ends the press or the drag here.
+void Pointer::EndForHidden(const char* name, Message hook, Components& takers) const {
   Components hidden;
   std::erase_if(takers, [&](const auto& one) {
     const bool isHidden = std::ranges::find(under, one) == under.end();
     if (isHidden) hidden.push_back(one);
     return isHidden;
   });
-  EndAll(hook, method, hidden);
+  CallAll(name, hook, hidden);
 }
 
-// All on the closest node where one of them takes it.
-Pointer::Components Pointer::Ask(const char* hook, Taking method, const Components& fromTheTarget) const {
+// Asks the components until one takes the event, and then the others on the same node. Returns all that have taken it.
+Pointer::Components Pointer::FindTakers(const char* name, Question hook, const Components& candidates) const {
   Components takers;
   const Node* node = nullptr;
-  for (const auto& component : Components(fromTheTarget)) {
+  for (const auto& component : Components(candidates)) {
     if (!component || !component->active) continue;
     if (!takers.empty() && &component->GetNode() != node) break;
     node = &component->GetNode();
-    if (Tell(hook, method, component)) takers.push_back(component);
+    if (Call(name, hook, component)) takers.push_back(component);
   }
   return takers;
 }
@@ -106,7 +121,7 @@ bool Pointer::IsHeldByAnother(const Node& node, const Pointer& finger) {
                              [&](const auto& one) { return &one.second != &finger && one.second.Holds(node); });
 }
 
-// Another finger that is there already can neither leave nor click nor drag it any more.
+// Another finger may be on the same components. From now on, it has no effect on them: no exit, click or drag.
 void Pointer::TakeFromOthers(const Components& taken) const {
   for (auto& [number, other] : pointers) {
     if (&other == this) continue;
@@ -117,7 +132,7 @@ void Pointer::TakeFromOthers(const Components& taken) const {
   }
 }
 
-// What stands later is in front of what stands before it.
+// The component on or below this node that catches the pointer. The last child is in front of the others. Null: none.
 Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   const CanvasGroup* const group = node.Get<CanvasGroup>();
   if (!node.Active() || (group && !group->blocksRaycasts)) return nullptr;
@@ -131,8 +146,8 @@ Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   return nullptr;
 }
 
-Component* Pointer::FindCatcherBefore(const Node& target, Vector2 position) {
-  std::vector<const Node*> path;
+Component* Pointer::FindCatcherInFrontOf(const Node& target, Vector2 position) {
+  std::vector<const Node*> path;  // from the top down to the target
   for (const Node* node = &target; node; node = node->Parent()) path.insert(path.begin(), node);
   for (const Node* const node : path) {
     const auto siblings = node->Siblings();
@@ -145,11 +160,12 @@ Component* Pointer::FindCatcherBefore(const Node& target, Vector2 position) {
 
 Component* Pointer::FindPressCatcher(const Node& target, Vector2 position) {
   Input::pointerGoesDown = true;
-  Component* const catcher = FindCatcherBefore(target, position);
+  Component* const catcher = FindCatcherInFrontOf(target, position);
   Input::pointerGoesDown = false;
   return catcher;
 }
 
+// Makes this node the target of the events, and calls OnPointerExit and OnPointerEnter.
 void Pointer::GoTo(Node* target) {
   event.target = target;
   Components now;
@@ -163,12 +179,12 @@ void Pointer::GoTo(Node* target) {
     std::erase_if(all, [&](const auto& one) { return std::ranges::find(others, one) != others.end(); });
     return all;
   };
-  EndAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
-  TellAll("OnPointerEnter", &Component::OnPointerEnter, without(now, before), over);
+  CallAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
+  CallIfIn(over, "OnPointerEnter", &Component::OnPointerEnter, without(now, before));
 }
 
 void Pointer::Down(Node& target, Vector2 position) {
-  if (down) Up();
+  if (down) Up();  // the host has left that out
   event.delta = {};
   event.position = start = position;
   Input::onPress(position);
@@ -177,8 +193,8 @@ void Pointer::Down(Node& target, Vector2 position) {
   down = true;
   hasMoved = false;
   under = over;
-  pressed = Ask("OnPointerDown", &Component::OnPointerDown, over);
-  taken = !pressed.empty();
+  pressed = FindTakers("OnPointerDown", &Component::OnPointerDown, over);
+  isTaken = !pressed.empty();
   TakeFromOthers(pressed);
   EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);
 }
@@ -186,28 +202,28 @@ void Pointer::Down(Node& target, Vector2 position) {
 void Pointer::Move(Node* target, Vector2 position) {
   event.delta = (position - event.position) * (1 / Input::unit);
   event.position = position;
-  Component* const catcher = target ? FindCatcherBefore(*target, position) : nullptr;
+  Component* const catcher = target ? FindCatcherInFrontOf(*target, position) : nullptr;
   GoTo(catcher ? &catcher->GetNode() : target);
   if (down) Drag();
 }
 
-// A list that begins to move takes the finger from whatever was pressed in it.
 void Pointer::Drag() {
   const Vector2 way = event.position - start;
   if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold * std::max(Input::unit, 1.f)) {
     hasMoved = true;
-    dragged = Ask("OnBeginDrag", &Component::OnBeginDrag, under);
+    dragged = FindTakers("OnBeginDrag", &Component::OnBeginDrag, under);
     event.dragged = !dragged.empty();
     TakeFromOthers(dragged);
     EndForHidden("OnEndDrag", &Component::OnEndDrag, dragged);
+    // The player drags a list, and his finger is on a button in it: the button is released.
     const auto isDragged = [&](const auto& one) {
       return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
     };
     if (event.dragged && !std::ranges::any_of(pressed, isDragged)) {
-      EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+      CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
-  TellAll("OnDrag", &Component::OnDrag, dragged, dragged);
+  CallIfIn(dragged, "OnDrag", &Component::OnDrag, dragged);
 }
 
 bool Pointer::IsOver(const Components& components) const {
@@ -216,26 +232,29 @@ bool Pointer::IsOver(const Components& components) const {
 
 void Pointer::Up() {
   if (!std::exchange(down, false)) return;
-  if (event.target && !event.dragged) {  // something may have opened over it since the press
+  if (event.target && !event.dragged) {  // a window may have opened in front of it since the press
     if (Component* const catcher = FindPressCatcher(*event.target, event.position)) GoTo(&catcher->GetNode());
   }
-  const bool clicks = !event.dragged && (!taken || IsOver(pressed));
-  EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+  // No click if the finger has left the component that took the press.
+  const bool clicks = !event.dragged && (!isTaken || IsOver(pressed));
+  CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
   Components clicked = std::exchange(under, {});
   std::erase_if(clicked, [&](const auto& one) { return !IsOver({one}); });
-  if (clicks) Ask("OnPointerClick", &Component::OnPointerClick, clicked);
-  EndAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
+  if (clicks) FindTakers("OnPointerClick", &Component::OnPointerClick, clicked);
+  CallAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
   event.dragged = false;
-  GoTo(nullptr);  // a finger is nowhere once it is lifted
+  GoTo(nullptr);  // a lifted finger is over nothing
 }
 
+// Called when a component becomes inactive.
 void Pointer::LetGo(Component& hidden) {
-  if (over.empty() && under.empty() && pressed.empty() && dragged.empty()) return;
+  if (over.empty() && under.empty() && pressed.empty() && dragged.empty())
+    return;  // before the Weak: it needs a ticket
   const Weak<Component> component(&hidden);
   std::erase(under, component);
-  if (std::erase(over, component) > 0) Tell("OnPointerExit", &Component::OnPointerExit, component);
-  if (std::erase(pressed, component) > 0) Tell("OnPointerUp", &Component::OnPointerUp, component);
-  if (std::erase(dragged, component) > 0) Tell("OnEndDrag", &Component::OnEndDrag, component);
+  if (std::erase(over, component) > 0) Call("OnPointerExit", &Component::OnPointerExit, component);
+  if (std::erase(pressed, component) > 0) Call("OnPointerUp", &Component::OnPointerUp, component);
+  if (std::erase(dragged, component) > 0) Call("OnEndDrag", &Component::OnEndDrag, component);
 }
 
 void Input::PointerDown(Node& target, Vector2 position, int finger) {

@@ -1,4 +1,5 @@
-// What the player does with keyboard, game pad and pointer. Without devices the host tells it.
+// The player's input: keyboard, game pad, and fingers or the mouse. This version reads no devices. The host, a test or
+// the scripted player calls the functions here instead.
 #pragma once
 
 #include <map>
@@ -9,30 +10,31 @@
 #include "platform/handler.h"
 
 struct PointerEvent {
-  Vector2 position;      // on the screen, in pixels
-  Weak<Node> target;     // under the pointer; none beside everything
-  Vector2 delta;         // since the last event, in units of the layout
-  bool dragged = false;  // something is being dragged since the press
+  Vector2 position;      // pixels, on the screen
+  Weak<Node> target;     // the node under the pointer; empty: there is none
+  Vector2 delta;         // the way since the last event, in Input::unit
+  bool dragged = false;  // a component has taken OnBeginDrag since the press
 };
 
 struct Input {
-  static float RawAxis(const std::string& name) { return axes[name]; }  // -1 to 1, in this frame
-  static inline std::map<std::string, float> axes;
-  static inline std::set<std::string> keys;  // that are held down
+  static float RawAxis(const std::string& name) { return axes[name]; }  // -1 to 1
+  static inline std::map<std::string, float> axes;                      // such as "Horizontal"
+  static inline std::set<std::string> keys;                             // that are held down, such as "F"
 
-  // A finger by its number, or the mouse. The next frame tells the components there, or whoever in front of them
-  // catches it. What one finger holds ignores the others.
+  // The components get these events in the next frame. `target` is the node under the pointer. A component in front of
+  // it may catch the pointer (CatchesPointer), and then gets the events. Each finger has a number. While one of them
+  // holds or drags a node, the others have no effect on that node.
   static void PointerDown(Node& target, Vector2 position = {}, int finger = 0);
-  static void PointerMove(Node* target, Vector2 position, int finger = 0);  // none: beside everything
-  static void PointerUp(int finger = 0);                                    // where it is
+  static void PointerMove(Node* target, Vector2 position, int finger = 0);  // null: there is no node
+  static void PointerUp(int finger = 0);                                    // at its last position
 
-  static inline HandlerList<Vector2> onPress;                   // wherever it is, and before anybody there hears of it
-  static Node* UnderPointer(int finger = 0);                    // what got its last event
-  static bool IsCovered(const Node& target, Vector2 position);  // a press there would not reach it
-  static inline bool pointerGoesDown = false;                   // while it is looked for who catches it
-  static inline float unit = 1;  // of the layout of windows, in pixels; set when the client starts
-  // A finger may tremble by so many units, and by as many pixels at least.
-  static constexpr float dragThreshold = 10;
+  static inline HandlerList<Vector2> onPress;                   // each press, before the components get it
+  static Node* UnderPointer(int finger = 0);                    // the node that got its last event; null: none
+  static bool IsCovered(const Node& target, Vector2 position);  // true: a press would not reach the node
+  static inline bool pointerGoesDown = false;                   // for CatchesPointer; false: the pointer moves
+
+  static inline float unit = 1;               // pixels in a unit of the windows' layout
+  static constexpr float dragThreshold = 10;  // units, and pixels at least: a shorter way is no drag
 
  private:
   friend class Engine;

@@ -14,7 +14,7 @@ static void CheckThread() {
   if (owner != 0 && owner != ThreadId()) throw Failure("scene objects belong to the main thread");
 }
 
-// What is destroyed takes part in nothing more: it would stay in the scene for ever, with nobody to end it.
+// Throws if the node was destroyed. If it could come back into the scene, nothing would ever remove it.
 static void CheckAlive(const Node* node) {
   CheckThread();
   if (node && !node->Alive()) throw MissingObject("a destroyed node: " + node->name);
@@ -24,7 +24,7 @@ static void CheckAlive(const Node* node) {
 
 void Component::SetEnabled(bool value) {
   enabled = value;
-  if (node && awake) value && node->ActiveInScene() ? Activate() : Deactivate();
+  if (awake) value && node->ActiveInScene() ? Activate() : Deactivate();
 }
 
 void Component::Activate() {
@@ -36,7 +36,7 @@ void Component::Activate() {
   }
   if (!enabled || active || destroyed || !node->ActiveInScene()) return;
   active = true;
-  if (!started && !std::exchange(starts, true)) Engine::starting.push_back(Ref(this));
+  if (!started && !std::exchange(startQueued, true)) Engine::starting.push_back(Ref(this));
   Engine::Guard("OnEnable", *this, &Component::OnEnable);
 }
 
@@ -62,13 +62,13 @@ void Component::TearDown() {
   StopAll();
   CancelAllCalls();
   if (awake) Engine::Guard("OnDestroy", *this, &Component::OnDestroy);
-  Engine::someEnded = true;
+  Engine::someDestroyed = true;
   End();
 }
 
 // --- nodes
 
-// They all belong to the thread that makes the first one, until the engine quits.
+// The thread that makes the first node becomes the main thread, until the engine quits.
 Node& Node::Create(std::string name, Node* parent) {
   int none = 0;
   Engine::thread.compare_exchange_strong(none, ThreadId());
@@ -84,24 +84,26 @@ void Node::Enter(Node* newParent, std::size_t index) {
   parent = newParent;
   auto& siblings = Siblings();
   siblings.insert(siblings.begin() + std::ptrdiff_t(std::min(index, siblings.size())), Ref(this));
-  Note();
+  NeedLayout();
 }
 
 void Node::Leave() {
-  Note();
+  NeedLayout();
   std::erase(Siblings(), Ref(this));
 }
 
-// All around it, too: an outer list needs the size of the inner one. What is noted already has told them, or is hidden
-// and tells them when it is shown.
-void Node::Note() {
-  if (!isNoted && !isList && !(parent && parent->isList)) return;
-  isNoted = Engine::someNoted = true;
-  for (Node* node = parent; node && !std::exchange(node->isNoted, true);) node = node->parent;
+// Called when something has changed at this node. If it is a list, or part of one, it is marked for Node::LayOut().
+//
+// All nodes above it are marked, too, since an outer list needs the size of the inner one. The loop ends at a node that
+// is marked already: either the nodes above that are marked as well, or it is hidden, and marks them when it is shown.
+void Node::NeedLayout() {
+  if (!needsLayout && !isList && !(parent && parent->isList)) return;
+  needsLayout = Engine::someNeedLayout = true;
+  for (Node* node = parent; node && !std::exchange(node->needsLayout, true);) node = node->parent;
 }
 
 void Node::LayOutLater() {
-  Note();
+  NeedLayout();
   for (const auto& child : children) child->LayOutLater();
 }
 
@@ -133,7 +135,7 @@ Node* Node::ChildIf(std::string_view path) const {
 
 Node& Node::Child(std::string_view path) const {
   if (Node* const found = ChildIf(path)) return *found;
-  const std::size_t slash = path.find('/');
+  const std::size_t slash = path.find('/');  // follows the path as far as it exists, for the message
   if (const Node* const next = slash == path.npos ? nullptr : ChildIf(path.substr(0, slash))) {
     return next->Child(path.substr(slash + 1));
   }
@@ -150,7 +152,6 @@ void Node::SendMessage(std::string_view message, std::string_view text) const {
   }
 }
 
-// Nothing wakes before the whole tree below it stands.
 void Node::Attach(Ref<Component> component) {
   CheckAlive(this);
   component->node = Ref(this);
@@ -164,13 +165,14 @@ void Node::Attach(Ref<Component> component) {
     if (ActiveInScene()) component->Activate();
     return;
   }
-  const bool before = std::exchange(incomplete, true);
+  // The component needs its children in Awake. So they are made first, and then everything here wakes together.
+  const bool before = std::exchange(isIncomplete, true);
   component->BindChildren(false);
-  incomplete = before;
+  isIncomplete = before;
   if (ActiveInScene()) UpdateActivity(true);
 }
 
-void Node::BindChildren() {
+void Node::BindChildren() {  // by index, since both lists may grow meanwhile
   for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(true);
   for (std::size_t i = 0; i < children.size(); ++i) children[i]->BindChildren();
 }
@@ -179,9 +181,9 @@ static Vector3 At(Vector2 place) { return {place.x, place.y, 0}; }
 
 Placement Node::World() const {
   if (!parent) return local;
-  Placement seen = local;
-  if (rectangle) seen.position = seen.position + At(rectangle->Anchor());
-  return parent->World() * seen;
+  Placement inParent = local;
+  if (rectangle) inParent.position = inParent.position + At(rectangle->Anchor());
+  return parent->World() * inParent;
 }
 
 void Node::SetWorld(const Placement& world) {
@@ -200,7 +202,7 @@ void Node::SetParent(Node* newParent, bool keepWorld) {
   Leave();
   Enter(newParent);
   if (keepWorld) SetWorld(world);
-  UpdateActivity(!parent || parent->ActiveInScene());  // also when a hook moves it before it could wake
+  UpdateActivity(!parent || parent->ActiveInScene());
 }
 
 std::size_t Node::Index() const {
@@ -221,10 +223,10 @@ Ref<Node> Node::Copy() const {
   copy->local = local;
   copy->active = active;
   copy->isList = isList;
-  copy->isNoted = isNoted;
+  copy->needsLayout = needsLayout;
   for (const auto& component : components) {
-    const Ref<Component> fresh = component->make();
-    fresh->make = component->make;
+    const Ref<Component> fresh = component->makeNew();
+    fresh->makeNew = component->makeNew;
     fresh->node = copy;
     fresh->enabled = component->enabled;
     fresh->CopyFrom(*component);
@@ -244,9 +246,9 @@ Node& Node::Clone(Node* newParent) const {
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
   copy->Enter(newParent);
-  copy->incomplete = true;
+  copy->isIncomplete = true;  // nothing wakes before all components know their children
   copy->BindChildren();
-  copy->incomplete = false;
+  copy->isIncomplete = false;
   copy->UpdateActivity(!newParent || newParent->ActiveInScene());
   return *copy;
 }
@@ -254,11 +256,12 @@ Node& Node::Clone(Node* newParent) const {
 void Node::SetActive(bool value) {
   CheckThread();
   if (std::exchange(active, value) == value) return;
-  Note();
+  NeedLayout();
   UpdateActivity(!parent || parent->ActiveInScene());
 }
 
-// Parents before children. A hook may decide otherwise, and then that has been done before it returns.
+// Activates or deactivates all components on this node, and then those below it. A hook among them may call SetActive()
+// or SetParent() itself. That call has updated everything when it returns, so this one then ends.
 void Node::UpdateActivity(bool parentActive) {
   const bool inScene = active && parentActive;
   for (const auto& component : std::vector(components)) {
@@ -279,7 +282,7 @@ void Node::UpdateActivity(bool parentActive) {
 void Node::KeepAcrossScenes() {
   Node* root = this;
   while (root->parent) root = root->parent;
-  root->kept = true;
+  root->keptAcrossScenes = true;
 }
 
 void Node::Destroy() {
@@ -295,7 +298,7 @@ void Node::TearDown() {
   rectangle = nullptr;
   for (const auto& component : std::exchange(components, {})) component->TearDown();
   for (const auto& child : std::exchange(children, {})) {
-    if (child->parent == this) child->TearDown();  // a hook may have saved or destroyed it
+    if (child->parent == this) child->TearDown();  // OnDestroy may have moved it elsewhere, or destroyed it
   }
-  parent = nullptr;  // which may be freed before this one
+  parent = nullptr;  // a Ref may keep this node longer than its parent
 }

@@ -1,6 +1,8 @@
-// Scenes are trees of nodes, and components on them do the work. Destroying takes effect before the call returns: hooks
-// have run, routines have ended and every Weak to the subtree is empty; the memory goes at the end of the frame. All on
-// the main thread.
+// A scene is a tree of nodes. A node has a place, and components, which do the work: they show something, react to the
+// player, or move other nodes. All of this belongs to the main thread.
+//
+// Destroy() takes effect before it returns. By then the hooks OnDisable and OnDestroy have run, the routines have
+// ended, and every Weak to the node or to something below it is empty. The memory is freed at the end of the frame.
 #pragma once
 
 #include <functional>
@@ -25,43 +27,50 @@ class Component : public Object {
   void Destroy();
 
   Ref<RunningRoutine> Run(Routine routine);  // its first step runs at once
-  void StopAll();                            // of its routines
+  void StopAll();                            // stops its routines
 
-  // Calls by name, in scaled seconds, once or every so many seconds from then on. They go on while it is inactive.
+  // Calls the action after so many seconds of Time::Now, and then again and again if `every` isn't 0. The name is for
+  // CancelCalls, and several calls may have the same one. The calls go on while the component is inactive.
   void CallLater(std::string name, double seconds, std::function<void()> action, double every = 0);
   void CancelCalls(std::string_view name);
-  bool IsCallPending(std::string_view name) const;
 
  protected:
   Component() : Object(&sceneLeftovers) {}
 
-  // The hooks. A failure in one is reported and ends only that one.
-  virtual void Awake() {}  // inside the call that first makes it active in the scene
+  // --- hooks. If one throws, that is reported, and the others are still called
+  //
+  // A component is active if it is enabled, and its node and all nodes above it are active, too.
+
+  virtual void Awake() {}  // once, before the first OnEnable, also if it is disabled
   virtual void OnEnable() {}
-  virtual void Start() {}                             // before its first update
-  virtual void Update() { updates = false; }          // who does not override these two is not asked again, so that
-  virtual void LateUpdate() { lateUpdates = false; }  // idle components cost nothing; overrides don't call them
+  virtual void Start() {}                             // once, before the first Update
+  virtual void Update() { updates = false; }          // in each frame. These two versions are called only once: a
+  virtual void LateUpdate() { lateUpdates = false; }  // component without its own costs no time. Don't call them
   virtual void OnDisable() {}
-  virtual void OnDestroy() {}          // only when it was awake
+  virtual void OnDestroy() {}          // only if Awake was called
   virtual void OnApplicationQuit() {}  // before anything is destroyed
 
-  // The pointer. Who answers true takes the event; else what it stands in is asked. Who is hidden or destroyed while it
-  // is on him gets whatever ends that in the same moment, and no click.
-  virtual void OnPointerEnter(const PointerEvent&) {}  // it, or what stands in it
+  // --- pointer: the finger or the mouse
+  //
+  // The components of the closest node under the pointer are asked first, and then those of the nodes above it. One
+  // that returns true takes the event, and no further node is asked. If a component becomes inactive while it takes
+  // part in something, it gets the call that ends this at once (OnPointerExit, OnPointerUp, OnEndDrag), and no click.
+
+  virtual void OnPointerEnter(const PointerEvent&) {}  // the pointer is on its node, or on a node below that
   virtual void OnPointerExit(const PointerEvent&) {}
   virtual bool OnPointerDown(const PointerEvent&) { return false; }
-  virtual void OnPointerUp(const PointerEvent&) {}  // to who took the press, wherever the pointer is by then
-  virtual bool OnPointerClick(const PointerEvent&) { return false; }  // up again over what it went down on
-  virtual bool OnBeginDrag(const PointerEvent&) { return false; }     // who takes it gets the others, too
+  virtual void OnPointerUp(const PointerEvent&) {}  // after it took OnPointerDown, wherever the pointer is by then
+  virtual bool OnPointerClick(const PointerEvent&) { return false; }  // pressed and released on the same node
+  virtual bool OnBeginDrag(const PointerEvent&) { return false; }     // if it takes this, it gets the next two, too
   virtual void OnDrag(const PointerEvent&) {}
   virtual void OnEndDrag(const PointerEvent&) {}
-  virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // so that it reaches nothing behind this
+  virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // true: nothing behind it gets the pointer
 
-  // From animations and outside services, which know names only.
-  virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}
+  // --- others
 
-  virtual void CopyFrom(const Component& /*original*/) {}  // before it wakes; else a copy starts fresh
-  virtual bool IsPartOfLayout() const { return false; }    // so that it is looked for when widgets are laid out
+  virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}  // from Node::SendMessage
+  virtual void CopyFrom(const Component& /*original*/) {}  // in a copy of a node, before Awake. Default: copies nothing
+  virtual bool IsPartOfLayout() const { return false; }    // true: its node has to be laid out (Node::LayOutLater)
 
  private:
   friend class Engine;
@@ -71,73 +80,94 @@ class Component : public Object {
   void Activate();
   void Deactivate();
   void TearDown();
-  void BindChildren(bool copied);
+  void BindChildren(bool isCopy);
   void CancelAllCalls();
 
   Ref<Node> node;
-  std::vector<ChildMember*> children;  // its members that stand for nodes below it
-  Ref<Component> (*make)() = nullptr;  // another one of its class
-  bool enabled = true, awake = false, active = false, starts = false, started = false, destroyed = false;
-  bool updates = true, lateUpdates = true, hasRun = false, hasCalls = false;
-  uint64_t age = 0;  // by which it comes before others
+  std::vector<ChildMember*> children;     // its members of the kind Child, Cells and Rows (children.h)
+  Ref<Component> (*makeNew)() = nullptr;  // makes a component of the same class
+  bool enabled = true, destroyed = false;
+  bool awake = false;                          // Awake was called
+  bool active = false;                         // OnEnable was called, and OnDisable wasn't called since
+  bool startQueued = false;                    // it is in Engine::starting
+  bool started = false;                        // Start was called
+  bool updates = true, lateUpdates = true;     // its class has an own Update, LateUpdate
+  bool hasRoutines = false, hasCalls = false;  // it has, or had some
+  uint64_t wakeNumber = 0;                     // counts up; hooks are called in this order
 };
 
 class Node : public Object {
  public:
-  static Node& Create(std::string name, Node* parent = nullptr);  // without a parent: at the top of the scene
-  static const std::vector<Ref<Node>>& Roots();                   // what stands at the top, the last one in front
-  static Node* Find(std::string_view path);                       // the first name among the active ones
+  static Node& Create(std::string name, Node* parent = nullptr);  // null: at the top of the scene
+  static const std::vector<Ref<Node>>& Roots();  // the nodes at the top. The last one is in front of the others
+  // The first part of the path may be the name of any active node, and the others lead down from it: "Shop/sign". Null:
+  // there is none.
+  static Node* Find(std::string_view path);
+
+  // --- place
 
   std::string name;
-  int layer = 0;
-  Placement local;  // seen from its parent; that of a widget counts from its anchors
+  int layer = 0;    // 0 to 31; groups nodes
+  Placement local;  // relative to the parent, or to a widget's anchors
 
   Placement World() const;
   void SetWorld(const Placement& world);
 
+  // --- parent and children
+
   Node* Parent() const { return parent; }
   const std::vector<Ref<Node>>& Children() const { return children; }
-  Node& Child(std::string_view path) const;    // "a/b", inactive ones too; a Failure that names those that exist
-  Node* ChildIf(std::string_view path) const;  // null when there is none
-  void SetParent(Node* newParent, bool keepWorld = false);  // as the last child
-  std::size_t Index() const;                                // among its siblings
-  void SetIndex(std::size_t index);
+  Node& Child(std::string_view path) const;                 // at a path such as "a/b". Throws if it is missing
+  Node* ChildIf(std::string_view path) const;               // null: there is none
+  void SetParent(Node* newParent, bool keepWorld = false);  // as the last child. True: World() stays as it is
+  std::size_t Index() const;                                // in the parent's list of children
+  void SetIndex(std::size_t index);                         // too large: it becomes the last one
 
-  bool Active() const { return active; }
-  bool ActiveInScene() const { return active && !incomplete && (!parent || parent->ActiveInScene()); }
-  void SetActive(bool value);
-  void KeepAcrossScenes();  // with the whole tree it stands in
+  // --- life
+
+  bool Active() const { return active; }  // as SetActive() was called, whatever the nodes above it are
+  bool ActiveInScene() const { return active && !isIncomplete && (!parent || parent->ActiveInScene()); }
+  void SetActive(bool value);  // false: hides it and everything below it
+  void KeepAcrossScenes();     // the next scene won't destroy the tree that this node is in
   void Destroy();
-  void SendMessage(std::string_view name, std::string_view text = {}) const;  // to its components
-  // The whole tree with fresh components, named like this one and "(Clone)". It wakes when it is complete.
+  void SendMessage(std::string_view name, std::string_view text = {}) const;  // calls OnMessage of its components
+  // Copies the node with everything below it. The copy is called "name(Clone)". Its components are new ones, which take
+  // over from the old ones what their CopyFrom says. They wake when the whole copy is there.
   Node& Clone(Node* newParent = nullptr) const;
-  // A list is laid out at the end of each frame in which something came, went or moved in it, was shown or hidden, or
-  // got another text that it has to fit. Sizes tell nobody: who changes some calls this.
-  void LayOutLater();  // all lists in it
-  void LayOut();       // at once, those that wait for it
+
+  // --- lists
+  //
+  // A list gives its widgets their places at the end of the frame, if one of them was added, removed, moved, shown or
+  // hidden, or if a text has changed that decides about a size. Other changes of sizes aren't noticed: the code that
+  // makes them calls LayOutLater().
+
+  void LayOutLater();  // all lists on and below this node
+  void LayOut();       // those that wait for the end of the frame, now
+
+  // --- components
 
   template <class C>
   C& Add() {
     Ref<C> made = Make<C>();
-    made->make = [] { return Ref<Component>(Make<C>()); };
+    made->makeNew = [] { return Ref<Component>(Make<C>()); };
     Attach(made);
     return *made;
   }
   template <class C>
-  C* Get() const {
+  C* Get() const {  // the first one of this class; null: there is none
     for (const auto& component : components) {
       if (C* found = dynamic_cast<C*>(component.Get())) return found;
     }
     return nullptr;
   }
   template <class C>
-  C& Require() const {  // a Failure when there is none
+  C& Require() const {  // throws a Failure if there is none
     C* const found = Get<C>();
     if (!found) ThrowMissing(typeid(C));
     return *found;
   }
   template <class C>
-  std::vector<C*> Below(bool inactiveToo = false) const {  // on this and all that stands in it, from the top down
+  std::vector<C*> Below(bool inactiveToo = false) const {  // all on this node and the nodes below it, from the top down
     std::vector<C*> found = All<C>();
     for (const auto& child : children) {
       if (!child->active && !inactiveToo) continue;
@@ -146,7 +176,7 @@ class Node : public Object {
     return found;
   }
   template <class C>
-  std::vector<C*> All() const {
+  std::vector<C*> All() const {  // on this node alone
     std::vector<C*> found;
     for (const auto& component : components) {
       if (C* one = dynamic_cast<C*>(component.Get())) found.push_back(one);
@@ -164,23 +194,24 @@ class Node : public Object {
   void UpdateActivity(bool parentActive);
   Ref<Node> Copy() const;
   void BindChildren();
-  std::vector<Ref<Node>>& Siblings() const;
+  std::vector<Ref<Node>>& Siblings() const;  // the list that this node is in
   void Enter(Node* newParent, std::size_t index = std::size_t(-1));
   void Leave();
-  void Note();
+  void NeedLayout();
 
-  Node* parent = nullptr;
+  Node* parent = nullptr;  // null: at the top, or destroyed
   std::vector<Ref<Node>> children;
   std::vector<Ref<Component>> components;
-  Rectangle* rectangle = nullptr;  // among them
-  bool active = true, kept = false;
-  bool isList = false;      // it has a LayoutGroup, ContentSizeFitter or ScrollRect, or had one
-  bool isNoted = false;     // to be laid out, or something that is shown in it
-  bool incomplete = false;  // children are still being made: nothing here wakes yet
+  Rectangle* rectangle = nullptr;  // the one among the components
+  bool active = true;
+  bool keptAcrossScenes = false;
+  bool isList = false;        // has, or had, a component with IsPartOfLayout()
+  bool needsLayout = false;   // it or a node below it has to be laid out
+  bool isIncomplete = false;  // its children are still being made, and nothing wakes yet
 };
 
 template <>
-inline Rectangle* Node::Get<Rectangle>() const {  // all widgets are asked for it, again and again
+inline Rectangle* Node::Get<Rectangle>() const {  // widgets need it all the time, so it isn't searched for
   return rectangle;
 }
 

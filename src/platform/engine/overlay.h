@@ -1,4 +1,4 @@
-// What is drawn in front of everything for developers.
+// Labels and lines for developers, in front of everything else.
 #pragma once
 
 #include <string>
@@ -7,22 +7,22 @@
 #include "platform/engine/assets.h"
 #include "platform/engine/space.h"
 
-struct Overlay {  // plain labels. Who wants one draws it anew in each frame
+struct Overlay {
   struct Label {
     std::string text;
-    Vector2 position;  // of its upper left corner, from that of the screen, in pixels
+    Vector2 position;  // pixels, from the upper left corner of the screen
     int fontSize;
     Color color;
   };
-  static inline std::vector<Label> labels;  // of this frame
+  static inline std::vector<Label> labels;  // emptied at the start of each frame
 };
 
-struct DebugLines {  // in the scene, each as long as it was drawn for
+struct DebugLines {  // between places in the scene
   struct Line {
     Vector3 start, end;
     Color color;
-    double until;  // s of Time::Now
+    double until;  // Time::Now when it disappears
   };
-  static inline std::vector<Line> all;
-  static void Draw(Vector3 start, Vector3 end, Color color, float duration);
+  static inline std::vector<Line> all;  // those that are over go with the next Draw()
+  static void Draw(Vector3 start, Vector3 end, Color color, float duration);  // s
 };

@@ -19,7 +19,6 @@ void Renderer::CopyFrom(const Component& original) {
   sortingLayerName = renderer.sortingLayerName;
   sortingOrder = renderer.sortingOrder;
   castsShadows = renderer.castsShadows;
-  receivesShadows = renderer.receivesShadows;
 }
 
 void SpriteRenderer::CopyFrom(const Component& original) {

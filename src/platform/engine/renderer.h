@@ -1,4 +1,5 @@
-// What would be drawn of the things in the scene. It only holds its state, and a copy of a node takes it over.
+// What is visible of the things in a scene. This version draws nothing: a renderer only keeps what it would draw, and
+// how. A copy of its node gets the same state.
 #pragma once
 
 #include "platform/engine/assets.h"
@@ -6,11 +7,11 @@
 
 class Renderer : public Component {
  public:
-  Ref<Material> sharedMaterial;  // with all that were given the same
-  Material& OwnMaterial();       // from the first call on, this one has a copy for itself
+  Ref<Material> sharedMaterial;  // a change of it shows on all renderers that have the same one
+  Material& OwnMaterial();       // the first call replaces sharedMaterial by an own copy
   std::string sortingLayerName;
-  int sortingOrder = 0;
-  bool castsShadows = true, receivesShadows = true;
+  int sortingOrder = 0;  // within the layer; the highest one is in front
+  bool castsShadows = true;
 
  protected:
   void CopyFrom(const Component& original) override;
@@ -19,7 +20,7 @@ class Renderer : public Component {
   bool ownsMaterial = false;
 };
 class MeshRenderer : public Renderer {};
-class SkinnedMeshRenderer : public Renderer {};  // of a body that moves
+class SkinnedMeshRenderer : public Renderer {};  // of a body whose limbs move
 
 class SpriteRenderer : public Renderer {
  public:
@@ -31,18 +32,18 @@ class SpriteRenderer : public Renderer {
   void CopyFrom(const Component& original) override;
 };
 
-class TrailRenderer : public Renderer {
+class TrailRenderer : public Renderer {  // draws the way that its node has taken
  public:
-  void Clear() {  // one that is off stays off
-    const bool on = Enabled();
+  void Clear() {  // begins anew: a disabled trail forgets the way
+    const bool wasEnabled = Enabled();
     SetEnabled(false);
-    SetEnabled(on);
+    SetEnabled(wasEnabled);
   }
 };
 
 class ParticleSystem : public Renderer {
  public:
-  float emissionRate = 10;  // a second
+  float emissionRate = 10;  // particles a second
   void Play() { playing = true; }
   void Stop() { playing = false; }
   bool IsPlaying() const { return playing; }

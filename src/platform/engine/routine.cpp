@@ -25,7 +25,7 @@ Routine After(double seconds, std::function<void()> action) {
 
 Ref<RunningRoutine> Component::Run(Routine routine) {
   if (!node->ActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
-  hasRun = true;
+  hasRoutines = true;
   const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
   Engine::routines.push_back(running);
   running->Step();
@@ -33,27 +33,26 @@ Ref<RunningRoutine> Component::Run(Routine routine) {
 }
 
 void Component::StopAll() {
-  if (!std::exchange(hasRun, false)) return;
-  for (std::size_t i = 0; i < Engine::routines.size(); ++i) {  // what one held may start another in its end
+  if (!std::exchange(hasRoutines, false)) return;
+  for (std::size_t i = 0; i < Engine::routines.size(); ++i) {  // by index: a destructor may start another routine
     const Ref<RunningRoutine> routine = Engine::routines[i];
     if (routine->owner.Get() == this) routine->Stop();
   }
 }
 
-// What it holds goes at once, unless it is the routine itself that calls this.
+// Destroys the variables of the routine. If the routine itself calls this, Step() does that after it.
 void RunningRoutine::Stop() {
   running = false;
   if (!stepping) routine.Free();
 }
 
-// Its condition may stop it, like whatever it does itself.
 void RunningRoutine::Step() {
-  if (!owner) Stop();
+  if (!owner) Stop();  // it was started in OnDestroy
   if (!running) return;
   const Ref<RunningRoutine> hold(this);
   stepping = true;
   try {
-    if (routine.IsDue() && running) {
+    if (routine.IsDue() && running) {  // the condition that IsDue() calls may have stopped it
       routine.Resume();
       waitsSince = Time::FrameCount();
     }

@@ -1,4 +1,4 @@
-// Work that goes on over many frames. A routine belongs to a component and ends with it:
+// A routine is a function that goes on over many frames (a coroutine). It belongs to a component, and ends with it:
 //   Routine Lamp::Blink() {
 //     for (;;) {
 //       Toggle();
@@ -6,7 +6,7 @@
 //     }
 //   }
 //   lamp->Run(lamp->Blink());
-// A condition that owns something gets a name first:
+// A condition that owns something needs a variable, or it doesn't compile (see Until):
 //   const auto loaded = [request] { return request->done; };
 //   co_await Until(loaded);
 #pragma once
@@ -21,25 +21,27 @@
 class Component;
 class RunningRoutine;
 
-// What a routine waits for; looked at once a frame, and never in the frame in which it began to wait.
+// What a routine waits for. `over` is called once a frame, from the next frame on. The routine goes on when it returns
+// true.
 struct Wait {
   std::function<bool()> over;
-  bool endOfFrame = false;  // looked at when everything else in the frame is done, this frame already
+  // True: `over` is called at the end of the frame, after everything else, and in this frame already.
+  bool endOfFrame = false;
 };
 Wait NextFrame();
 Wait EndOfFrame();
-Wait Seconds(double seconds);  // of scaled time
+Wait Seconds(double seconds);  // of Time::Now
 Wait Until(std::function<bool()> condition);
 template <class Closure>
 concept OwnsSomething = !std::is_trivially_copyable_v<Closure> && !std::is_same_v<Closure, std::function<bool()>>;
 template <OwnsSomething Closure>
-Wait Until(const Closure&& condition) = delete;  // g++ 12 frees twice what a nameless one inside a co_await owns
-Wait Ended(Ref<RunningRoutine> other);
+Wait Until(const Closure&& condition) = delete;  // g++ 12 destroys a temporary lambda in a co_await twice
+Wait Ended(Ref<RunningRoutine> other);           // until the other routine has ended, or was stopped
 
 class Routine {
  public:
   struct promise_type {
-    Wait wait;
+    Wait wait;  // without a condition: the routine has not begun
     Routine get_return_object() { return Routine(Handle::from_promise(*this)); }
     std::suspend_always initial_suspend() { return {}; }
     std::suspend_always final_suspend() noexcept { return {}; }
@@ -48,15 +50,16 @@ class Routine {
       return {};
     }
     void return_void() {}
-    void unhandled_exception() { throw; }  // to who resumed it; it is done then
+    void unhandled_exception() { throw; }  // out of Resume(). The routine has ended then
   };
 
   Routine(Routine&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
   ~Routine() { Free(); }
 
-  // For who runs it.
+  // --- for the code that runs routines: RunningRoutine, and CoroutineRunner in core/lockstep
+
   bool IsDue() const { return !IsOver() && (!handle.promise().wait.over || handle.promise().wait.over()); }
-  void Resume() { handle.resume(); }  // when it is due
+  void Resume() { handle.resume(); }  // only if IsDue()
   bool IsOver() const { return !handle || handle.done(); }
 
  private:
@@ -69,9 +72,9 @@ class Routine {
   Handle handle;
 };
 
-Routine After(double seconds, std::function<void()> action);  // a call to be made later
+Routine After(double seconds, std::function<void()> action);  // waits, and then calls the action
 
-// The handle of a routine that was started.
+// A routine that was started with Component::Run().
 class RunningRoutine : public Object {
  public:
   RunningRoutine(Weak<Component> owner, Routine routine) : owner(owner), routine(std::move(routine)) {}
@@ -82,10 +85,11 @@ class RunningRoutine : public Object {
   friend class Engine;
   friend Component;
   bool WaitsForEndOfFrame() const { return running && routine.handle.promise().wait.endOfFrame; }
-  void Step();  // goes on when its wait is over
+  void Step();  // resumes the routine if its wait is over
 
   Weak<Component> owner;
   Routine routine;
-  bool running = true, stepping = false;
-  int waitsSince = -1;  // frame
+  bool running = true;
+  bool stepping = false;  // Step() is on the stack
+  int waitsSince = -1;    // the frame in which it began to wait; -1: it has not begun
 };

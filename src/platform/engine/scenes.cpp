@@ -14,24 +14,24 @@ const std::string& Scenes::Current() { return current; }
 
 void Engine::DestroyScene() {
   for (const auto& root : std::vector(roots)) {
-    if (!root->kept) root->Destroy();
+    if (!root->keptAcrossScenes) root->Destroy();
   }
 }
 
 std::function<bool()> Scenes::Load(const std::string& name) {
   const auto build = builders.find(name);
   if (build == builders.end()) throw Failure("no scene " + name);
-  const auto state = std::make_shared<std::optional<bool>>();  // whether it could be built, once it is over
-  Engine::NextFrame([name, build = build->second, state] {
-    *state = false;
+  const auto isBuilt = std::make_shared<std::optional<bool>>();  // empty: not yet; false: build() has thrown
+  Engine::NextFrame([name, build = build->second, isBuilt] {
+    *isBuilt = false;
     Engine::DestroyScene();
     current = name;
     build();
-    *state = true;
+    *isBuilt = true;
   });
-  return [state, name] {
-    if (*state == false) throw Failure("the scene " + name + " could not be built");
-    return state->has_value();
+  return [isBuilt, name] {
+    if (*isBuilt == false) throw Failure("the scene " + name + " could not be built");
+    return isBuilt->has_value();
   };
 }
 

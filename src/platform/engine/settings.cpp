@@ -15,26 +15,27 @@
 #include "platform/formats/json.h"
 #include "platform/text.h"
 
-static std::string path;
+static std::string path;  // of the file; empty: nothing is saved
 static std::map<std::string, Json, std::less<>> table;
-static bool changed = false;  // since it was last read or written
+static bool changed = false;  // since the file was last read or written
 
-// Whoever was killed in Write has left his file, with the keys in it. Others may be writing theirs, or be looking, too.
-static void RemoveLeftovers() {
+// A client that was killed in Write() has left its temporary file, "settings.1234", and there are secret keys in it.
+// The number is that of the process. Files of processes that still run stay.
+static void RemoveTemporaryFiles() {
   const std::filesystem::path settings = path;
   std::error_code ignored;
   std::filesystem::directory_iterator file(settings.parent_path(), ignored);
   for (; file != std::filesystem::directory_iterator(); file.increment(ignored)) {
-    const std::filesystem::path left = file->path();
-    if (left.stem() != settings.filename() || !left.has_extension()) continue;
-    const int process = ParseInt(left.extension().string().substr(1)).value_or(0);
-    if (process > 0 && kill(process, 0) != 0 && errno == ESRCH) std::filesystem::remove(left, ignored);
+    const std::filesystem::path found = file->path();
+    if (found.stem() != settings.filename() || !found.has_extension()) continue;
+    const int process = ParseInt(found.extension().string().substr(1)).value_or(0);
+    if (process > 0 && kill(process, 0) != 0 && errno == ESRCH) std::filesystem::remove(found, ignored);
   }
 }
 
 void StoredSettings::Open(std::string file) {
   path = std::move(file);
-  RemoveLeftovers();
+  RemoveTemporaryFiles();
   table.clear();
   changed = false;
   std::error_code unreadable;
@@ -42,8 +43,8 @@ void StoredSettings::Open(std::string file) {
   std::ifstream stream(path, std::ios::binary);
   std::ostringstream bytes;
   if (stream.is_open() && stream.peek() != EOF) bytes << stream.rdbuf();
-  if (!stream.is_open() || stream.bad() || bytes.bad()) {  // nobody knows what is in it: this run leaves it alone
-    try {
+  if (!stream.is_open() || stream.bad() || bytes.bad()) {
+    try {  // ReportFailure needs an exception
       throw Failure("cannot be opened");
     } catch (...) { ReportFailure(("stored settings " + std::exchange(path, "")).c_str()); }
     return;
@@ -85,7 +86,7 @@ void StoredSettings::Delete(std::string_view name) {
   changed = true;
 }
 
-// Onto the disk, so that a power cut leaves the old file or the new one.
+// Waits until the file is on the disk. False: that has failed.
 static bool Flush(const std::string& file) {
   const int handle = open(file.c_str(), O_RDONLY | O_CLOEXEC);
   const bool done = handle >= 0 && fsync(handle) == 0;
@@ -93,19 +94,21 @@ static bool Flush(const std::string& file) {
   return done;
 }
 
+// Writes a temporary file, and then renames it. So if the device loses power, there is the old file or the new one, and
+// never a half of it.
 static void Write() {
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
-  const std::string fresh = path + "." + std::to_string(getpid());   // another client may save, too
-  close(open(fresh.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));  // there are keys among them
+  const std::string temporary = path + "." + std::to_string(getpid());   // another client may save at the same time
+  close(open(temporary.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));  // only this user may read the keys in it
   {
-    std::ofstream stream(fresh, std::ios::binary);
+    std::ofstream stream(temporary, std::ios::binary);
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
-    if (!stream.flush() || !Flush(fresh)) {
-      std::filesystem::remove(fresh);
-      throw Failure("cannot write " + fresh);
+    if (!stream.flush() || !Flush(temporary)) {
+      std::filesystem::remove(temporary);
+      throw Failure("cannot write " + temporary);
     }
   }
-  std::filesystem::rename(fresh, path);
+  std::filesystem::rename(temporary, path);
 }
 
 void StoredSettings::Save() {

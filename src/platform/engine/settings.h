@@ -1,4 +1,4 @@
-// Named texts and numbers that stay between two runs of the client. Main thread.
+// Texts and numbers that the client keeps on the device until its next run, each with a name. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -6,15 +6,16 @@
 #include <string_view>
 
 struct StoredSettings {
-  // Reads it. A damaged one is put aside and the table starts empty. One that cannot be opened stays as it is, and
-  // nothing is stored in this run.
+  // Reads the settings from the file.
+  //  - If the file is damaged, it is renamed to "….damaged", and there are no settings at first.
+  //  - If it can't be opened, there are no settings either, and Save() does nothing in this run: the file may be fine.
   static void Open(std::string file);
 
-  static std::string Text(std::string_view name, std::string otherwise = "");
+  static std::string Text(std::string_view name, std::string otherwise = "");  // also returns `otherwise` for a number
   static int64_t Number(std::string_view name, int64_t otherwise = 0);
   static void Set(std::string_view name, std::string value);
   static void Set(std::string_view name, int64_t value);
   static bool Has(std::string_view name);
   static void Delete(std::string_view name);
-  static void Save();  // what cannot be written is reported, and the former file stays whole
+  static void Save();  // if that fails, it is reported, and the old file stays
 };

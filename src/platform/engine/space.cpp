@@ -17,11 +17,11 @@ Vector3 Vector3::Lerp(Vector3 target, float share) const {
 
 namespace {
 
-// How much of each of two directions lies that far on the arc between them.
+// The direction at this share of the arc between two directions is from * first + to * second.
 struct Arc {
   Arc(float cosine, float share) {
     const float angle = std::acos(std::clamp(cosine, -1.f, 1.f)), across = std::sin(angle);
-    if (across < 1e-4f) {  // as good as straight
+    if (across < 1e-4f) {  // nearly parallel: the division below would not be exact
       from = 1 - share, to = share;
     } else {
       from = std::sin((1 - share) * angle) / across, to = std::sin(share * angle) / across;
@@ -68,11 +68,11 @@ Quaternion Quaternion::Euler(float pitch, float yaw, float roll) {
   return Around({0, 1, 0}, yaw) * Around({1, 0, 0}, pitch) * Around({0, 0, 1}, roll);
 }
 
-Quaternion Quaternion::Facing(Vector3 forward) {
-  if (forward == Vector3()) return {};
+Quaternion Quaternion::Facing(Vector3 direction) {
+  if (direction == Vector3()) return {};
   const double degrees = 180 / std::numbers::pi;
-  return Euler(float(std::atan2(-forward.y, std::hypot(forward.x, forward.z)) * degrees),
-               float(std::atan2(forward.x, forward.z) * degrees), 0);
+  return Euler(float(std::atan2(-direction.y, std::hypot(direction.x, direction.z)) * degrees),
+               float(std::atan2(direction.x, direction.z) * degrees), 0);
 }
 
 Quaternion Quaternion::operator*(Quaternion b) const {
@@ -85,7 +85,7 @@ Vector3 Quaternion::operator*(Vector3 v) const {
   return v + across * w + axis.Cross(across);
 }
 
-// In a mirror a turn goes the other way round.
+// A parent with a negative scale is mirrored. Seen from outside, its children then turn the other way round.
 static Quaternion Mirror(Quaternion turn, Vector3 scale) {
   const auto side = [](float factor) { return factor < 0 ? -1.f : 1.f; };
   const float all = side(scale.x) * side(scale.y) * side(scale.z);
@@ -96,7 +96,7 @@ Placement Placement::operator*(const Placement& inner) const {
   return {*this * inner.position, rotation * Mirror(inner.rotation, scale), scale * inner.scale};
 }
 
-// What is squeezed to nothing has no inside: everything there is at its centre.
+// A parent with a scale of 0 has everything at its centre: 0 instead of a division by zero.
 static Vector3 Divide(Vector3 a, Vector3 b) {
   return {b.x != 0 ? a.x / b.x : 0, b.y != 0 ? a.y / b.y : 0, b.z != 0 ? a.z / b.z : 0};
 }

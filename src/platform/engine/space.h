@@ -1,5 +1,6 @@
-// Places in the scene. Floats do here: nothing that must be the same on every device is computed from them.
-// Left-handed like the battle's: x points right, y up, z forward; a positive yaw turns z toward x.
+// Vectors, rotations and places for what the player sees. These are floats: a battle, which has to be the same on every
+// device, never uses them (see platform/fixed.h). As in the battle, x points right, y up and z forward, and a positive
+// yaw turns z toward x.
 #pragma once
 
 struct Vector2 {
@@ -7,7 +8,7 @@ struct Vector2 {
   bool operator==(const Vector2&) const = default;
   Vector2 operator+(Vector2 other) const { return {x + other.x, y + other.y}; }
   Vector2 operator-(Vector2 other) const { return {x - other.x, y - other.y}; }
-  Vector2 operator*(Vector2 other) const { return {x * other.x, y * other.y}; }  // each by each
+  Vector2 operator*(Vector2 other) const { return {x * other.x, y * other.y}; }  // x by x, y by y
   Vector2 operator*(float factor) const { return {x * factor, y * factor}; }
 };
 
@@ -16,42 +17,44 @@ struct Vector3 {
   bool operator==(const Vector3&) const = default;
   Vector3 operator+(Vector3 other) const { return {x + other.x, y + other.y, z + other.z}; }
   Vector3 operator-(Vector3 other) const { return {x - other.x, y - other.y, z - other.z}; }
-  Vector3 operator*(Vector3 other) const { return {x * other.x, y * other.y, z * other.z}; }  // each by each
+  Vector3 operator*(Vector3 other) const { return {x * other.x, y * other.y, z * other.z}; }  // x by x, and so on
   Vector3 operator*(float factor) const { return {x * factor, y * factor, z * factor}; }
   float Dot(Vector3 other) const { return x * other.x + y * other.y + z * other.z; }
   Vector3 Cross(Vector3 other) const {
     return {y * other.z - z * other.y, z * other.x - x * other.z, x * other.y - y * other.x};
   }
   float Length() const;
-  Vector3 Normalized() const;                        // zero for the zero vector
-  Vector3 Lerp(Vector3 target, float share) const;   // straight; the share is cut to 0 to 1 here and below
-  Vector3 Slerp(Vector3 target, float share) const;  // turns and grows; straight when one of them is zero
+  Vector3 Normalized() const;  // zero for the zero vector
+  // The vector on the way to the target: 0 is this one, 1 the target. Lerp moves its tip along a straight line. Slerp
+  // turns it evenly, and changes its length evenly. Shares outside of 0 to 1 are cut, also below.
+  Vector3 Lerp(Vector3 target, float share) const;
+  Vector3 Slerp(Vector3 target, float share) const;
 };
 
 struct Quaternion {
   float x = 0, y = 0, z = 0, w = 1;
   static Quaternion Euler(float pitch, float yaw, float roll);  // degrees; the roll turns first, the yaw last
   static Quaternion Around(Vector3 axis, float degrees);
-  static Quaternion Facing(Vector3 forward);  // with its head up; the zero vector turns nothing
+  static Quaternion Facing(Vector3 direction);  // turns z there, without a roll. Zero: no rotation
   bool operator==(const Quaternion&) const = default;
-  Quaternion operator*(Quaternion inner) const;  // the inner one turns first
+  Quaternion operator*(Quaternion inner) const;  // turns by the inner one first, then by this one
   Vector3 operator*(Vector3 v) const;
   Quaternion Inverse() const { return {-x, -y, -z, w}; }
   float Dot(Quaternion other) const { return x * other.x + y * other.y + z * other.z + w * other.w; }
-  Quaternion Lerp(Quaternion target, float share) const;  // the shorter way, like Slerp, which turns evenly
+  // The rotation on the shorter way to the target. Lerp is faster, and Slerp turns evenly.
+  Quaternion Lerp(Quaternion target, float share) const;
   Quaternion Slerp(Quaternion target, float share) const;
 };
 
-// Where something stands, how it is turned and how large it is, seen from what it belongs to.
+// Position, rotation and size of something, relative to its parent.
 struct Placement {
   Vector3 position;
   Quaternion rotation;
   Vector3 scale{1, 1, 1};
   bool operator==(const Placement&) const = default;
-  Placement operator*(const Placement& inner) const;  // what stands inside, seen from outside
-  Placement Inside(const Placement& outer) const;     // the same place, seen from the other one
+  // The placement `inner` is relative to this one. The result is relative to the parent of this one.
+  Placement operator*(const Placement& inner) const;
+  Placement Inside(const Placement& outer) const;  // the reverse: outer * a.Inside(outer) is a
   Vector3 operator*(Vector3 point) const { return position + rotation * (point * scale); }
   Vector3 Forward() const { return rotation * Vector3{0, 0, 1}; }
-  Vector3 Right() const { return rotation * Vector3{1, 0, 0}; }
-  Vector3 Up() const { return rotation * Vector3{0, 1, 0}; }
 };

@@ -1,7 +1,6 @@
 #include "platform/engine/tween.h"
 
 #include <cmath>
-#include <numbers>
 #include <utility>
 
 #include "platform/engine/engine.h"
@@ -11,8 +10,6 @@ static float Eased(Ease ease, double share) {
   const double left = 1 - share;
   switch (ease) {
     case Ease::Linear: return float(share);
-    case Ease::OutSine: return float(std::sin(share * std::numbers::pi / 2));
-    case Ease::InQuint: return float(std::pow(share, 5));
     case Ease::OutQuint: return float(1 - std::pow(left, 5));
     case Ease::OutQuad: break;
   }
@@ -51,17 +48,16 @@ Tween& Tween::Unscaled() {
 }
 
 void Tween::Advance(double seconds) {
-  if (!owner || current >= steps.size()) running = false;
+  if (!owner || steps.empty()) running = false;
   if (!running) return;
   try {
     const Step& step = steps[current];
     if (!move) move = step.begin();
     elapsed += seconds;
     if (elapsed < step.seconds) {
-      const Move now = move;  // it may end or complete this very tween
-      now(Eased(step.ease, elapsed / step.seconds));
+      move(Eased(step.ease, elapsed / step.seconds));
     } else {
-      Finish();
+      FinishStep();
     }
   } catch (...) {
     running = false;
@@ -69,9 +65,9 @@ void Tween::Advance(double seconds) {
   }
 }
 
-// What a step calls at its end may start, kill or complete this very tween: it has left the step before.
-void Tween::Finish() {
-  const Move last = move ? std::exchange(move, {}) : steps[current].begin();
+// Goes on to the next step before it sets the last value of this one: if the callback calls Kill(), that has to hold.
+void Tween::FinishStep() {
+  const Move last = std::exchange(move, {});
   elapsed = 0;
   if (++current == steps.size()) {
     current = 0;
@@ -81,13 +77,7 @@ void Tween::Finish() {
   last(1);
 }
 
-void Tween::Kill(bool complete) {
-  if (complete && owner) {
-    loops = 1;  // this round is the last
-    while (running && !steps.empty()) Finish();
-  }
-  running = false;
-}
+void Tween::Kill() { running = false; }
 
 void Engine::AdvanceTweens() {
   for (const auto& tween : std::vector(tweens)) {

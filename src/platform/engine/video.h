@@ -1,4 +1,4 @@
-// A film. Nobody sees it here: it runs for its length, and tells when it is over.
+// Plays a video. This version shows nothing, but waits for as long as the video would last.
 #pragma once
 
 #include <functional>
@@ -10,18 +10,20 @@
 class VideoPlayer : public Component {
  public:
   double length = 10;           // s
-  std::function<void()> onEnd;  // once for each time it has run to its end, and never in the frame of its start
-  void Play() { playing = true, time = 0, start = Time::FrameCount(); }
+  std::function<void()> onEnd;  // at its end, and in a later frame than Play()
+  void Play() { playing = true, played = 0, startFrame = Time::FrameCount(); }
   void Stop() { playing = false; }
   bool IsPlaying() const { return playing; }
 
  private:
   void Update() override {
-    if (!playing || Time::FrameCount() == start || (time += Time::UnscaledDelta()) < length) return;
+    if (!playing || Time::FrameCount() == startFrame) return;
+    played += Time::UnscaledDelta();
+    if (played < length) return;
     playing = false;
     if (onEnd) onEnd();
   }
   bool playing = false;
-  double time = 0;
-  int start = 0;  // its frame
+  double played = 0;  // s
+  int startFrame = 0;
 };

@@ -10,16 +10,19 @@
 
 // --- places
 
+static const Rectangle* ParentOf(const Rectangle& rectangle) {  // null: there is none
+  const Node* const node = rectangle.GetNode().Parent();
+  return node ? node->Get<Rectangle>() : nullptr;
+}
+
 Vector2 Rectangle::Size() const {
-  const Node* const outer = GetNode().Parent();
-  const Rectangle* const around = outer ? outer->Get<Rectangle>() : nullptr;
-  return (around ? around->Size() : Vector2()) * (anchorMax - anchorMin) + sizeDelta;
+  const Rectangle* const parent = ParentOf(*this);
+  return (parent ? parent->Size() : Vector2()) * (anchorMax - anchorMin) + sizeDelta;
 }
 
 Vector2 Rectangle::Anchor() const {
-  const Node* const outer = GetNode().Parent();
-  const Rectangle* const around = outer ? outer->Get<Rectangle>() : nullptr;
-  return around ? (anchorMin + (anchorMax - anchorMin) * pivot - around->pivot) * around->Size() : Vector2();
+  const Rectangle* const parent = ParentOf(*this);
+  return parent ? (anchorMin + (anchorMax - anchorMin) * pivot - parent->pivot) * parent->Size() : Vector2();
 }
 
 Vector2 Rectangle::AnchoredPosition() const {
@@ -38,7 +41,7 @@ void Rectangle::SetOffsets(Vector2 min, Vector2 max) {
   SetAnchoredPosition(min + sizeDelta * pivot);
 }
 
-// --- what one sees
+// --- texts and pictures
 
 void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& running) {
   if (running) running->Kill();
@@ -47,27 +50,27 @@ void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak
   running = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
-// Nobody sees it, and behind a "<" no tag begins with it.
+// An invisible character. AsWritten() puts it behind a "<" that a player has written, so that no tag begins there.
 static constexpr std::string_view joiner = "\u2060";
 
 std::string WithoutTags(std::string_view text) {
   std::string plain;
   while (!text.empty()) {
     const std::size_t begin = text.find('<');
-    const bool isSign = begin != text.npos && text.substr(begin + 1).starts_with(joiner);
-    const std::size_t end = isSign ? begin + joiner.size() : text.find('>', begin);
+    const bool isWritten = begin != text.npos && text.substr(begin + 1).starts_with(joiner);
+    const std::size_t end = isWritten ? begin + joiner.size() : text.find('>', begin);  // its last byte
     if (end == text.npos) break;
-    plain += text.substr(0, isSign ? begin + 1 : begin);
+    plain += text.substr(0, isWritten ? begin + 1 : begin);
     text.remove_prefix(end + 1);
   }
   return plain += text;
 }
 
-// "<sprite=12>", the only tag that players write. 0: none begins here.
+// The length of the tag "<sprite=12>", with any two digits, if the text begins with it. Otherwise 0.
 template <class Text>
 static std::size_t LengthOfPicture(Text text) {
   constexpr std::string_view picture = "<sprite=00>";
-  const auto fits = [](char wanted, auto sign) { return wanted == '0' ? sign >= '0' && sign <= '9' : sign == wanted; };
+  const auto fits = [](char wanted, auto c) { return wanted == '0' ? c >= '0' && c <= '9' : c == wanted; };
   return std::ranges::equal(picture, text.substr(0, picture.size()), fits) ? picture.size() : 0;
 }
 
@@ -82,15 +85,19 @@ std::string AsWritten(std::string_view text) {
   return shown;
 }
 
-static bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }  // of a sign that needs two units
-static int HalvesOf(char16_t sign) { return IsSecondHalf(sign) ? 0 : sign > 0xFF ? 2 : 1; }
+// Some characters, such as emojis, need two units of UTF-16.
+static bool IsFirstOfTwo(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+static bool IsSecondOfTwo(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+
+// In the functions for texts, the unit of a width is half the height of the font.
+static int WidthOf(char16_t unit) { return IsSecondOfTwo(unit) ? 0 : unit > 0xFF ? 2 : 1; }
 
 float TextWidth(std::string_view text, int fontSize) {
-  int widest = 0;  // in halves of a sign
+  int widest = 0;
   const std::string plain = WithoutTags(text);
   for (const std::string_view line : Split(plain, '\n')) {
     int width = 0;
-    for (const char16_t sign : ToUtf16(line)) width += HalvesOf(sign);
+    for (const char16_t unit : ToUtf16(line)) width += WidthOf(unit);
     widest = std::max(widest, width);
   }
   return float(widest * fontSize) / 2;
@@ -99,20 +106,22 @@ float TextWidth(std::string_view text, int fontSize) {
 float Text::PreferredWidth() const { return TextWidth(text, fontSize); }
 float Text::PreferredHeight() const { return float(int(Lines().size()) * fontSize); }
 
-// A space that ends a line takes no room in it.
-static void Wrap(std::u16string_view rest, int halves, std::vector<std::string>& lines) {
+// Breaks a text into lines that are not wider than `limit`, and adds them to the list.
+static void Wrap(std::u16string_view rest, int limit, std::vector<std::string>& lines) {
   while (true) {
-    std::size_t end = 0, lastBreak = 0;
+    std::size_t end = 0;        // the first unit that has no room in this line
+    std::size_t lastBreak = 0;  // where the line may be broken; 0: nowhere yet
     for (int width = 0; end < rest.size(); ++end) {
-      const char16_t sign = rest[end];
-      width += HalvesOf(sign);
-      if (width > halves && sign != u' ') break;
-      if (sign == u' ' || HalvesOf(sign) != 1) lastBreak = end + 1;
+      const char16_t unit = rest[end];
+      width += WidthOf(unit);
+      if (width > limit && unit != u' ') break;  // spaces at the end of a line need no room
+      if (unit == u' ' || WidthOf(unit) != 1) lastBreak = end + 1;
     }
     if (end == rest.size()) return lines.push_back(ToUtf8(rest));
-    if (HalvesOf(rest[end]) == 2) lastBreak = end;
+    if (WidthOf(rest[end]) == 2) lastBreak = end;
+    // A word that is longer than the line is broken anywhere. Each line gets at least one character.
     std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
-    if (length < rest.size() && IsSecondHalf(rest[length])) ++length;
+    if (length < rest.size() && IsSecondOfTwo(rest[length])) ++length;
     std::u16string_view line = rest.substr(0, length);
     while (line.ends_with(u' ')) line.remove_suffix(1);
     lines.push_back(ToUtf8(line));
@@ -123,7 +132,7 @@ static void Wrap(std::u16string_view rest, int halves, std::vector<std::string>&
 
 std::vector<std::string> Text::Lines() const {
   const std::string plain = WithoutTags(text);
-  const Rectangle* const place = wraps && fontSize > 0 ? GetNode().Get<Rectangle>() : nullptr;
+  const Rectangle* const place = wraps && fontSize > 0 ? GetNode().Get<Rectangle>() : nullptr;  // null: doesn't wrap
   std::vector<std::string> lines;
   for (const std::string_view line : Split(plain, '\n')) {
     if (place)
@@ -140,8 +149,9 @@ void Image::SetNativeSize() {
   if (Rectangle* const place = GetNode().Get<Rectangle>(); place && sprite) place->SetSize(sprite->size);
 }
 
-// --- what one touches. Callbacks are copied before they are called: they may set another one.
+// --- controls
 
+// Calls a callback, if there is one. It gets a copy, since the callback may replace itself while it runs.
 template <class... Args>
 static void Tell(const std::function<void(Args...)> callback, std::type_identity_t<Args>... args) {
   if (callback) callback(args...);
@@ -163,7 +173,7 @@ void Toggle::Set(bool on) {
 }
 
 bool Toggle::OnPointerClick(const PointerEvent&) {
-  if (interactable && !(isOn && group && !group->allowSwitchOff)) Set(!isOn);
+  if (interactable && !(isOn && group)) Set(!isOn);
   return true;
 }
 
@@ -176,42 +186,41 @@ void ToggleGroup::Add(Toggle& toggle) {
 }
 
 void Slider::Set(float wanted) {
-  if (wholeNumbers) wanted = std::round(wanted);
-  const float cut = wanted > minValue ? std::min(wanted, maxValue) : minValue;
+  const float cut = wanted > 0 ? std::min(wanted, 1.0f) : 0;
   if (std::exchange(SliderState::value, cut) != cut) Tell(onValueChanged, cut);
 }
 
 void Slider::OnDrag(const PointerEvent& event) {
   const Rectangle* const place = GetNode().Get<Rectangle>();
   const float width = place ? place->Size().x : 0;
-  if (width > 0) Set(value + event.delta.x / width * (maxValue - minValue));
+  if (width > 0) Set(value + event.delta.x / width);
 }
 
 static Weak<InputField> selected;
 
-static std::size_t LengthOfSign(std::u16string_view text) {
+static std::size_t LengthOfCharacter(std::u16string_view text) {  // of the first one, in units of UTF-16
   if (const std::size_t picture = LengthOfPicture(text)) return picture;
-  return text.size() > 1 && (text[0] & 0xFC00) == 0xD800 ? 2 : 1;
+  return text.size() > 1 && IsFirstOfTwo(text[0]) ? 2 : 1;
 }
 
-static int CountSigns(std::u16string_view text) {
+static int CountCharacters(std::u16string_view text) {
   int count = 0;
-  for (; !text.empty(); ++count) text.remove_prefix(LengthOfSign(text));
+  for (; !text.empty(); ++count) text.remove_prefix(LengthOfCharacter(text));
   return count;
 }
 
 void InputField::Set(std::string wanted) {
-  std::u16string signs = ToUtf16(wanted);
-  if (characterLimit > 0 && int(signs.size()) > characterLimit) {
-    signs.resize(std::size_t(characterLimit));
-    if ((signs.back() & 0xFC00) == 0xD800) signs.pop_back();  // half a sign
-    wanted = ToUtf8(signs);
+  std::u16string units = ToUtf16(wanted);
+  if (characterLimit > 0 && int(units.size()) > characterLimit) {
+    units.resize(std::size_t(characterLimit));
+    if (IsFirstOfTwo(units.back())) units.pop_back();  // no half characters
+    wanted = ToUtf8(units);
   }
-  const int behindCaret = std::max(CountSigns(ToUtf16(text)) - caretPosition, 0);
-  caretPosition = std::max(CountSigns(signs) - behindCaret, 0);
+  const int behindCaret = std::max(CountCharacters(ToUtf16(text)) - caretPosition, 0);
+  caretPosition = std::max(CountCharacters(units) - behindCaret, 0);
   if (std::exchange(InputFieldState::text, wanted) == wanted) return;
   if (textComponent) {
-    textComponent->text = isPassword ? std::string(signs.size(), '*') : AsWritten(text);
+    textComponent->text = isPassword ? std::string(units.size(), '*') : AsWritten(text);
     if (Rectangle* const place = textComponent->GetNode().Get<Rectangle>()) {
       place->SetSize({place->Size().x, textComponent->PreferredHeight()});
     }
@@ -222,10 +231,10 @@ void InputField::Set(std::string wanted) {
 void InputField::Insert(std::string_view piece) {
   const std::u16string before = ToUtf16(text), added = ToUtf16(piece);
   if (characterLimit > 0 && int(before.size() + added.size()) > characterLimit) return;
-  std::size_t at = 0;
-  for (int i = 0; i < caretPosition && at < before.size(); ++i)
-    at += LengthOfSign(std::u16string_view(before).substr(at));
-  Set(ToUtf8(before.substr(0, at) + added + before.substr(at)));
+  std::size_t caret = 0;  // in units of UTF-16
+  for (int i = 0; i < caretPosition && caret < before.size(); ++i)
+    caret += LengthOfCharacter(std::u16string_view(before).substr(caret));
+  Set(ToUtf8(before.substr(0, caret) + added + before.substr(caret)));
 }
 
 bool InputField::IsSelected() const { return selected.Get() == this; }
@@ -244,7 +253,6 @@ void InputField::Deselect(bool submit) {
   if (submit) Tell(onSubmit, text);
   Tell(onEndEdit, text);
   OnDeselect();
-  Tell(onDeselect, text);
 }
 
 bool InputField::OnPointerClick(const PointerEvent&) {
@@ -261,8 +269,8 @@ Rectangle* ScrollRect::Content() const {
 
 Vector2 ScrollRect::Hidden() const {
   const Rectangle* const place = GetNode().Get<Rectangle>();
-  const Vector2 more = place && Content() ? Content()->Size() - place->Size() : Vector2();
-  return {std::max(more.x, 0.f), std::max(more.y, 0.f)};
+  const Vector2 difference = place && Content() ? Content()->Size() - place->Size() : Vector2();
+  return {std::max(difference.x, 0.f), std::max(difference.y, 0.f)};
 }
 
 Vector2 ScrollRect::Moved() const {
@@ -278,7 +286,7 @@ void ScrollRect::MoveTo(Vector2 wanted) {
   if (!content) return;
   const Vector2 hidden = Hidden();
   const Vector2 way = Vector2{std::clamp(wanted.x, 0.f, hidden.x), std::clamp(wanted.y, 0.f, hidden.y)} - Moved();
-  const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};
+  const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};  // of the content: to the left, and up
   if (step == Vector2()) return;
   content->SetAnchoredPosition(content->AnchoredPosition() + step);
   if (!onValueChanged) return;
@@ -295,9 +303,9 @@ Vector2 ScrollRect::Position() const {
 void ScrollRect::Set(Vector2 position) { MoveTo(Hidden() * Vector2{position.x, 1 - position.y}); }
 void ScrollRect::OnDrag(const PointerEvent& event) { MoveTo(Moved() + Vector2{-event.delta.x, event.delta.y}); }
 
-// --- what lies side by side
+// --- lists
 
-static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {
+static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {  // hidden ones take no room
   std::vector<Rectangle*> cells;
   for (const auto& child : group.GetNode().Children()) {
     if (Rectangle* const cell = child->Active() ? child->Get<Rectangle>() : nullptr) cells.push_back(cell);
@@ -305,7 +313,8 @@ static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {
   return cells;
 }
 
-// Its upper left corner, counted down from that of the group.
+// Moves the upper left corner of a cell to this place. That is relative to the upper left corner of the group, and y
+// counts downward.
 static void Place(Rectangle& cell, Vector2 corner) {
   const Vector2 size = cell.Size();
   cell.anchorMin = cell.anchorMax = {0, 1};
@@ -313,7 +322,7 @@ static void Place(Rectangle& cell, Vector2 corner) {
   cell.SetAnchoredPosition({corner.x + size.x * cell.pivot.x, -corner.y - size.y * (1 - cell.pivot.y)});
 }
 
-// Each answers how large the group would have to be.
+// The next two functions return the size that the group needs for its cells.
 static Vector2 LayOutGrid(const LayoutGroup& group) {
   const auto cells = CellsOf(group);
   if (cells.empty()) return {group.left + group.right, group.top + group.bottom};
@@ -324,6 +333,7 @@ static Vector2 LayOutGrid(const LayoutGroup& group) {
   const int count = int(cells.size()), columns = std::min(group.columns > 0 ? group.columns : fitting, count);
   const int rows = (count + columns - 1) / columns;
   const Vector2 all = step * Vector2{float(columns), float(rows)} - group.spacing;
+  // How much of the free space is on the left and above: 0, a half or all. The values of TextAnchor go row by row.
   const Vector2 shares{float(int(group.childAlignment) % 3) / 2, float(int(group.childAlignment) / 3) / 2};
   const Vector2 free{std::max(room.x - all.x, 0.f), std::max(room.y - all.y, 0.f)};
   const Vector2 corner = Vector2{group.left, group.top} + free * shares;
@@ -335,7 +345,7 @@ static Vector2 LayOutGrid(const LayoutGroup& group) {
 }
 
 static Vector2 LayOutRow(const LayoutGroup& group) {
-  Vector2 at{group.left, group.top}, end;
+  Vector2 at{group.left, group.top}, end;  // the place of the next cell, and the size so far
   for (Rectangle* const cell : CellsOf(group)) {
     Place(*cell, at);
     const Vector2 size = cell->Size();
@@ -348,34 +358,41 @@ static Vector2 LayOutRow(const LayoutGroup& group) {
   return end;
 }
 
-// Who writes a text tells nobody.
+// Text::text is a plain member, so a change of it can only be noticed by comparing.
 void ContentSizeFitter::LateUpdate() {
   const Text* const text = GetNode().Get<Text>();
-  if (text && text->text != text->fitted) GetNode().LayOutLater();
+  if (text && text->text != text->lastFitted) GetNode().LayOutLater();
 }
 
-// The inner ones first: their size decides how much room the outer ones need. A list that was moved stays where it is.
 void Node::LayOut() {
-  if (!active || !std::exchange(isNoted, false)) return;
-  ScrollRect* const list = isList ? Get<ScrollRect>() : nullptr;
-  const Vector2 moved = list ? list->Moved() : Vector2();
+  if (!active || !std::exchange(needsLayout, false)) return;
+
+  // The nodes below come first: their sizes decide how much room this one needs. A list that the player has scrolled
+  // stays where it is, although its size may change.
+  ScrollRect* const window = isList ? Get<ScrollRect>() : nullptr;
+  const Vector2 moved = window ? window->Moved() : Vector2();
   for (const auto& child : children) child->LayOut();
-  if (list) list->MoveTo(moved);
+  if (window) window->MoveTo(moved);
   if (!isList) return;
+
+  // Places the cells.
   const LayoutGroup* const group = Get<LayoutGroup>();
   const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
+
+  // Fits the size of this node to its text or its cells: if it has a ContentSizeFitter, or is the content of a
+  // ScrollRect.
   Text* const text = Get<Text>();
-  if (text) text->fitted = text->text;
+  if (text) text->lastFitted = text->text;
   if (!rectangle) return;
   const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
   const ScrollRect* const scroll = group && parent ? parent->Get<ScrollRect>() : nullptr;
-  const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;  // or there is nothing to scroll
+  const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;
   const bool fitsHeight = fitter ? fitter->vertical : scroll && scroll->vertical;
   if (fitsWidth) rectangle->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});
   if (fitsHeight) rectangle->SetSize({rectangle->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
 }
 
-// --- texts
+// --- labels
 
 void Label(Node& node, std::string text) {
   if (InputField* const field = node.Get<InputField>()) {

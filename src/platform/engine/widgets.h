@@ -1,5 +1,5 @@
-// What the user interface consists of. Nothing is drawn, so widgets only hold their state, and a copy of a node takes
-// it over. Whoever must hear of a change sets its callback, which copies don't get.
+// The parts of the user interface: texts, buttons, lists. This version draws nothing, so a widget only keeps its state.
+// A copy of its node gets the same state, but not the callbacks.
 #pragma once
 
 #include <functional>
@@ -19,24 +19,34 @@ class Widget : public Component, public State {
 
 // --- places
 
-// A place on the screen. (0, 0) is the lower left corner of what it stands in, (1, 1) the upper right one.
+// The place and size of a widget. Its parent is the rectangle of the node above it.
+//
+// The anchors are two points of the parent: (0, 0) is its lower left corner, and (1, 1) the upper right one. If they
+// are the same point, the widget keeps its size, and its distance to that point. If they are apart, it grows and
+// shrinks with the parent: with (0, 0) and (1, 1), it keeps its distance to all four sides.
 struct RectangleState {
-  Vector2 anchorMin{0.5f, 0.5f}, anchorMax{0.5f, 0.5f}, pivot{0.5f, 0.5f};
-  Vector2 sizeDelta{100, 100};  // never 0 from the start: widths are divided by
+  Vector2 anchorMin{0.5f, 0.5f}, anchorMax{0.5f, 0.5f};
+  // The point of the widget that its position means: (0, 0) is its lower left corner.
+  Vector2 pivot{0.5f, 0.5f};
+  // How much larger it is than the distance of its anchors. The default isn't 0, since some code divides by the width.
+  Vector2 sizeDelta{100, 100};
 };
 class Rectangle : public Widget<RectangleState> {
  public:
-  Vector2 Size() const;    // grows with what it stands in, as far as its anchors lie apart
-  Vector2 Anchor() const;  // what its pivot's place counts from, seen from the pivot of what it stands in
-  Vector2 AnchoredPosition() const;
-  void SetAnchoredPosition(Vector2 position);  // the same as that of its node
+  Vector2 Size() const;
+  void SetSize(Vector2 size);        // now; it still grows with its parent
+  Vector2 Anchor() const;            // where position (0, 0) is, relative to the parent's pivot
+  Vector2 AnchoredPosition() const;  // of the pivot. The same as local.position of its node
+  void SetAnchoredPosition(Vector2 position);
+  // Min is the way from the lower left anchor to the lower left corner, and Max that from the upper right anchor to the
+  // upper right corner.
   Vector2 OffsetMin() const { return AnchoredPosition() - sizeDelta * pivot; }
   Vector2 OffsetMax() const { return AnchoredPosition() + sizeDelta * (Vector2{1, 1} - pivot); }
-  void SetSize(Vector2 size);  // as it stands now
   void SetOffsets(Vector2 min, Vector2 max);
 };
 
 struct CanvasState {
+  // True: the next two members decide what is in front, instead of the order of the nodes.
   bool overrideSorting = false;
   int sortingOrder = 0;
   std::string sortingLayerName;
@@ -44,20 +54,19 @@ struct CanvasState {
 class Canvas : public Widget<CanvasState> {};
 
 struct CanvasScalerState {
-  Vector2 referenceResolution{1280, 720};
-  float matchWidthOrHeight = 0;
+  float matchWidthOrHeight = 0;  // the screen's side that scales windows: 0 width, 1 height
 };
 class CanvasScaler : public Widget<CanvasScalerState> {};
 
-struct CanvasGroupState {
-  float alpha = 1;
-  bool interactable = true, blocksRaycasts = true;  // false: the pointer goes through
+struct CanvasGroupState {      // for all widgets on and below its node
+  float alpha = 1;             // 0: invisible
+  bool blocksRaycasts = true;  // false: the pointer reaches what is behind them
 };
 class CanvasGroup : public Widget<CanvasGroupState> {};
 
-class GraphicRaycaster : public Component {};  // a canvas with an order of its own needs one to be touched
+class GraphicRaycaster : public Component {};  // gives the pointer to a Canvas; not needed here
 
-// --- what one sees
+// --- texts and pictures
 
 enum class TextAnchor {
   UpperLeft,
@@ -72,41 +81,42 @@ enum class TextAnchor {
 };
 
 struct GraphicState {
-  Color color, tint;  // the tint is what a cross-fade changes, on top of the color
+  Color color;
+  Color tint;  // on top of the color; CrossFadeColor changes it
   Ref<Material> material;
 };
-// In unscaled seconds; a newer fade takes the place of the running one.
 void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& running);
 
 template <class State>
 class Graphic : public Widget<State> {
  public:
+  // Changes the tint smoothly, also while the game stands still. A fade that is still running ends.
   void CrossFadeColor(Color target, double seconds) { CrossFade(*this, this->tint, target, seconds, fade); }
-  void CrossFadeAlpha(float alpha, double seconds) {
-    CrossFadeColor({this->tint.r, this->tint.g, this->tint.b, alpha}, seconds);
-  }
 
  private:
   Weak<Tween> fade;
 };
 
 struct TextState : GraphicState {
-  std::string text;
+  std::string text;  // may have tags, such as "<b>bold</b>"
   int fontSize = 24;
-  bool wraps = false;  // at the end of its rectangle, between words or behind a wide sign
+  bool wraps = false;  // breaks lines at spaces and at Chinese characters
   TextAnchor alignment = TextAnchor::MiddleCenter;
-  std::string fitted;  // what it was when it was laid out
+  std::string lastFitted;  // the text that its size was last fitted to
 };
-// A wide sign is as wide as the font is high, any other half of that. Tags in <> count nothing.
+// There is no font, so sizes are estimates: a character is half as wide as the font is high, and a character that isn't
+// Latin is twice as wide.
 class Text : public Graphic<TextState> {
  public:
-  float PreferredWidth() const;  // of the longest line, if it does not wrap
+  float PreferredWidth() const;  // of the longest line, without line breaks of `wraps`
   float PreferredHeight() const;
-  std::vector<std::string> Lines() const;  // as they are read
+  std::vector<std::string> Lines() const;  // as the player sees them: without tags
 };
 float TextWidth(std::string_view text, int fontSize);
-std::string WithoutTags(std::string_view text);  // as it is read
-// What players write, for a label: no tag but the chat's pictures, "<sprite=12>". Never to be typed or sent.
+std::string WithoutTags(std::string_view text);
+// Prepares a text that a player has written for a Text widget: tags in it are shown as they are written, and do
+// nothing. Only "<sprite=12>" stays a tag, for the small pictures of the chat. The result is for showing only: don't
+// send it, and don't put it into an InputField.
 std::string AsWritten(std::string_view text);
 
 struct OutlineState {
@@ -116,22 +126,22 @@ class Outline : public Widget<OutlineState> {};  // of the text on its node
 
 struct ImageState : GraphicState {
   Ref<Sprite> sprite;
-  float fillAmount = 1;  // the share that is shown
+  float fillAmount = 1;  // how much of it is visible; 0: nothing
 };
 class Image : public Graphic<ImageState> {
  public:
-  void SetFill(double share);  // cut to 0 to 1; 0 for what is no number
-  void SetNativeSize();        // as large as its sprite
+  void SetFill(double share);  // 0 to 1; others are cut, and NaN (as of 0 / 0) counts as 0
+  void SetNativeSize();        // makes the widget as large as its sprite
 };
 
-struct TextMeshState {  // a text among the things of the scene
+struct TextMeshState {  // a text in the scene, among the things in it
   std::string text;
   Color color;
   int fontSize = 24, sortingOrder = 0;
 };
 class TextMesh : public Widget<TextMeshState> {};
 
-// --- what one touches
+// --- controls
 
 struct SelectableState {
   bool interactable = true;
@@ -152,22 +162,20 @@ struct ToggleState : SelectableState {
 class ToggleGroup;
 class Toggle : public Widget<ToggleState> {
  public:
-  void Set(bool on);                     // tells, whoever changes it, but only of a change
-  const bool& isOn = ToggleState::isOn;  // changed by Set alone, like what one types and where a slider stands
-  std::function<void(bool)> onValueChanged;
-  Weak<ToggleGroup> group;
+  void Set(bool on);
+  const bool& isOn = ToggleState::isOn;      // to read only: use Set() to change it
+  std::function<void(bool)> onValueChanged;  // also called if code has changed it, and not the player
+  Weak<ToggleGroup> group;                   // set by ToggleGroup::Add()
 
  private:
   bool OnPointerDown(const PointerEvent&) override { return true; }
   bool OnPointerClick(const PointerEvent&) override;
 };
 
-struct ToggleGroupState {
-  bool allowSwitchOff = false;  // by the player, so that none is on
-};
-class ToggleGroup : public Widget<ToggleGroupState> {  // at most one of them is on
+// If one of its toggles is switched on, the others are switched off. The player can't switch off the one that is on.
+class ToggleGroup : public Component {
  public:
-  void Add(Toggle& toggle);  // who is in it already stays as he is
+  void Add(Toggle& toggle);  // removes it from its old group
 
  private:
   friend Toggle;
@@ -175,13 +183,12 @@ class ToggleGroup : public Widget<ToggleGroupState> {  // at most one of them is
 };
 
 struct SliderState : SelectableState {
-  float value = 0, minValue = 0, maxValue = 1;
-  bool wholeNumbers = false;
+  float value = 0;
 };
-class Slider : public Widget<SliderState> {
+class Slider : public Widget<SliderState> {  // the player drags it from the left (0) to the right (1)
  public:
-  void Set(float value);  // cut to what is allowed; tells of a change
-  const float& value = SliderState::value;
+  void Set(float value);                    // 0 to 1; others are cut
+  const float& value = SliderState::value;  // to read only
   std::function<void(float)> onValueChanged;
 
  private:
@@ -192,21 +199,25 @@ class Slider : public Widget<SliderState> {
 struct InputFieldState : SelectableState {
   std::string text, placeholder;
   bool isPassword = false;
-  int characterLimit = 0;  // 0: none
-  int caretPosition = 0;   // in signs; a picture such as "<sprite=12>" is one
+  int characterLimit = 0;  // in units of UTF-16; 0: no limit
+  // How many characters are before the caret. A picture, such as "<sprite=12>", counts as one.
+  int caretPosition = 0;
 };
-// Selected by a click; a client has one selected field at most.
+// A field in which the player types. A click selects it. At most one field is selected at a time.
 class InputField : public Widget<InputFieldState> {
  public:
-  // Cut to what is allowed; tells, whoever changes it, but only of a change. What stands behind the caret stays there.
+  // Replaces the text, and cuts it to the limit. As many characters as before stay behind the caret.
   void Set(std::string text);
-  void Insert(std::string_view piece);  // at the caret, as far as there is room
-  Weak<Text> textComponent;             // that shows it, if one does, and is as high as its lines
+  void Insert(std::string_view piece);              // at the caret; nothing if it is too long for the limit
+  const std::string& text = InputFieldState::text;  // to read only
+  Weak<Text> textComponent;                         // shows the text, and becomes as high as it; may be empty
   void Select();
-  void Deselect(bool submit = false);  // ends the edit
+  void Deselect(bool submit = false);  // true: the player has pressed Enter
   bool IsSelected() const;
-  const std::string& text = InputFieldState::text;
-  std::function<void(const std::string&)> onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect;
+
+  std::function<void(const std::string&)> onValueChanged;  // also called if code has changed it, and not the player
+  std::function<void(const std::string&)> onSelect, onSubmit;
+  std::function<void(const std::string&)> onEndEdit;  // with each Deselect(), after onSubmit
 
  protected:
   virtual void OnSelect() {}
@@ -221,48 +232,53 @@ class InputField : public Widget<InputFieldState> {
 struct ScrollRectState {
   bool horizontal = true, vertical = true;
 };
-// Moves the group of widgets in it: "scroll/content/item".
+// A window onto a list that is larger than the window. The list is its child with a LayoutGroup, the "content". The
+// player drags it.
 class ScrollRect : public Widget<ScrollRectState> {
  public:
-  Vector2 Position() const;  // the share of the way; (0, 1) is the upper left end
+  // 0 to 1: (0, 1) shows the upper left end of the list, and (1, 0) the lower right one.
+  Vector2 Position() const;
   void Set(Vector2 position);
-  std::function<void(Vector2)> onValueChanged;  // told in the next frame: a list that is laid out must not change
+  std::function<void(Vector2)> onValueChanged;  // called in the next frame, so it may change the list
 
  private:
   friend Node;
-  Rectangle* Content() const;
-  Vector2 Hidden() const;       // how much larger that is
-  Vector2 Moved() const;        // how far its upper left corner lies to the left and above
-  void MoveTo(Vector2 wanted);  // as far as there is something to see
+  Rectangle* Content() const;   // null: there is none
+  Vector2 Hidden() const;       // how much larger than the window the content is
+  Vector2 Moved() const;        // how much of the content is hidden on the left and above
+  void MoveTo(Vector2 wanted);  // a new value for Moved(), cut to what there is
   bool IsPartOfLayout() const override { return true; }
   bool OnBeginDrag(const PointerEvent&) override { return horizontal || vertical; }
   void OnDrag(const PointerEvent& event) override;
 };
 
-// --- what lies side by side
+// --- lists. Node::LayOutLater tells when the widgets get their places
 
 enum class LayoutAxis { Horizontal, Vertical, Grid };
 struct LayoutGroupState {
   LayoutAxis axis = LayoutAxis::Vertical;
-  float left = 0, right = 0, top = 0, bottom = 0;     // padding
-  Vector2 spacing, cellSize{100, 100};                // the cells are a grid's
-  int columns = 0;                                    // of a grid; 0: as many as fit
-  TextAnchor childAlignment = TextAnchor::UpperLeft;  // of all cells of a grid together
+  float left = 0, right = 0, top = 0, bottom = 0;  // free space at the sides
+  Vector2 spacing;                                 // between two widgets
+
+  // These are for a grid only.
+  Vector2 cellSize{100, 100};
+  int columns = 0;                                    // 0: as many as fit
+  TextAnchor childAlignment = TextAnchor::UpperLeft;  // where the cells are if they don't fill the grid
 };
-class LayoutGroup : public Widget<LayoutGroupState> {
+class LayoutGroup : public Widget<LayoutGroupState> {  // puts the widgets below its node side by side
   bool IsPartOfLayout() const override { return true; }
 };
 
 struct ContentSizeFitterState {
   bool horizontal = true, vertical = true;
 };
-class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // as large as its text or its cells
+class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // makes its node as large as the text or list on it
   void LateUpdate() override;
   bool IsPartOfLayout() const override { return true; }
 };
 
-// --- texts
+// --- labels
 
-// What a player reads on it: a field's placeholder, else the text on it or its child "Text", which is made when
-// missing.
+// Sets the text that the player reads on a widget. That is the placeholder of an InputField, the Text on the node, or
+// the one on its child "Text", which is created if it is missing.
 void Label(Node& node, std::string text);
