@@ -7,32 +7,33 @@
 namespace {
 
 std::atomic<uint64_t> seed = std::random_device{}();
-std::atomic<uint32_t> generation = 0, threads = 0;
+std::atomic<uint32_t> seedCount = 0;    // how often Seed() was called
+std::atomic<uint32_t> threadCount = 0;  // that have drawn a number since then
 
-std::mt19937& Stream() {
-  thread_local const uint32_t thread = threads++;
-  thread_local uint32_t seeded = ~0u;
-  thread_local std::mt19937 stream;
-  if (seeded != generation) {
-    seeded = generation;
+std::mt19937& Source() {
+  thread_local const uint32_t thread = threadCount++;  // so that no two threads draw the same numbers
+  thread_local uint32_t seededFor = ~0u;               // the seedCount that the source was made for
+  thread_local std::mt19937 source;
+  if (seededFor != seedCount) {
+    seededFor = seedCount;
     std::seed_seq start{uint32_t(seed), uint32_t(seed >> 32), thread};
-    stream.seed(start);
+    source.seed(start);
   }
-  return stream;
+  return source;
 }
 
 }  // namespace
 
 void Chance::Seed(uint64_t value) {
   seed = value;
-  threads = 0;
-  ++generation;
+  threadCount = 0;  // new threads count from 0, as in the run to repeat
+  ++seedCount;
 }
 
-int32_t Chance::Next() { return int32_t(Stream()() >> 1); }
+int32_t Chance::Next() { return int32_t(Source()() >> 1); }
 int32_t Chance::Next(int32_t min, int32_t max) {
-  return max <= min ? min : int32_t(min + int64_t(Stream()()) % (int64_t(max) - min));
+  return max <= min ? min : int32_t(min + int64_t(Source()()) % (int64_t(max) - min));
 }
 float Chance::Between(float min, float max) {
-  return float(std::lerp(double(min), double(max), double(Stream()()) / double(std::mt19937::max())));
+  return float(std::lerp(double(min), double(max), double(Source()()) / double(std::mt19937::max())));
 }

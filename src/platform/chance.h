@@ -1,11 +1,12 @@
-// Chance that need not repeat: for everything but battles. Each thread draws a stream of its own.
+// Random numbers for everything but battles. In a battle, all devices of a team need the same ones, so it has its own.
 #pragma once
 
 #include <cstdint>
 
+// Any thread. Each thread draws from its own sequence.
 struct Chance {
-  static void Seed(uint64_t seed);                // for runs that are to repeat
+  static void Seed(uint64_t seed);                // makes a run repeatable
   static int32_t Next();                          // 0 to 2^31 - 1
-  static int32_t Next(int32_t min, int32_t max);  // without max
-  static float Between(float min, float max);     // both may come
+  static int32_t Next(int32_t min, int32_t max);  // min to max - 1; min if max isn't larger
+  static float Between(float min, float max);     // both included
 };

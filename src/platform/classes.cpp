@@ -6,7 +6,9 @@
 
 void ClassTable::Add(int first, int last, Maker make) {
   const auto next = std::ranges::upper_bound(rows, first, {}, &Row::first);
-  if (last < first || (next != rows.end() && next->first <= last) || (next != rows.begin() && next[-1].last >= first)) {
+  const bool overlapsNext = next != rows.end() && next->first <= last;
+  const bool overlapsPrevious = next != rows.begin() && next[-1].last >= first;
+  if (last < first || overlapsNext || overlapsPrevious) {
     throw Failure("two classes for one id from " + std::to_string(first) + " to " + std::to_string(last));
   }
   rows.insert(next, {first, last, make});

@@ -1,7 +1,8 @@
-// Finds the class that the game's data asks for by id. Each content folder lists its classes in one plain function:
+// In the game's data, an id tells which class a bullet or a monster has. Classes<Bullet> makes bullets by such ids.
+// Each folder with such classes lists them in one plain function:
 //   void ListBullets(Classes<Bullet>& classes) {
 //     classes.Add<Bullet10010>(10010);
-//     classes.Add<BulletBomb>(10020, 10039);
+//     classes.Add<BulletBomb>(10020, 10039);  // one class for all these ids
 //   }
 #pragma once
 
@@ -9,20 +10,20 @@
 
 #include "platform/object.h"
 
-// What does not depend on the base class.
+// The part of Classes that is the same for every base class.
 class ClassTable {
  public:
-  using Maker = Object* (*)();                // a plain pointer: a thousand std::functions take minutes to compile
-  void Add(int first, int last, Maker make);  // fails when one of the ids is taken
-  Maker Find(int id) const;                   // null for an unknown id
-  std::vector<int> Ids() const;               // all known ones, in order
+  using Maker = Object* (*)();                // std::function would take minutes to compile
+  void Add(int first, int last, Maker make);  // throws a Failure if one of the ids has a class already
+  Maker Find(int id) const;                   // null: unknown id
+  std::vector<int> Ids() const;
 
  private:
   struct Row {
-    int first, last;
+    int first, last;  // ids, both included
     Maker make;
   };
-  std::vector<Row> rows;  // by id
+  std::vector<Row> rows;  // sorted by id
 };
 
 template <class Base>
@@ -39,11 +40,14 @@ class Classes {
   void Add(int first, int last, ClassTable::Maker make) { table.Add(first, last, make); }
 
   bool Has(int id) const { return table.Find(id); }
-  std::vector<int> Ids() const { return table.Ids(); }
-  Ref<Base> Make(int id) const {  // none for an unknown id
+  Ref<Base> Make(int id) const {  // null: unknown id
     const ClassTable::Maker construct = table.Find(id);
     return construct ? Adopt(static_cast<Base*>(construct())) : nullptr;
   }
+
+  // --- nothing here calls these
+
+  std::vector<int> Ids() const { return table.Ids(); }  // all known ones, sorted; tests make one object of each
 
  private:
   template <class T>

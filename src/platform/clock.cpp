@@ -1,6 +1,5 @@
 #include "platform/clock.h"
 
-#include <atomic>
 #include <chrono>
 #include <ctime>
 
@@ -14,7 +13,7 @@ std::atomic<const Clock*> current = &machine;
 
 }  // namespace
 
-// Not the usual steady clock: that one stands still while a phone sleeps, and plants grow on.
+// std::chrono::steady_clock stops while a phone sleeps. The player's plants go on growing then.
 int64_t Clock::Monotonic() const {
   std::timespec now{};
   clock_gettime(CLOCK_BOOTTIME, &now);
@@ -34,14 +33,3 @@ int64_t Clock::LocalOffset(int64_t utcTicks) const {
 
 const Clock& Clock::Get() { return *current; }
 void Clock::Set(const Clock* clock) { current = clock ? clock : &machine; }
-
-struct ManualClock::State {
-  std::atomic<int64_t> elapsed = 0, wallStart = 0;
-};
-
-ManualClock::ManualClock(int64_t utcStart) : state(new State) { state->wallStart = utcStart; }
-ManualClock::~ManualClock() { delete state; }
-void ManualClock::Advance(int64_t nanoseconds) { state->elapsed += nanoseconds; }
-void ManualClock::SetWallClock(int64_t utcTicks) { state->wallStart = utcTicks - state->elapsed / 100; }
-int64_t ManualClock::Monotonic() const { return state->elapsed; }
-int64_t ManualClock::UtcTicks() const { return state->wallStart + state->elapsed / 100; }

@@ -1,32 +1,36 @@
-// The one source of time. The host may put a clock of its own in its place, which then moves only when the host says
-// so.
+// The only source of time. The headless game and tests replace the machine's clock by a ManualClock.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
+// A tick is 100 ns.
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual int64_t Monotonic() const;                    // nanoseconds since some moment, the device's sleep included
-  virtual int64_t UtcTicks() const;                     // 100 ns since year 1: for dates only
-  virtual int64_t LocalOffset(int64_t utcTicks) const;  // what the local time is ahead of UTC, in ticks
+  // ns since an arbitrary moment. It is never set back, and goes on while the device sleeps.
+  virtual int64_t Monotonic() const;
+  virtual int64_t UtcTicks() const;                     // since year 1. For dates only: the player can change it
+  virtual int64_t LocalOffset(int64_t utcTicks) const;  // ticks to add to that UTC time to get the local time
 
   static const Clock& Get();
-  static void Set(const Clock* clock);  // none: the machine's own again
+  static void Set(const Clock* clock);  // null: the machine's own clock. Doesn't own it
 };
 
-// Moves by hand. Its wall clock follows.
+// Stands still until Advance() is called. Its time zone is UTC.
 class ManualClock : public Clock {
  public:
-  explicit ManualClock(int64_t utcStart);
-  ~ManualClock() override;
-  void Advance(int64_t nanoseconds);
-  void SetWallClock(int64_t utcTicks);  // as a user may
-  int64_t Monotonic() const override;
-  int64_t UtcTicks() const override;
+  explicit ManualClock(int64_t utcStart) : wallStart(utcStart) {}  // ticks
+  void Advance(int64_t nanoseconds) { elapsed += nanoseconds; }
+  int64_t Monotonic() const override { return elapsed; }
+  int64_t UtcTicks() const override { return wallStart + elapsed / 100; }
   int64_t LocalOffset(int64_t) const override { return 0; }
 
+  // --- nothing here calls these
+
+  void SetWallClock(int64_t utcTicks) { wallStart = utcTicks - elapsed / 100; }  // tests do, as a player might
+
  private:
-  struct State;
-  State* const state;
+  std::atomic<int64_t> elapsed = 0;  // ns
+  std::atomic<int64_t> wallStart;    // UtcTicks() when `elapsed` was 0
 };

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int64_t ticksPerDay = 86'400 * DateTime::ticksPerSecond;
-constexpr int firstDay = -719'162;  // of year 1, from 1970
+constexpr int firstDay = -719'162;  // January 1 of year 1, in days from 1970
 
 }  // namespace
 
@@ -60,11 +60,11 @@ std::string DateTime::ToString(std::string_view pattern) const {
   }
   std::string text;
   for (std::size_t i = 0; i < pattern.size();) {
-    const char sign = pattern[i];
-    std::size_t count = 1;
-    while (i + count < pattern.size() && pattern[i + count] == sign) ++count;
+    const char letter = pattern[i];
+    std::size_t count = 1;  // of this letter in a row
+    while (i + count < pattern.size() && pattern[i + count] == letter) ++count;
     const std::string digits = "D" + std::to_string(count);
-    switch (sign) {
+    switch (letter) {
       case 'y': text += TextArg(parts.year).Format(digits); break;
       case 'M': text += TextArg(parts.month).Format(digits); break;
       case 'd': text += TextArg(parts.day).Format(digits); break;
@@ -72,7 +72,7 @@ std::string DateTime::ToString(std::string_view pattern) const {
       case 'm': text += TextArg(parts.minute).Format(digits); break;
       case 's': text += TextArg(parts.second).Format(digits); break;
       case 'f': text += TextArg(parts.millisecond).Format(digits); break;
-      default: text.append(count, sign);
+      default: text.append(count, letter);
     }
     i += count;
   }

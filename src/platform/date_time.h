@@ -1,4 +1,4 @@
-// A moment of the calendar, without a time zone.
+// A date and a time of day, without a time zone: whoever makes one knows whether it is local or UTC.
 #pragma once
 
 #include <compare>
@@ -12,14 +12,18 @@ struct DateTime {
   static constexpr int64_t ticksPerSecond = 10'000'000;
   static DateTime Now();  // local
   static DateTime UtcNow();
-  static DateTime Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);  // fails for no date
-  static DateTime FromFileTime(int64_t fileTime);  // 100 ns since 1601, UTC
+  // Throws a Failure for a date or time that doesn't exist, such as February 30.
+  static DateTime Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);
+  static DateTime FromFileTime(int64_t fileTime);  // 100 ns since 1601
 
-  struct Parts {  // Sunday is 0
-    int year, month, day, hour, minute, second, millisecond, dayOfYear, dayOfWeek;
+  struct Parts {
+    int year, month, day, hour, minute, second, millisecond;
+    int dayOfYear;  // 1 to 366
+    int dayOfWeek;  // 0 to 6, from Sunday
   };
   Parts Split() const;
-  // Patterns of yyyy, MM, dd, HH, H, mm, ss, fff; "r" is the form that HTTP uses. Other signs stand for themselves.
+  // The pattern "yyyy-MM-dd H:mm:ss:fff" gives "2024-02-29 9:07:05:000". Each letter stands for a digit, so HH gives
+  // 09. Other characters are copied. The pattern "r" gives the form of HTTP: "Thu, 29 Feb 2024 09:07:05 GMT".
   std::string ToString(std::string_view pattern) const;
 
   auto operator<=>(const DateTime&) const = default;

@@ -11,14 +11,15 @@ static std::string Variable(const char* name, const std::string& otherwise) {
   const char* const value = std::getenv(name);
   return value && *value ? value : otherwise;
 }
-// Where the programs of a user keep theirs: nobody else reads it, or lays something into our way.
-static std::string UsersFolder(const char* name, const char* below) {
-  return Variable(name, Variable("HOME", Variable("TMPDIR", "/tmp")) + below) + "/client";
+// The usual place for this kind of files: $XDG_CACHE_HOME or ~/.cache, for example. It belongs to the user, so that
+// nobody else can read the files, or put others in their place.
+static std::string UsersFolder(const char* variable, const char* belowHome) {
+  return Variable(variable, Variable("HOME", Variable("TMPDIR", "/tmp")) + belowHome) + "/client";
 }
 std::string Folders::cache = UsersFolder("XDG_CACHE_HOME", "/.cache");
 std::string Folders::persistent = Variable("CLIENT_DATA", UsersFolder("XDG_DATA_HOME", "/.local/share"));
 
-static std::string ProcessorFact(const std::string& fact) {
+static std::string ProcessorFact(const std::string& fact) {  // such as "cpu MHz"; empty: the system doesn't tell
   std::ifstream file("/proc/cpuinfo");
   for (std::string line; std::getline(file, line);) {
     const std::size_t colon = line.find(": ");
@@ -27,7 +28,6 @@ static std::string ProcessorFact(const std::string& fact) {
   return "";
 }
 
-// Nothing is drawn here, so there is no graphics device.
 DeviceInfo DeviceInfo::Read() {
   utsname machine{};
   uname(&machine);

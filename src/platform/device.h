@@ -1,26 +1,31 @@
-// What the machine tells about itself.
+// The device: its hardware, its screen, and the folders that this program may write to.
 #pragma once
 
 #include <string>
 
 struct DeviceInfo {
-  std::string name, model, processor, graphics, system;
-  int processors = 0, frequency = 0;   // MHz
-  int memory = 0, graphicsMemory = 0;  // MB
-  int maxTextureSize = 0;
+  std::string name, model, processor, system;
+  int processors = 0;  // cores
+  int frequency = 0;   // MHz
+  int memory = 0;      // MB
+
+  // Of the graphics processor. They stay empty in this version, which draws nothing.
+  std::string graphics;
+  int graphicsMemory = 0;  // MB
+  int maxTextureSize = 0;  // pixels
   bool imageEffects = false;
 
   static DeviceInfo Read();
 };
 
 struct Screen {
-  static inline int width = 1280, height = 720;  // pixels; 0 where the device tells none
+  static inline int width = 1280, height = 720;  // pixels; 0: unknown
   static constexpr int neverSleeps = -1, asTheDeviceIsSet = -2;
-  static inline int sleepTimeout = asTheDeviceIsSet;  // seconds without a touch until it goes dark
+  static inline int sleepTimeout = asTheDeviceIsSet;  // s without a touch until the screen goes dark
 };
 
-// Where the application may write. The host may choose others before the start.
+// The host may set other folders before the client starts.
 struct Folders {
-  static std::string persistent;  // stays between two runs: $CLIENT_DATA, or with the user's other data
-  static std::string cache;
+  static std::string persistent;  // for what the next run needs; $CLIENT_DATA overrides it
+  static std::string cache;       // for what can be made or downloaded again
 };

@@ -6,17 +6,17 @@
 
 namespace {
 
-constexpr FP nothing = FP::FromRaw(1 << 12);     // a millionth: rounding alone makes as much
+constexpr FP millionth = FP::FromRaw(1 << 12);   // vectors up to this length may be nothing but rounding errors
 constexpr int64_t halfPi = 3622009729038561421;  // radians with 61 fractional bits
 
-// The whole square root. The processor's estimate only saves steps: whole numbers decide.
+// The square root, rounded down. It begins with an estimate in floating point, which may differ between processors. The
+// two loops at the end correct it in whole numbers, so the result is the same everywhere.
 uint64_t Root(UInt128 square) {
-  if (square >> 126) return INT64_MAX;  // longer than any number
+  if (square >> 126) return INT64_MAX;  // the root doesn't fit into an FP
   const double size = double(int64_t(square >> 63)) * 0x1p63 + double(int64_t(square & INT64_MAX));
   uint64_t root = uint64_t(std::sqrt(size));
-  if (root >> 50) {  // more digits than the estimate has
-    root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root)));
-  }
+  // A double has 53 bits. For a large root, one step of Newton's method brings the estimate close enough for the loops.
+  if (root >> 50) { root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root))); }
   while (UInt128(root) * root > square) --root;
   while (UInt128(root + 1) * (root + 1) <= square) ++root;
   return root;
@@ -24,11 +24,13 @@ uint64_t Root(UInt128 square) {
 
 UInt128 Square(FP a) { return UInt128(Int128(a.raw) * a.raw); }
 
-// Sines and cosines have 62 fractional bits in here, small angles 64: then a product is the upper half of the wide one.
+// In this file, sines and cosines have 62 fractional bits, and small angles have 64. So the upper half of a product
+// with such an angle has as many bits as the other factor.
 constexpr int64_t one = int64_t(1) << 62;
 constexpr int64_t Upper(int64_t a, int64_t b) { return int64_t(Int128(a) * b >> 64); }
 
-// The sines of a turn in 256 steps. The compiler fills it with whole numbers, turning on by one step at a time.
+// The sines of 256 angles, evenly spread over a full circle. The compiler fills the table: it rotates the vector
+// (cosine, sine) by one step at a time, for an eighth of the circle, and mirrors the rest.
 struct SineTable {
   int64_t at[256] = {};
 
@@ -47,7 +49,9 @@ struct SineTable {
 };
 constexpr SineTable sines;
 
-// The nearest step is known, and the rest so small that a few terms of the series do.
+// The sine of the angle plus `firstStep` steps of the table: with 64 steps, a quarter of the circle, that is the
+// cosine. The table has the sine of the nearest step. The rest of the angle is so small that three terms of the Taylor
+// series are enough for it.
 FP SineFrom(FP degrees, int firstStep) {
   constexpr int64_t step = (int64_t(360) << 32) / 256, stepsPerDegree = 6558842337318951686;
   constexpr int64_t radiansPerDegree = 1287825681435932950;
@@ -55,11 +59,12 @@ FP SineFrom(FP degrees, int firstStep) {
   const int64_t x = Upper((degrees.raw - steps * step) << 30, radiansPerDegree), xx = Upper(x, x);
   const int64_t sine = (x >> 2) - Upper(x, Upper(xx, one / 6 - Upper(xx, one / 120)));
   const int64_t cosine = one - Upper(xx, one / 2 - Upper(xx, one / 24));
-  const int64_t known = sines.at[(steps + firstStep) & 255], knownCosine = sines.at[(steps + firstStep + 64) & 255];
-  return FP::FromRaw(int64_t((Int128(known) * cosine + Int128(knownCosine) * sine + (Int128(1) << 91)) >> 92));
+  const int64_t stepSine = sines.at[(steps + firstStep) & 255], stepCosine = sines.at[(steps + firstStep + 64) & 255];
+  return FP::FromRaw(int64_t((Int128(stepSine) * cosine + Int128(stepCosine) * sine + (Int128(1) << 91)) >> 92));
 }
 
-// The angle whose tangent is y / x, for 0 <= y <= x. The nearest eighth is known, the rest is small.
+// The angle whose tangent is y / x, for 0 <= y <= x, in radians with 61 fractional bits. The table has the angles of
+// the tangents 0/8 to 8/8. The angle between the nearest of them and the result is small, and comes from the series.
 int64_t ArcTangent(uint64_t y, uint64_t x) {
   constexpr int64_t known[] = {0,
                                286743094836456889,
@@ -80,13 +85,13 @@ int64_t ArcTangent(uint64_t y, uint64_t x) {
   return known[eighth] + int64_t(slope * sum >> 61);
 }
 
-// The direction of (x, y) in radians from the x axis, and in degrees.
+// The angle from the x axis to (x, y), in radians with 61 fractional bits.
 int64_t AngleOf(FP y, FP x) {
   uint64_t height = Magnitude(y.raw), width = Magnitude(x.raw);
   if (height == 0 && width == 0) return 0;
   const bool steep = height > width;
   if (steep) std::swap(height, width);
-  const int spare = std::countl_zero(width) - 5;  // as many digits as the division can bear
+  const int spare = std::countl_zero(width) - 5;  // ArcTangent multiplies them by up to 16, and needs a sign
   height = spare < 0 ? height >> -spare : height << spare;
   width = spare < 0 ? width >> -spare : width << spare;
   int64_t angle = ArcTangent(height, width);
@@ -117,8 +122,8 @@ FP Atan2(FP y, FP x) { return FP::FromRaw((AngleOf(y, x) + (1 << 28)) >> 29); }
 FP CutToHundredths(FP a) { return FP((a * 100).Floor()) / 100; }
 
 FP HeadingOf(FP x, FP z) {
-  // The cut would turn the smallest error of the angle into a whole hundredth: a millionth of a degree comes on top.
-  return CutToHundredths((450 - DegreesOf(z, x) + nothing) % 360);
+  // The result of an exact 45 degrees may be a tiny bit smaller, and would be cut to 44.99. So a millionth is added.
+  return CutToHundredths((450 - DegreesOf(z, x) + millionth) % 360);
 }
 
 FP TSVector2::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y)))); }
@@ -130,11 +135,11 @@ bool TSVector::IsLongerThan(FP length) const {
 
 TSVector2 TSVector2::Normalized() const {
   const FP size = Length();
-  return size <= nothing ? TSVector2{} : TSVector2{x / size, y / size};
+  return size <= millionth ? TSVector2{} : TSVector2{x / size, y / size};
 }
 TSVector TSVector::Normalized() const {
   const FP size = Length();
-  return size <= nothing ? zero : *this / size;
+  return size <= millionth ? zero : *this / size;
 }
 
 FP TSVector::AngleTo(TSVector other) const {
@@ -159,8 +164,8 @@ Rotation Rotation::Euler(FP pitch, FP yaw, FP roll) {
 Rotation Rotation::Facing(TSVector direction, Rotation current) {
   const TSVector to = direction.Normalized();
   if (to == TSVector::zero) return current;
-  const FP ground = TSVector2{to.x, to.z}.Length();
-  const FP yaw = ground <= nothing ? current.EulerAngles().y : DegreesOf(to.x, to.z);
+  const FP ground = TSVector2{to.x, to.z}.Length();  // 0: straight up or down, which tells no yaw
+  const FP yaw = ground <= millionth ? current.EulerAngles().y : DegreesOf(to.x, to.z);
   return Euler(-DegreesOf(to.y, ground), yaw, 0);
 }
 
@@ -169,7 +174,8 @@ TSVector Rotation::EulerAngles() const {
   const FP ground = TSVector2{forward.x, forward.z}.Length();
   const auto circle = [](FP degrees) { return (degrees + 360) % 360; };
   const FP pitch = circle(-DegreesOf(forward.y, ground));
-  if (ground <= nothing) return {pitch, circle(-DegreesOf(right.z, right.x)), 0};  // straight up or down
+  // Straight up or down, yaw and roll are the same turn. All of it counts as yaw.
+  if (ground <= millionth) return {pitch, circle(-DegreesOf(right.z, right.x)), 0};
   return {pitch, circle(DegreesOf(forward.x, forward.z)), circle(DegreesOf(right.y, up.y))};
 }
 
@@ -180,7 +186,7 @@ Rotation Rotation::operator*(Rotation b) const {
           w * b.z + x * b.y - y * b.x + z * b.w, w * b.w - x * b.x - y * b.y - z * b.z};
 }
 
-// In this form a rotation that is slightly off its length, or empty, does no harm.
+// This formula also works for the empty rotation, and for one whose length isn't exactly 1 after some products.
 TSVector Rotation::operator*(TSVector v) const {
   const TSVector axis{x, y, z}, side = axis.Cross(v) * 2;
   return v + side * w + axis.Cross(side);

@@ -1,4 +1,4 @@
-// Calls to be made later.
+// Callbacks: the member functions and lambdas that an event calls.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,8 @@
 #include "platform/failure.h"
 #include "platform/object.h"
 
-// An object and one of its member functions: equal to any other of the same two, idle once the object has ended.
+// A member function of an object. A call does nothing once the object has ended. Two handlers with the same object and
+// the same function are equal, so that HandlerList can find the one to remove.
 template <class... Args>
 class Handler {
  public:
@@ -22,11 +23,11 @@ class Handler {
   void operator()(Args... args) const {
     if (void* object = owner.Get()) call(object, method, args...);
   }
-  explicit operator bool() const { return bool(owner); }
+  explicit operator bool() const { return bool(owner); }  // false: the object has ended
   bool operator==(const Handler&) const = default;
 
  private:
-  using Method = std::array<void*, 2>;  // as large as every pointer to a member function
+  using Method = std::array<void*, 2>;  // the bytes of any pointer to a member function
   template <class Base, class R>
   static void CallMethod(void* object, Method method, Args... args) {
     (static_cast<Base*>(object)->*std::bit_cast<R (Base::*)(Args...)>(method))(args...);
@@ -34,24 +35,26 @@ class Handler {
 
   Weak<void> owner;
   Method method;
-  void (*call)(void*, Method, Args...);
+  void (*call)(void*, Method, Args...);  // CallMethod, which knows the types of the two above
 };
 
-// Whoever keeps it hears of what he asked for.
+// HandlerList::Listen() returns it. The callback is called as long as somebody keeps this.
 using Subscription = Ref<Object>;
 
-// Calls its handlers in the order in which they were added. A change during a call counts from the next call on. One
-// handler may stand in it several times; one that fails is reported, and the others go on.
+// Calls its handlers in the order in which they were added. A handler that was added twice is called twice. If one
+// throws, that is reported, and the others are still called. If a handler changes the list, that has no effect before
+// the next call.
 template <class... Args>
 class HandlerList {
  public:
   void Add(Handler<Args...> handler) { Changeable().push_back(handler); }
-  [[nodiscard]] Subscription Listen(std::function<void(Args...)> call) {  // until the answer goes
+  [[nodiscard]] Subscription Listen(std::function<void(Args...)> call) {
     const auto listener = Make<Listener>(std::move(call));
     Add({listener.Get(), &Listener::Call});
     return listener;
   }
-  bool Remove(const Handler<Args...>& handler) {  // the last of several; answers whether there was one
+  // False: it isn't in the list. If it was added twice, only the later one is removed.
+  bool Remove(const Handler<Args...>& handler) {
     List& list = Changeable();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
     if (last == list.rend()) return false;
@@ -62,7 +65,7 @@ class HandlerList {
     return !handlers ||
            std::none_of(handlers->begin(), handlers->end(), [](const auto& handler) { return bool(handler); });
   }
-  void Clear() { handlers = nullptr; }
+  void Clear() { handlers = nullptr; }  // a call that is running still reaches all
 
   void operator()(Args... args) const {
     const auto snapshot = handlers;
@@ -78,17 +81,18 @@ class HandlerList {
   struct Listener : Object {
     explicit Listener(std::function<void(Args...)> call) : call(std::move(call)) {}
     void Call(Args... args) {
-      const Ref<Object> hold(this);  // it may be let go of meanwhile
+      const Ref<Object> hold(this);  // the callback may drop its own subscription
       call(args...);
     }
     const std::function<void(Args...)> call;
   };
   using List = std::vector<Handler<Args...>>;
-  List& Changeable() {  // not the one that a call is walking
+  // The list for a change. While a call walks through it, that is a copy. Handlers whose object has ended are removed.
+  List& Changeable() {
     if (!handlers) handlers = std::make_shared<List>();
     if (handlers.use_count() > 1) handlers = std::make_shared<List>(*handlers);
     std::erase_if(*handlers, [](const auto& handler) { return !handler; });
     return *handlers;
   }
-  std::shared_ptr<List> handlers;
+  std::shared_ptr<List> handlers;  // null: none. Shared with the calls that are running
 };

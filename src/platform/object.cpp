@@ -7,57 +7,60 @@
 
 namespace {
 
-// A ticket is the place of a counter and what it showed. The counter goes on when the object ends, and old tickets fit
-// no more. Counters are never freed, so that a ticket can be tested at any time.
+// Each object with a Weak has a counter. Its ticket is the counter's index (lower half) and value (upper half). When
+// the object ends, the counter is raised, so the ticket is no longer valid, and another object can take the counter.
+// Counters are never freed: a Weak may test its ticket at any time.
 class Counters {
  public:
-  uint64_t Take() {
+  uint64_t TakeTicket() {
     std::lock_guard lock(mutex);
     if (unused.empty()) AddPage();
-    const uint32_t place = unused.back();
+    const uint32_t index = unused.back();
     unused.pop_back();
-    return uint64_t(At(place)) << 32 | place;
+    return uint64_t(At(index)) << 32 | index;
   }
   [[gnu::noinline]] void GiveBack(uint64_t ticket) {
-    const uint32_t place = uint32_t(ticket);
+    const uint32_t index = uint32_t(ticket);
     std::lock_guard lock(mutex);
-    if (++At(place) == 0) ++At(place);
-    unused.push_back(place);
+    if (++At(index) == 0) ++At(index);  // never 0, so that no ticket is 0 or Object::noTicketYet
+    unused.push_back(index);
   }
-  bool Fits(uint64_t ticket) { return At(uint32_t(ticket)) == ticket >> 32; }
+  bool IsValid(uint64_t ticket) { return At(uint32_t(ticket)) == ticket >> 32; }
 
  private:
   static constexpr uint32_t pageSize = 4096;
-  std::atomic<uint32_t>& At(uint32_t place) { return pages[place / pageSize].load()[place % pageSize]; }
+  std::atomic<uint32_t>& At(uint32_t index) { return pages[index / pageSize].load()[index % pageSize]; }
   void AddPage() {
     auto* page = new std::atomic<uint32_t>[pageSize];
-    for (uint32_t i = pageSize; i-- > 0;) page[i] = 1, unused.push_back(used * pageSize + i);
-    pages[used++] = page;
+    for (uint32_t i = pageSize; i-- > 0;) page[i] = 1, unused.push_back(pageCount * pageSize + i);
+    pages[pageCount++] = page;
   }
 
-  std::atomic<std::atomic<uint32_t>*> pages[pageSize] = {};
-  uint32_t used = 0;
-  std::vector<uint32_t> unused;
+  std::atomic<std::atomic<uint32_t>*> pages[4096] = {};  // pages never move, so IsValid() needs no lock
+  uint32_t pageCount = 0;
+  std::vector<uint32_t> unused;  // indices of counters
   std::mutex mutex;
 };
-Counters& counters = *new Counters;  // outlives every other global
+Counters& counters = *new Counters;  // never deleted: globals use it while the process ends
 
 }  // namespace
 
 void Leftovers::Free() {
-  while (Object* object = last.exchange(nullptr)) {  // again: the freed ones may have held others
+  while (Object* object = newest.exchange(nullptr)) {  // repeated, since deleting one may release others
     while (object) {
       Object* const one = std::exchange(object, object->next);
+      // If there are Refs to it again, it leaves the list, and its last Ref will put it back.
       uint32_t held = one->references;
-      while (held != Object::leftOver && !one->references.compare_exchange_weak(held, held & ~Object::leftOver)) {
-      }  // its last holder brings it back
-      if (held == Object::leftOver) delete one;
+      while (held != Object::isLeftOver && !one->references.compare_exchange_weak(held, held & ~Object::isLeftOver)) {}
+      if (held == Object::isLeftOver) delete one;
     }
   }
 }
 
 Object::Object(Leftovers* leftovers) : leftovers(leftovers) {}
 
+// Release() has ended the object already, unless it was no Ref that deleted it: a local variable, or an object whose
+// constructor has thrown.
 Object::~Object() {
   if (ticket.load(std::memory_order_relaxed) != 0) End();
 }
@@ -69,7 +72,7 @@ void Object::End() {
 uint64_t Object::Ticket() {
   uint64_t current = ticket;
   if (current != noTicketYet) return current;
-  const uint64_t fresh = counters.Take();
+  const uint64_t fresh = counters.TakeTicket();
   if (ticket.compare_exchange_strong(current, fresh)) return fresh;
   counters.GiveBack(fresh);  // another thread was faster, or the object has ended
   return current;
@@ -77,26 +80,26 @@ uint64_t Object::Ticket() {
 
 void Object::Release() {
   if (leftovers) return ReleaseLater();
-  // The last holder is alone with the object, and needs no atomic steps.
+  // If this is the only Ref, no other thread can touch the object: it needs no atomic subtraction, which is slow.
   if (references.load(std::memory_order_acquire) != 1 && references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
   if (ticket.load(std::memory_order_relaxed) == noTicketYet)
-    ticket.store(0, std::memory_order_relaxed);
+    ticket.store(0, std::memory_order_relaxed);  // the same as End(), but faster
   else
     End();
   delete this;
 }
 
-// A call may still run in the object and make references of its own. Who takes the last one away and marks the place
-// in the same step is the only one to put it there, and nobody else touches the object after his own step.
+// A member function of the object may still run on another thread, and make new Refs. So the last Ref goes and the flag
+// is set in one atomic step. The thread that did it is the only one to put the object among the leftovers.
 void Object::ReleaseLater() {
   uint32_t held = references.load(std::memory_order_relaxed);
-  while (!references.compare_exchange_weak(held, held == 1 ? leftOver : held - 1, std::memory_order_acq_rel)) {}
+  while (!references.compare_exchange_weak(held, held == 1 ? isLeftOver : held - 1, std::memory_order_acq_rel)) {}
   if (held != 1) return;
   End();
-  next = leftovers->last;
-  while (!leftovers->last.compare_exchange_weak(next, this)) {}
+  next = leftovers->newest;
+  while (!leftovers->newest.compare_exchange_weak(next, this)) {}
 }
 
-bool IsValid(uint64_t ticket) { return ticket != 0 && counters.Fits(ticket); }
+bool IsValid(uint64_t ticket) { return ticket != 0 && counters.IsValid(ticket); }
 
 void ThrowMissing(const std::type_info& type) { throw MissingObject("missing object: " + ClassName(type)); }

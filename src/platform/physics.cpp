@@ -7,40 +7,46 @@
 
 namespace {
 
-constexpr FP touch = FP::FromRaw(1 << 16);    // who was stopped at a surface touches it
-constexpr FP surface = FP::FromRaw(1 << 12);  // a ray that starts so near to a surface starts on it
-constexpr FP miss = -1;
+constexpr FP touch = FP::FromRaw(1 << 16);    // so close, bodies touch: as when a wall has stopped one
+constexpr FP surface = FP::FromRaw(1 << 12);  // a ray that starts so close to a surface starts on it
+constexpr FP miss = -1;                       // the distance if a ray doesn't hit
 
-constexpr TSVector margin = TSVector::one * FP::FromRaw(1 << 17);  // of the cells that a ray passes
+// Rounding errors could make a ray miss a cell that it only grazes. So it also looks this far beside its path.
+constexpr TSVector margin = TSVector::one * FP::FromRaw(1 << 17);
 
 TSVector Least(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
 TSVector Most(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
 TSVector Abs(TSVector a) { return {::Abs(a.x), ::Abs(a.y), ::Abs(a.z)}; }
 
+// Turns a direction from the world's axes to a body's own axes, and back.
 using Axes = const TSVector (&)[3];
 TSVector Into(Axes axes, TSVector a) { return {axes[0].Dot(a), axes[1].Dot(a), axes[2].Dot(a)}; }
 TSVector OutOf(Axes axes, TSVector a) { return axes[0] * a.x + axes[1] * a.y + axes[2] * a.z; }
 
-// What lies between a point and the box of these half sizes around zero.
-TSVector Gap(TSVector a, TSVector half) {
-  return {a.x - Clamp(a.x, -half.x, half.x), a.y - Clamp(a.y, -half.y, half.y), a.z - Clamp(a.z, -half.z, half.z)};
+// The shortest way from a box around (0, 0, 0) to a point; zero if the point is inside. Here and below, `half` is half
+// the size of the box, in each direction.
+TSVector Gap(TSVector point, TSVector half) {
+  return {point.x - Clamp(point.x, -half.x, half.x), point.y - Clamp(point.y, -half.y, half.y),
+          point.z - Clamp(point.z, -half.z, half.z)};
 }
 
-// Whether the line from middle - arm to middle + arm comes within `radius` of that box. Along the line the distance has
-// a single valley, so that its slope tells in which half to go on.
+// True if the line from middle - arm to middle + arm comes as close as `radius` to that box. Along the line, the
+// distance first falls and then rises. So a binary search finds the closest point: it goes on where the distance falls.
 bool LineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
-  FP at = 0;
+  FP at = 0;  // -1 is one end of the line, 1 the other
   for (FP step = 0.5_fp; step > surface; step *= 0.5_fp) {
-    const TSVector between = Gap(middle + arm * at, half);
-    if (between.Dot(between) <= radius * radius) return true;
-    const FP slope = between.Dot(arm);
+    const TSVector gap = Gap(middle + arm * at, half);
+    if (gap.Dot(gap) <= radius * radius) return true;
+    const FP slope = gap.Dot(arm);
     if (slope == 0) return false;
     at += slope > 0 ? -step : step;
   }
   return false;
 }
 
-// Two boxes are apart when their shadows on some axis are: one of their own, or one across an edge of each.
+// The separating axis test: two boxes don't touch if there is an axis on which their shadows don't overlap. Only their
+// own axes have to be tried, and those that are perpendicular to an edge of each. `between` leads from the middle of
+// box a to that of box b.
 bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB) {
   const TSVector lean[] = {Abs(Into(a, b[0])), Abs(Into(a, b[1])), Abs(Into(a, b[2]))};
   const auto apart = [](TSVector between, TSVector reach) {
@@ -50,7 +56,7 @@ bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB
   if (apart(Into(a, between), halfA + lean[0] * halfB.x + lean[1] * halfB.y + lean[2] * halfB.z)) return false;
   const TSVector reachA{lean[0].Dot(halfA), lean[1].Dot(halfA), lean[2].Dot(halfA)};
   if (apart(Into(b, between), halfB + reachA)) return false;
-  if (a[1] == b[1]) return true;
+  if (a[1] == b[1]) return true;  // both upright: the other axes tell nothing new
   for (TSVector edge : a) {
     for (TSVector other : b) {
       const TSVector axis = edge.Cross(other);
@@ -61,15 +67,19 @@ bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB
   return true;
 }
 
-// The distance at which a ray enters the box of these half sizes around zero. One along a side wall comes in on the
-// lower side only: so nothing gets through between two boxes that stand side by side, and who is at a wall can walk
-// along it.
+// The distance at which a ray enters a box around (0, 0, 0), or `miss`.
+//
+// Some rays run exactly along a side of the box. If they come from farther away, they hit on the two sides with the
+// lower x or z, and miss on the others. So where two boxes stand side by side, nothing gets through between them. If
+// they start at the side, they miss: a hero who stands at a wall can walk along it.
 FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
-  FP enter = 0, leave = FP::FromRaw(INT64_MAX), depth = leave;
-  bool along = false;
+  FP enter = 0, leave = FP::FromRaw(INT64_MAX);
+  FP depth = leave;    // how far behind a start inside the box the nearest side is
+  bool along = false;  // it runs along a side that it hits
+  // Narrows `enter` and `leave` to the part of the ray that is between two opposite sides. False: there is none.
   const auto pass = [&](FP from, FP speed, FP half, TSVector side) {
     if (speed < 0) from = -from, speed = -speed, side = -side;
-    if (from > half - surface || (speed == 0 && from < -half - surface)) return false;  // leads away or along
+    if (from > half - surface || (speed == 0 && from < -half - surface)) return false;
     if (speed == 0) {
       along = along || from < surface - half;
       return true;
@@ -78,35 +88,37 @@ FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) 
     if (in > enter)
       enter = in, normal = -side;
     else if (enter == 0 && from + half < depth)
-      depth = from + half, normal = -side;  // inside: the nearest on the way back
+      depth = from + half, normal = -side;
     leave = Min(leave, (half - from) / speed);
     return enter <= leave;
   };
-  if (direction.y == 0 && from.y < surface - half.y) return miss;
+  if (direction.y == 0 && from.y < surface - half.y) return miss;  // passes below the box
   return pass(from.x, direction.x, half.x, TSVector::right) && pass(from.z, direction.z, half.z, TSVector::forward) &&
                  pass(from.y, direction.y, half.y, TSVector::up) && !(along && enter == 0)
              ? enter
              : miss;
 }
 
-// The same for a ball around zero, or for an endless pillar when start and direction are flat.
+// The distance at which a ray enters a ball around (0, 0, 0), or `miss`. If start and direction have y = 0, the result
+// is that for an endless upright pillar.
 FP EnterRound(TSVector from, TSVector direction, FP radius) {
   const FP a = direction.Dot(direction), b = from.Dot(direction);
   const FP rest = b * b - a * (from.Dot(from) - radius * radius);
   return a == 0 || rest < 0 ? miss : (-b - Sqrt(rest)) / a;
 }
 
+// The same for an upright capsule. `half` is half its length without the caps.
 FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector& normal) {
-  const TSVector line{0, half, 0}, outside = Gap(from, line);
-  const FP depth = radius - outside.Length();
-  if (depth < surface && outside.Dot(direction) >= 0) return miss;
-  if (depth >= 0) {
-    if (outside != TSVector::zero) normal = outside.Normalized();
+  const TSVector line{0, half, 0}, toStart = Gap(from, line);
+  const FP depth = radius - toStart.Length();
+  if (depth < surface && toStart.Dot(direction) >= 0) return miss;  // starts on the surface or outside, and leads away
+  if (depth >= 0) {                                                 // starts inside
+    if (toStart != TSVector::zero) normal = toStart.Normalized();
     return 0;
   }
   FP enter = EnterRound({from.x, 0, from.z}, {direction.x, 0, direction.z}, radius);
   const FP height = enter == miss ? from.y : from.y + direction.y * enter;
-  if (enter == miss || ::Abs(height) > half) {  // past the pillar's part of it: a cap
+  if (enter == miss || ::Abs(height) > half) {  // not through the straight part: perhaps through a cap
     enter = EnterRound(from - (height < 0 ? -line : line), direction, radius);
   }
   normal = Gap(from + direction * enter, line) / radius;
@@ -122,104 +134,107 @@ Body::~Body() {
   if (world) world->Remove(*this);
 }
 
-void Body::SetBox(TSVector size) { half = size * 0.5_fp, radius = 0, Update(); }
-void Body::SetCapsule(FP length, FP newRadius) { half = {0, length * 0.5_fp, 0}, radius = newRadius, Update(); }
+void Body::SetBox(TSVector size) { half = size * 0.5_fp, radius = 0, UpdateReach(); }
+void Body::SetCapsule(FP length, FP newRadius) { half = {0, length * 0.5_fp, 0}, radius = newRadius, UpdateReach(); }
 void Body::TurnTo(Rotation rotation) {
   axes[0] = rotation * TSVector::right, axes[1] = rotation * TSVector::up, axes[2] = rotation * TSVector::forward;
-  Update();
+  UpdateReach();
 }
-void Body::MoveTo(TSVector position) { middle = position, Place(); }
+void Body::MoveTo(TSVector position) { middle = position, UpdateBounds(); }
 
-void Body::Update() {
+void Body::UpdateReach() {
   const TSVector now = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
-  if (now == reach) return;  // upright capsules turn without it
+  if (now == reach) return;  // as when an upright capsule turns
   reach = now;
-  Place();
+  UpdateBounds();
 }
 
-void Body::Place() {
+void Body::UpdateBounds() {
   const Bounds now(Low(), High());
-  const bool moves = world && !now.InCellsOf(bounds);  // most steps end in the cells where they began
-  if (moves) world->Leave(*this);
+  const bool changesCells = world && !now.HasCellsOf(bounds);  // most moves are too short for that
+  if (changesCells) world->LeaveCells(*this);
   bounds = now;
-  if (moves) world->Enter(*this);
+  if (changesCells) world->EnterCells(*this);
 }
 
 bool Body::Touches(const Body& other) const {
   if (radius == 0 && other.radius == 0) return BoxesTouch(other.middle - middle, axes, half, other.axes, other.half);
   if (radius == 0) return other.Touches(*this);
+  // This is a capsule. If the other one is, too, its line is a box without width.
   return LineNearBox(Into(other.axes, middle - other.middle), Into(other.axes, axes[1] * half.y), other.half,
                      radius + other.radius + touch);
 }
 
+// The point of the core that is nearest to this one.
 TSVector Body::NearestTo(TSVector point) const {
   const TSVector at = Into(axes, point - middle);
   return point - OutOf(axes, Gap(at, half));
 }
 
 TouchPoint Body::TouchWith(const Body& other) const {
-  TSVector on = other.middle, own;
-  for (int i = 0; i < 8; ++i) own = NearestTo(on), on = other.NearestTo(own);  // back and forth they come together
-  TSVector normal = (on - own).Normalized();
+  // The nearest points of the two cores: each time, one of them moves to the point that is nearest to the other.
+  TSVector onOther = other.middle, own;
+  for (int i = 0; i < 8; ++i) own = NearestTo(onOther), onOther = other.NearestTo(own);
+  TSVector normal = (onOther - own).Normalized();
   if (normal == TSVector::zero) normal = (other.middle - middle).Normalized();
   return {own + normal * radius, normal};
 }
 
 Body::Bounds::Bounds(TSVector low, TSVector high) {
-  const auto place = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
-  x0 = place(low.x), y0 = place(low.y), z0 = place(low.z);
-  x1 = place(high.x) + 1, y1 = place(high.y) + 1, z1 = place(high.z) + 1;
+  const auto whole = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
+  x0 = whole(low.x), y0 = whole(low.y), z0 = whole(low.z);
+  x1 = whole(high.x) + 1, y1 = whole(high.y) + 1, z1 = whole(high.z) + 1;  // rounded up
 }
 
-bool Body::Bounds::Meets(const Bounds& other) const {
+bool Body::Bounds::Meets(const Bounds& other) const {  // & instead of &&: without branches it is faster
   return (x0 <= other.x1) & (x1 >= other.x0) & (z0 <= other.z1) & (z1 >= other.z0) & (y0 <= other.y1) &
          (y1 >= other.y0);
 }
 
-// Two that meet can share several cells. They count in the first.
+// Two bodies that meet may share several cells. This is true in the first one only, so that the pair counts once.
 bool Body::Bounds::MeetsFirstIn(int x, int z, const Bounds& other) const {
   return Meets(other) && ((std::max(x0, other.x0) >> 17) & 63) == x && ((std::max(z0, other.z0) >> 17) & 63) == z;
 }
 
-bool Body::Bounds::InCellsOf(const Bounds& other) const {
+bool Body::Bounds::HasCellsOf(const Bounds& other) const {  // exactly the same cells
   return (((x0 ^ other.x0) | (x1 ^ other.x1) | (z0 ^ other.z0) | (z1 ^ other.z1)) >> 17) == 0;
 }
 
 template <class Visit>
 void Body::Bounds::EachCell(Visit visit) const {
-  const int left = x0 >> 17, near = z0 >> 17;
+  const int left = x0 >> 17, near = z0 >> 17;  // the grid repeats after 64 cells: more would be visited twice
   for (int z = near; z <= std::min(z1 >> 17, near + 63); ++z) {
     for (int x = left; x <= std::min(x1 >> 17, left + 63); ++x) visit(x & 63, z & 63);
   }
 }
 
-void Physics::NoteBusy(int x, int z) {
+void Physics::UpdateBusy(int x, int z) {
   const Cell& cell = grid[z][x];
   const uint64_t bit = uint64_t(1) << x;
-  busy[z] = cell.moving > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
+  busy[z] = cell.movable > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
 }
 
-void Physics::Enter(Body& body) {
+void Physics::EnterCells(Body& body) {
   body.bounds.EachCell([&](int x, int z) {
     Cell& cell = grid[z][x];
     cell.bodies.push_back(&body);
-    cell.moving += !body.fixed;
-    NoteBusy(x, z);
+    cell.movable += !body.fixed;
+    UpdateBusy(x, z);
   });
 }
 
-void Physics::Leave(Body& body) {
+void Physics::LeaveCells(Body& body) {
   body.bounds.EachCell([&](int x, int z) {
     Cell& cell = grid[z][x];
     *std::ranges::find(cell.bodies, &body) = cell.bodies.back();
     cell.bodies.pop_back();
-    cell.moving -= !body.fixed;
-    NoteBusy(x, z);
+    cell.movable -= !body.fixed;
+    UpdateBusy(x, z);
   });
 }
 
 Physics::~Physics() {
-  for (Body* body : bodies) body->world = nullptr;
+  for (Body* body : bodies) body->world = nullptr;  // a Ref may keep them longer
 }
 
 void Physics::Add(Body& body) {
@@ -227,12 +242,12 @@ void Physics::Add(Body& body) {
   body.world = this;
   body.number = ++lastNumber;
   bodies.push_back(&body);
-  Enter(body);
+  EnterCells(body);
 }
 
 void Physics::Remove(Body& body) {
   if (body.world != this) return;
-  Leave(body);
+  LeaveCells(body);
   bodies.erase(std::ranges::lower_bound(bodies, body.number, {}, &Body::number));
   body.world = nullptr;
 }
@@ -245,7 +260,7 @@ Body* Physics::Find(uint32_t number) const {
 std::vector<Physics::Pair> Physics::FindPairs() const {
   std::vector<Pair> pairs;
   for (int z = 0; z < 64; ++z) {
-    for (uint64_t cells = busy[z]; cells != 0; cells &= cells - 1) {
+    for (uint64_t cells = busy[z]; cells != 0; cells &= cells - 1) {  // clears the lowest bit
       const int x = std::countr_zero(cells);
       const auto& cell = grid[z][x].bodies;
       for (size_t i = 1; i < cell.size(); ++i) {
@@ -253,13 +268,13 @@ std::vector<Physics::Pair> Physics::FindPairs() const {
           Body *older = cell[i], *younger = cell[j];
           if (!older->bounds.MeetsFirstIn(x, z, younger->bounds)) continue;
           if ((older->fixed && younger->fixed) || !older->Touches(*younger)) continue;
-          if (older->number > younger->number) std::swap(older, younger);
+          if (older->number > younger->number) std::swap(older, younger);  // the lists of cells aren't sorted
           pairs.push_back({uint64_t(older->number) << 32 | younger->number, older, younger});
         }
       }
     }
   }
-  std::ranges::sort(pairs, {}, &Pair::ages);
+  std::ranges::sort(pairs, {}, &Pair::numbers);
   return pairs;
 }
 
@@ -270,20 +285,21 @@ void Physics::Step() {
   };
   std::vector<Event> events;
 
-  // Both lists are in order: a pair that stands in one of them only has just met or parted.
+  // Walks through the pairs of the last step (`touched`) and of this one at the same time. Both lists are sorted. A
+  // pair that is only in the first one has parted, and a pair that is only in the second one has met.
   auto before = touched.begin();
-  const auto partUpTo = [&](uint64_t ages) {
-    for (; before != touched.end() && *before < ages; ++before) {
+  const auto partUpTo = [&](uint64_t numbers) {
+    for (; before != touched.end() && *before < numbers; ++before) {
       events.push_back({Find(uint32_t(*before >> 32)), Find(uint32_t(*before)), Contact::Exit});
     }
   };
   std::vector<uint64_t> touching;
   for (const Pair& pair : FindPairs()) {
-    partUpTo(pair.ages);
-    const bool stays = before != touched.end() && *before == pair.ages;
+    partUpTo(pair.numbers);
+    const bool stays = before != touched.end() && *before == pair.numbers;
     if (stays) ++before;
     events.push_back({pair.older, pair.younger, stays ? Contact::Stay : Contact::Enter});
-    touching.push_back(pair.ages);
+    touching.push_back(pair.numbers);
   }
   partUpTo(UINT64_MAX);
   touched = std::move(touching);
@@ -295,6 +311,7 @@ void Physics::Step() {
 }
 
 void Physics::Tell(Body* own, Body* other, Contact contact) {
+  // Bodies that were removed before this step are null here. Another listener may have removed one since.
   if (!own || !other || own->world != this || other->world != this || !own->listener) return;
   try {
     own->listener->OnContact(*own, *other, contact);
@@ -307,9 +324,11 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
   if (length <= 0 || layers == 0 || direction == TSVector::zero) return hits;
   const auto test = [&](Body& body) {
     if (!(layers >> (body.layer & 31) & 1) || &body == except) return;
+    // A quick test first, seen from above: can the ray hit the bounding box at all?
     const TSVector to = body.middle - from;
     const FP aside = ::Abs(to.x * direction.z - to.z * direction.x);
     if (aside > body.reach.x * ::Abs(direction.z) + body.reach.z * ::Abs(direction.x) + surface) return;
+    // The exact test, in the body's own axes.
     const TSVector start = -Into(body.axes, to), way = Into(body.axes, direction);
     TSVector normal = -way;
     const FP distance = body.radius > 0 ? EnterCapsule(start, way, body.half.y, body.radius, normal)
@@ -325,12 +344,13 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
     }
   };
 
-  // Cell by cell along the ray, in steps on the axis on which it goes farther.
+  // Tests the bodies cell by cell. A step is one row of cells on the axis on which the ray goes farther (x or z). In
+  // each row, `a` and `b` are where the ray enters and leaves it on the other axis. A shift by 33 bits divides by 2.
   const bool alongX = ::Abs(direction.x) >= ::Abs(direction.z);
   const FP start = alongX ? from.x : from.z, startAside = alongX ? from.z : from.x;
   const FP slope = alongX ? direction.z / direction.x : direction.x / direction.z;
   const FP low = Min(start, alongX ? end.x : end.z) - margin.x, high = Max(start, alongX ? end.x : end.z) + margin.x;
-  if (high - low >= 128) {  // all of the grid, and more
+  if (high - low >= 128) {  // longer than the grid
     for (const auto& row : grid) std::ranges::for_each(row, testCell);
   } else {
     for (int64_t step = low.raw >> 33; step <= high.raw >> 33; ++step) {
@@ -345,7 +365,8 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
   std::ranges::sort(hits, [](const RayHit& a, const RayHit& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.body->number < b.body->number;
   });
-  const auto same = [](const RayHit& a, const RayHit& b) { return a.body == b.body; };  // who stands in several cells
-  hits.erase(std::unique(hits.begin(), hits.end(), same), hits.end());
+  // A body that covers several cells was tested, and hit, several times.
+  const auto isSame = [](const RayHit& a, const RayHit& b) { return a.body == b.body; };
+  hits.erase(std::unique(hits.begin(), hits.end(), isSame), hits.end());
   return hits;
 }

@@ -1,4 +1,5 @@
-// Bodies that report whom they touch and answer ray casts. Nothing is pushed: blocking is the work of whoever moves.
+// The physics of a battle: which bodies touch each other, and what a ray hits. Bodies never push each other. The code
+// that moves a hero or a monster casts rays to find out where it has to stop.
 #pragma once
 
 #include <vector>
@@ -9,10 +10,11 @@
 class Body;
 class Physics;
 
-enum class Contact { Enter, Stay, Exit };
+enum class Contact { Enter, Stay, Exit };  // they begin to touch, still touch, touch no more
 
-// Hears of each step in which its body touches another. It may remove, add, move and resize bodies: a removed one
-// causes and hears nothing more, a new one takes part from the next step on.
+// Called in each step in which its body touches another one, and once when they part. It may remove, add, move and
+// resize bodies. A body that is removed then gets no more calls, and causes none. A new one takes part from the next
+// step on.
 class ContactListener {
  public:
   virtual void OnContact(Body& own, Body& other, Contact contact) = 0;
@@ -21,53 +23,59 @@ class ContactListener {
   ~ContactListener() = default;
 };
 
-struct TouchPoint {  // on a body's surface, leading out of it
-  TSVector point, normal;
+struct TouchPoint {
+  TSVector point;   // on the body's surface
+  TSVector normal;  // leads out of the body
 };
 
-// A box or a capsule. Whatever is set acts at once, for ray casts in the same frame too.
+// A box or a capsule. It begins as a point at (0, 0, 0). Changes take effect at once, also for ray casts in this frame.
 class Body : public Object {
  public:
   Body(ContactListener* listener, int layer, bool fixed);
   ~Body() override;
 
-  ContactListener* const listener;  // may be none
-  int layer;
-  const bool fixed;  // two fixed bodies never report each other
+  ContactListener* const listener;  // may be null
+  int layer;                        // 0 to 31; chooses the bodies that a ray can hit
+  const bool fixed;                 // two fixed bodies, such as walls, never report a contact
 
   void SetBox(TSVector size);
-  void SetCapsule(FP length, FP radius);  // along its own y axis; the length is that between the middles of its caps
+  void SetCapsule(FP length, FP radius);  // along its own y axis; the length is without the caps
   void MoveTo(TSVector position);
   void TurnTo(Rotation rotation);
 
   TSVector Position() const { return middle; }
-  TSVector Low() const { return middle - reach; }  // the corners of the unturned box around it
+  TSVector Low() const { return middle - reach; }  // the corners of its bounding box, which is never rotated
   TSVector High() const { return middle + reach; }
-  TouchPoint TouchWith(const Body& other) const;  // for bodies that touch; worked out when it is asked for
+  TouchPoint TouchWith(const Body& other) const;  // where they touch. Only for bodies that do
 
  private:
   friend Physics;
-  struct Bounds {  // in 65536ths; without 17 more bits they are cells of the grid
+  // The bounding box in whole numbers, for quick tests. The unit is 1/65536. Shifted right by 17 bits, x and z are the
+  // cell of Physics::grid.
+  struct Bounds {
     Bounds(TSVector low, TSVector high);
     bool Meets(const Bounds& other) const;
     bool MeetsFirstIn(int x, int z, const Bounds& other) const;
-    bool InCellsOf(const Bounds& other) const;
+    bool HasCellsOf(const Bounds& other) const;
     template <class Visit>
-    void EachCell(Visit visit) const;
+    void EachCell(Visit visit) const;  // calls visit(x, z)
     int32_t x0, x1, y0, y1, z0, z1;
   };
-  void Update();
-  void Place();
+  void UpdateReach();
+  void UpdateBounds();
   bool Touches(const Body& other) const;
-  TSVector NearestTo(TSVector point) const;  // of its core
+  TSVector NearestTo(TSVector point) const;
 
-  Physics* world = nullptr;
-  uint32_t number = 0;  // by age
-  TSVector middle, reach;
+  Physics* world = nullptr;  // null: in none
+  uint32_t number = 0;       // the oldest body in the world has the lowest one
+  TSVector middle;
+  TSVector reach;  // half the size of the bounding box
   Bounds bounds{middle, middle};
-  TSVector axes[3] = {TSVector::right, TSVector::up, TSVector::forward};
-  TSVector half;  // of its core: a capsule is a line with a radius around it
-  FP radius;
+  TSVector axes[3] = {TSVector::right, TSVector::up, TSVector::forward};  // its own ones, seen from the world
+
+  // The body is everything within the radius around its core. The core of a capsule is a line, that of a box the box.
+  TSVector half;  // half the size of the core
+  FP radius;      // 0: a box
 };
 
 struct RayHit {
@@ -79,40 +87,51 @@ struct RayHit {
 class Physics {
  public:
   Physics() = default;
-  ~Physics();  // its bodies may outlive it
-  void Add(Body& body);
+  ~Physics();            // its bodies may outlive it
+  void Add(Body& body);  // doesn't own it
   void Remove(Body& body);
 
-  // Finds the touching pairs, then tells both bodies of each, the older first. Pairs come in the order of their ages.
+  // Finds all pairs that touch, and then tells the listeners of both bodies. The order is always the same: by the older
+  // body of each pair, then by the younger one. The older one is told first.
   void Step();
-  std::size_t TouchingPairs() const { return touched.size(); }  // in the last step
 
-  // The bodies of these layers along a direction of length 1: one hit each, nearest first, then by age. A start inside
-  // a body is a hit at distance 0, with the nearest surface that the ray heads against; a start on a surface is none
-  // when it leads away or along.
+  // All bodies that the ray hits, the nearest first. At the same distance, the older one comes first.
+  //  - The direction has length 1. Bit n of `layers` stands for layer n.
+  //  - A ray that starts inside a body hits it at distance 0. The normal is that of the nearest surface. Of a box, only
+  //    the sides count that the ray could have come in through.
+  //  - A ray that starts on a surface hits only if it leads into the body, not away from it or along the surface.
   std::vector<RayHit> CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                               const Body* except = nullptr) const;
+
+  // --- nothing here calls these
+
+  std::size_t TouchingPairs() const { return touched.size(); }  // in the last step, for tests
 
  private:
   friend Body;
   struct Pair {
-    uint64_t ages;  // the older one's number, then the younger one's
+    uint64_t numbers;  // of the older body (upper half) and the younger one
     Body *older, *younger;
   };
   struct Cell {
     std::vector<Body*> bodies;
-    int moving = 0;  // so many are not fixed
+    int movable = 0;  // how many of them are not fixed
   };
-  void NoteBusy(int x, int z);
-  void Enter(Body& body);
-  void Leave(Body& body);
-  std::vector<Pair> FindPairs() const;  // by age
-  Body* Find(uint32_t number) const;
+  void UpdateBusy(int x, int z);
+  void EnterCells(Body& body);
+  void LeaveCells(Body& body);
+  std::vector<Pair> FindPairs() const;  // sorted by their numbers
+  Body* Find(uint32_t number) const;    // null: it was removed
   void Tell(Body* own, Body* other, Contact contact);
 
-  std::vector<Body*> bodies;      // by age
-  Cell grid[64][64];              // of the ground, in cells of 2 units; repeats after 128
-  uint64_t busy[64] = {};         // a bit for each cell with something that moves, and another body
-  std::vector<uint64_t> touched;  // the ages of the last step's pairs
+  std::vector<Body*> bodies;  // sorted by number
+
+  // The ground is divided into cells of 2 by 2 units, and each body is listed in all cells that it covers. After 128
+  // units the grid repeats, so that it covers worlds of any size.
+  Cell grid[64][64];  // [z][x]
+  // A bit for each cell in which two bodies could touch: there are at least two, and not all are fixed.
+  uint64_t busy[64] = {};
+
+  std::vector<uint64_t> touched;  // Pair::numbers of the last step
   uint32_t lastNumber = 0;
 };

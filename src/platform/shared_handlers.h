@@ -1,4 +1,4 @@
-// A list of handlers that any thread may change and call.
+// A HandlerList that any thread may change and call.
 #pragma once
 
 #include <mutex>
@@ -12,19 +12,19 @@ class SharedHandlers {
     const std::lock_guard hold(lock);
     list.Add(handler);
   }
-  bool Remove(const Handler<Args...>& handler) {  // the last of several; answers whether there was one
+  bool Remove(const Handler<Args...>& handler) {  // like HandlerList::Remove
     const std::lock_guard hold(lock);
     return list.Remove(handler);
   }
-  void operator()(Args... args) const {  // those that stand in it now
-    HandlerList<Args...> now;
+  void operator()(Args... args) const {  // without the lock, so that a handler may change the list
+    HandlerList<Args...> copy;
     {
       const std::lock_guard hold(lock);
-      now = list;
+      copy = list;
     }
-    now(args...);
-    const std::lock_guard hold(lock);  // the list counts who still walks it
-    now.Clear();
+    copy(args...);
+    const std::lock_guard hold(lock);  // Add and Remove look at how many copies there are
+    copy.Clear();
   }
 
  private:

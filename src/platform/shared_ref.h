@@ -1,4 +1,5 @@
-// A reference that several threads read and replace. Who has read it keeps the object alive until he is done.
+// A reference that several threads read and replace. Get() returns a Ref, so the object stays alive while a thread uses
+// it, even if another thread replaces it meanwhile.
 #pragma once
 
 #include <mutex>
@@ -13,7 +14,7 @@ class SharedRef {
     return ref;
   }
   void Set(Ref<T> value) { Exchange(std::move(value)); }
-  Ref<T> Exchange(Ref<T> value) {  // answers the former one, which then ends outside the lock
+  Ref<T> Exchange(Ref<T> value) {  // returns the old one, so it is released without the lock
     std::lock_guard hold(lock);
     std::swap(ref, value);
     return value;

@@ -1,5 +1,7 @@
-// Takes out of a list what fits. It ends with the answer, when nobody walks or locks the list any more: its end may ask
-// for more.
+// Removes the matching elements from a list, and returns them. Both parts keep their order.
+//
+// A caller that has no use for the elements calls this, too, instead of std::erase_if. They are then destroyed after
+// the list is in order again, so that their destructors may add something to it.
 #pragma once
 
 #include <algorithm>
@@ -7,9 +9,9 @@
 #include <iterator>
 #include <vector>
 
-template <class T, class Fits>
-std::vector<T> TakeOut(std::vector<T>& list, Fits fits) {
-  const auto first = std::stable_partition(list.begin(), list.end(), std::not_fn(fits));
+template <class T, class Matches>
+std::vector<T> TakeOut(std::vector<T>& list, Matches matches) {
+  const auto first = std::stable_partition(list.begin(), list.end(), std::not_fn(matches));
   std::vector<T> taken(std::make_move_iterator(first), std::make_move_iterator(list.end()));
   list.erase(first, list.end());
   return taken;

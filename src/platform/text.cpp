@@ -15,26 +15,27 @@ namespace {
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 
-std::string Shortest(auto value) {
+std::string Shortest(auto value) {  // the fewest digits that give the same number again
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
   char buffer[64];
   const double size = std::abs(double(value));
-  const auto form =
-      size == 0 || (size >= 1e-5 && size < 1e15) ? std::chars_format::fixed : std::chars_format::scientific;
+  const bool isPlain = size == 0 || (size >= 1e-5 && size < 1e15);  // others look like 1e+15
+  const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
-constexpr std::size_t mostDigits = 50;  // that a format may ask for
+constexpr std::size_t mostDigits = 50;  // in a format; a larger number is a mistake
 
-// A half goes away from zero, as players count. Few of them have an exact double, so the next larger one is written.
+// Rounds halves away from zero, as players expect: 1.005 with two digits is "1.01". But the double that is nearest to
+// 1.005 is a little smaller. So the next double is written instead. Numbers from 1e9 on are written as they are.
 std::string Fixed(double value, int digits) {
   char buffer[400];
   if (std::abs(value) < 1e9) value = std::nextafter(value, value * 2);
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digits).ptr};
 }
 
-// At least so many digits before the point.
+// Puts zeros in front until there are so many digits before the point: "-7" with 3 digits is "-007".
 std::string Pad(std::string text, std::size_t digits) {
   const std::size_t start = text.starts_with('-'), end = std::min(text.find('.'), text.size());
   if (end - start < digits) text.insert(start, digits - (end - start), '0');
@@ -44,9 +45,9 @@ std::string Pad(std::string text, std::size_t digits) {
 template <class T>
 std::optional<T> Parse(std::string_view text) {
   text = Trim(text);
-  if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);
+  if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);  // from_chars takes no plus
   T value{};
-  if constexpr (std::is_floating_point_v<T>) {  // not every standard library has from_chars for them
+  if constexpr (std::is_floating_point_v<T>) {  // libc++ 16 has no from_chars for them
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
     if (text.empty() || text.find_first_not_of("+-.0123456789eE") != text.npos) return {};
     const std::string digits(text);
@@ -68,7 +69,9 @@ std::optional<T> Parse(std::string_view text) {
 }  // namespace
 
 TextArg::TextArg(double value) : text(Shortest(value)), number(value) {}
+// As a double, the float 0.35f is 0.3499999940395355. The number that players know is the one in its text.
 TextArg::TextArg(float value) : text(Shortest(value)), number(Parse<double>(text).value_or(value)) {}
+// 0.1_fp is a little less than 0.1. Rounded to the nine digits behind the point that an FP has, it reads "0.1".
 TextArg::TextArg(FP value) : TextArg(std::round(double(value.raw) * 0x1p-32 * 1e9) / 1e9) {}
 
 std::string TextArg::Format(std::string_view pattern) const {
@@ -76,9 +79,9 @@ std::string TextArg::Format(std::string_view pattern) const {
   const char kind = pattern[0];
   const std::size_t count = std::size_t(ParseInt(pattern.substr(1)).value_or(0));
   if (std::max(count, pattern.size()) > mostDigits) throw Failure("unknown format: " + std::string(pattern));
-  if (kind == 'D' || kind == 'd') return Pad(whole ? text : Fixed(number, 0), count);
+  if (kind == 'D' || kind == 'd') return Pad(isWhole ? text : Fixed(number, 0), count);
   if (kind == 'F' || kind == 'f') return Fixed(number, pattern.size() > 1 ? int(count) : 2);
-  const std::size_t point = pattern.find('.');
+  const std::size_t point = pattern.find('.');  // of a pattern such as "00.0"
   if (pattern.find_first_not_of("0.") != pattern.npos) throw Failure("unknown format: " + std::string(pattern));
   const std::size_t before = std::min(point, pattern.size());
   return Pad(Fixed(number, point == pattern.npos ? 0 : int(pattern.size() - point - 1)), before);
@@ -140,8 +143,8 @@ bool EndsWithIgnoreCase(std::string_view text, std::string_view end) {
 std::optional<int> ParseInt(std::string_view text) { return Parse<int>(text); }
 std::optional<int64_t> ParseLong(std::string_view text) { return Parse<int64_t>(text); }
 std::optional<float> ParseFloat(std::string_view text) {
-  if (const auto number = Parse<float>(text)) return std::isfinite(*number) ? number : std::nullopt;
-  // What is too small for a float is as good as nothing; what is too large is no number of ours.
+  if (const auto number = Parse<float>(text)) return number;
+  // Out of a float's range. A number that is too small for it is 0, and one that is too large counts as none.
   const auto wide = Parse<double>(text);
   return wide && std::abs(*wide) < 1 ? std::optional(0.0f) : std::nullopt;
 }
@@ -159,7 +162,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   std::u16string result;
   for (std::size_t i = 0; i < utf8.size();) {
     const auto first = uint8_t(utf8[i]);
-    const int length = first < 0x80                    ? 1
+    const int length = first < 0x80                    ? 1  // bytes of this character; 0: none begins so
                        : first >= 0xC2 && first < 0xE0 ? 2
                        : (first & 0xF0) == 0xE0        ? 3
                        : first >= 0xF0 && first < 0xF5 ? 4
@@ -170,14 +173,14 @@ std::u16string ToUtf16(std::string_view utf8) {
            (uint8_t(utf8[i + std::size_t(read)]) & 0xC0) == 0x80) {
       code = code << 6 | (uint8_t(utf8[i + std::size_t(read++)]) & 0x3F);
     }
-    constexpr uint32_t least[] = {0, 0, 0x80, 0x800, 0x10000};
-    const bool whole =
-        length > 0 && read == length && code >= least[length] && code < 0x110000 && (code & ~0x7FFu) != 0xD800;
-    if (!whole) {
+    constexpr uint32_t least[] = {0, 0, 0x80, 0x800, 0x10000};  // a smaller code has to use fewer bytes
+    const bool isSurrogate = (code & ~0x7FFu) == 0xD800;        // half a pair of UTF-16
+    const bool isValid = length > 0 && read == length && code >= least[length] && code < 0x110000 && !isSurrogate;
+    if (!isValid) {
       result += char16_t(0xFFFD);
     } else if (code < 0x10000) {
       result += char16_t(code);
-    } else {
+    } else {  // a pair
       result += char16_t(0xD7C0 + (code >> 10));
       result += char16_t(0xDC00 + (code & 0x3FF));
     }
@@ -190,9 +193,9 @@ std::string ToUtf8(std::u16string_view utf16) {
   std::string result;
   for (std::size_t i = 0; i < utf16.size(); ++i) {
     uint32_t code = utf16[i];
-    if ((code & 0xFC00) == 0xD800 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00) {
+    if ((code & 0xFC00) == 0xD800 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00) {  // a pair
       code = 0x10000 + ((code & 0x3FF) << 10) + (utf16[++i] & 0x3FF);
-    } else if ((code & 0xF800) == 0xD800) {
+    } else if ((code & 0xF800) == 0xD800) {  // half a pair
       code = 0xFFFD;
     }
     if (code < 0x80) {
@@ -213,6 +216,7 @@ std::string Unescape(std::string_view text) {
   std::u16string result;
   const std::u16string source = ToUtf16(text);
   const auto malformed = [&] { throw Failure("malformed escape in the text: " + std::string(text)); };
+  // Reads a number of `least` to `most` digits, and moves `at` behind it.
   const auto number = [&](std::size_t& at, int base, std::size_t most, std::size_t least) {
     int value = 0;
     std::size_t count = 0;
@@ -234,22 +238,22 @@ std::string Unescape(std::string_view text) {
       continue;
     }
     if (++i == source.size()) malformed();
-    const char16_t sign = source[i];
+    const char16_t kind = source[i];
     constexpr std::u16string_view letters = u"ntrfvabe", meanings = u"\n\t\r\f\v\a\b\x1B";
-    if (const std::size_t letter = letters.find(sign); letter != letters.npos) {
+    if (const std::size_t letter = letters.find(kind); letter != letters.npos) {
       result += meanings[letter], ++i;
-    } else if (sign >= '0' && sign <= '7') {
+    } else if (kind >= '0' && kind <= '7') {  // \101 is A
       result += number(i, 8, 3, 1);
-    } else if (sign == 'x') {
+    } else if (kind == 'x') {  // \x41 is A
       result += number(++i, 16, 2, 2);
-    } else if (sign == 'u') {
+    } else if (kind == 'u') {  // \u0041 is A
       result += number(++i, 16, 4, 4);
-    } else if (sign == 'c') {
+    } else if (kind == 'c') {  // \cA is Ctrl+A
       if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) malformed();
       result += char16_t(source[i++] & 0x1F);
-    } else if (sign < 128 && (std::isalnum(sign) || sign == '_')) {
+    } else if (kind < 128 && (std::isalnum(kind) || kind == '_')) {
       malformed();
-    } else {
+    } else {  // \" is ", for example
       result += source[i++];
     }
   }

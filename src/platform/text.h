@@ -1,5 +1,4 @@
-// Texts: filling of composite formats, splitting, strict and lenient reading of numbers. Nothing here depends on the
-// device's language.
+// Functions for texts, which are UTF-8. None of them depends on the device's language, as those of the C library do.
 #pragma once
 
 #include <optional>
@@ -9,11 +8,11 @@
 
 #include "platform/fixed.h"
 
-// One argument of a format.
+// An argument of Format(). Any number or text becomes one.
 class TextArg {
  public:
   TextArg(bool value) : text(value ? "True" : "False") {}
-  TextArg(std::integral auto value) : text(std::to_string(value)), number(double(value)), whole(true) {}
+  TextArg(std::integral auto value) : text(std::to_string(value)), number(double(value)), isWhole(true) {}
   TextArg(double value);
   TextArg(float value);
   TextArg(FP value);
@@ -21,34 +20,42 @@ class TextArg {
   TextArg(std::string_view value) : text(value) {}
   TextArg(const char* value) : text(value ? value : "") {}
 
-  std::string Format(std::string_view pattern) const;  // "", D2, F2, f1, 00, 00.00
+  // The patterns, and what they make of 5.25:
+  //   ""     5.25  the shortest form
+  //   D2     05    a whole number of at least two digits. Also d2
+  //   F1     5.3   one digit behind the point, rounded. F alone: two. Also f1
+  //   00.0   05.3  at least so many digits before the point, exactly so many behind it
+  std::string Format(std::string_view pattern) const;
 
  private:
-  std::string text;
-  double number = 0;
-  bool whole = false;
+  std::string text;      // the shortest form
+  double number = 0;     // of a text: 0
+  bool isWhole = false;  // an integer: `text` is exact, and `number` may not be
 };
 
-// "{0} of {1:D2}": a missing argument fails, a surplus one is ignored, doubled braces stand for single ones.
+// Format("{0} of {1:D2}", 3, 5) returns "3 of 05". Behind the colon is a pattern of TextArg::Format. "{{" and "}}" give
+// single braces. Throws a Failure if the text is malformed, or needs more arguments.
 std::string FormatList(std::string_view format, const std::vector<TextArg>& args);
 template <class... Args>
 std::string Format(std::string_view format, const Args&... args) {
   return FormatList(format, {TextArg(args)...});
 }
 
-std::vector<std::string_view> Split(std::string_view text, char separator);  // "" is one empty piece
-std::string_view Trim(std::string_view text);                                // of white space
-std::string LowerCase(std::string_view text);                                // of A to Z alone
-bool EndsWithIgnoreCase(std::string_view text, std::string_view end);
+std::vector<std::string_view> Split(std::string_view text, char separator);  // the empty text is one empty piece
+std::string_view Trim(std::string_view text);                                // without white space at both ends
+std::string LowerCase(std::string_view text);                                // changes A to Z only
+bool EndsWithIgnoreCase(std::string_view text, std::string_view end);        // ignores the case of A to Z only
 
-std::optional<int> ParseInt(std::string_view text);  // surrounding white space allowed
+// The whole text has to be one number, or "true" or "false" in any case. White space around it is allowed.
+std::optional<int> ParseInt(std::string_view text);
 std::optional<int64_t> ParseLong(std::string_view text);
-std::optional<float> ParseFloat(std::string_view text);  // the float next to the decimal
+std::optional<float> ParseFloat(std::string_view text);
 std::optional<bool> ParseBool(std::string_view text);
-FP ParseFP(std::string_view text);  // through float; 0 for no number
+FP ParseFP(std::string_view text);  // by way of a float; 0: it isn't a number
 
-// UTF-16 is what lengths of texts are counted in.
-std::u16string ToUtf16(std::string_view utf8);  // what is damaged becomes U+FFFD
+// The length of a text is the number of its UTF-16 units. Invalid bytes and units become U+FFFD.
+std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 
-std::string Unescape(std::string_view text);  // the signs that a text writes with a backslash; a malformed one fails
+// Replaces escape sequences, such as \n and \u4e2d, by their characters. Throws a Failure for an unknown one.
+std::string Unescape(std::string_view text);

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr FP Raw(int64_t raw) { return FP::FromRaw(raw); }
-double Real(FP a) { return double(a.raw) * 0x1p-32; }
+double ToDouble(FP a) { return double(a.raw) * 0x1p-32; }
 constexpr FP lowest = Raw(INT64_MIN), highest = Raw(INT64_MAX);
 
 TEST(Fixed, ConstantsAreCutTowardZero) {
@@ -26,7 +26,7 @@ TEST(Fixed, ConstantsAreCutTowardZero) {
   EXPECT_EQ((3.3_fpf).raw, 14173391872);
 }
 
-TEST(Fixed, ArithmeticRoundsAsTheBattleCountsOn) {
+TEST(Fixed, ArithmeticRoundsAndWrapsLikeThis) {
   const struct {
     const char* what;
     FP result;
@@ -34,7 +34,7 @@ TEST(Fixed, ArithmeticRoundsAsTheBattleCountsOn) {
   } cases[] = {
       {"a quotient goes to the nearest", FP(1) / 10000, 429497},
       {"66 ms is not the frame's length", FP(66) / 1000, 283467842},
-      {"20 of 100 lies below a fifth", FP(20) / 100, 858993459},
+      {"20 of 100 is a little less than a fifth", FP(20) / 100, 858993459},
       {"halves of a quotient go away from zero", Raw(1) / 2, 1},
       {"and on the other side", Raw(-1) / 2, -1},
       {"by zero", FP(7) / 0, -(int64_t(1) << 32)},
@@ -49,7 +49,7 @@ TEST(Fixed, ArithmeticRoundsAsTheBattleCountsOn) {
       {"a remainder has the dividend's sign", FP(-30) % 360, FP(-30).raw},
       {"", FP(390) % 360, FP(30).raw},
       {"a remainder by zero", FP(5) % 0, 0},
-      {"a remainder that no processor can divide", lowest % Raw(-1), 0},
+      {"a remainder whose division would end the process", lowest % Raw(-1), 0},
       {"large whole numbers lose their upper half", FP(int64_t(1) << 32), 0},
       {"a clamp between swapped bounds takes the lower one first", Clamp(5, 7, 3), FP(7).raw},
       {"", Clamp(8, 7, 3), FP(3).raw},
@@ -63,16 +63,16 @@ TEST(Fixed, ArithmeticRoundsAsTheBattleCountsOn) {
   for (const auto& [what, result, raw] : cases) EXPECT_EQ(result.raw, raw) << what;
 }
 
-TEST(Fixed, WholeNumbersAndFloats) {
+TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
   const struct {
     FP a;
     int floor, ceil, round;
   } cases[] = {{0.5_fp, 0, 1, 0},  {1.5_fp, 1, 2, 2},    {2.5_fp, 2, 3, 2}, {-0.5_fp, -1, 0, 0}, {-1.5_fp, -2, -1, -2},
                {2.75_fp, 2, 3, 3}, {-0.25_fp, -1, 0, 0}, {7, 7, 7, 7},      {-7, -7, -7, -7}};
   for (const auto& [a, floor, ceil, round] : cases) {
-    EXPECT_EQ(a.Floor(), floor) << Real(a);
-    EXPECT_EQ(a.Ceil(), ceil) << Real(a);
-    EXPECT_EQ(a.Round(), round) << Real(a);
+    EXPECT_EQ(a.Floor(), floor) << ToDouble(a);
+    EXPECT_EQ(a.Ceil(), ceil) << ToDouble(a);
+    EXPECT_EQ(a.Round(), round) << ToDouble(a);
   }
   EXPECT_EQ(FP::FromFloat(0.1f), 0.1_fpf);
   EXPECT_EQ(FP::FromFloat(-1e-9f).raw, -4);
@@ -81,7 +81,7 @@ TEST(Fixed, WholeNumbersAndFloats) {
   EXPECT_EQ(FP(-3).ToFloat(), -3.0f);
 }
 
-TEST(Fixed, FunctionsOfAnglesAreCloseAndExactWhereItShows) {
+TEST(Fixed, SineAndArcTangentAreCloseAndExactAtMultiplesOf90) {
   const FP quarter[] = {0, 1, 0, -1};
   for (int i = -8; i <= 8; ++i) {
     EXPECT_EQ(Sin(90 * i), quarter[i & 3]);
@@ -92,18 +92,18 @@ TEST(Fixed, FunctionsOfAnglesAreCloseAndExactWhereItShows) {
   double worst = 0;
   for (int i = 0; i < 100'000; ++i) {
     const FP degrees = Raw(int64_t(random()) >> (10 + random() % 24));
-    const double radians = std::remainder(Real(degrees), 360.0) * M_PI / 180;
-    worst = std::max(
-        {worst, std::abs(Real(Sin(degrees)) - std::sin(radians)), std::abs(Real(Cos(degrees)) - std::cos(radians))});
+    const double radians = std::remainder(ToDouble(degrees), 360.0) * M_PI / 180;
+    worst = std::max({worst, std::abs(ToDouble(Sin(degrees)) - std::sin(radians)),
+                      std::abs(ToDouble(Cos(degrees)) - std::cos(radians))});
     const FP y = Raw(int64_t(random()) >> (1 + random() % 40)), x = Raw(int64_t(random()) >> (1 + random() % 40));
-    worst = std::max(worst, std::abs(Real(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
+    worst = std::max(worst, std::abs(ToDouble(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
   }
   EXPECT_LE(worst, 0x1p-30);
   EXPECT_EQ(Atan2(0, 0), 0);
   EXPECT_EQ(Atan2(0, -1), pi);
 }
 
-TEST(Fixed, HeadingsSurviveTheirOwnRotation) {
+TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
   for (int i = 0; i < 8; ++i) {
     const int x = i % 4 == 0 ? 0 : i < 4 ? 1 : -1, z = i % 4 == 2 ? 0 : i < 2 || i > 6 ? 1 : -1;
     EXPECT_EQ(HeadingOf(x, z), 45 * i);
@@ -119,14 +119,14 @@ TEST(Fixed, HeadingsSurviveTheirOwnRotation) {
   EXPECT_EQ(changed, 0);
 }
 
-double Off(TSVector a, TSVector b) { return Real((a - b).Length()); }
+double Distance(TSVector a, TSVector b) { return ToDouble((a - b).Length()); }
 
 TEST(Fixed, RotationsTurnLeftHanded) {
-  EXPECT_LT(Off(Rotation::Euler(0, 90, 0) * TSVector::forward, TSVector::right), 1e-8);
-  EXPECT_LT(Off(Rotation::Euler(90, 0, 0) * TSVector::forward, -TSVector::up), 1e-8);
-  EXPECT_LT(Off(Rotation::Euler(0, 0, 90) * TSVector::right, TSVector::up), 1e-8);
-  EXPECT_LT(Off(Rotation::Around(TSVector::up, 90) * TSVector::forward, TSVector::right), 1e-8);
-  EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);  // the empty one turns nothing
+  EXPECT_LT(Distance(Rotation::Euler(0, 90, 0) * TSVector::forward, TSVector::right), 1e-8);
+  EXPECT_LT(Distance(Rotation::Euler(90, 0, 0) * TSVector::forward, -TSVector::up), 1e-8);
+  EXPECT_LT(Distance(Rotation::Euler(0, 0, 90) * TSVector::right, TSVector::up), 1e-8);
+  EXPECT_LT(Distance(Rotation::Around(TSVector::up, 90) * TSVector::forward, TSVector::right), 1e-8);
+  EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);  // all zeros: no rotation
   EXPECT_EQ(Rotation{} * Rotation::Euler(1, 2, 3), Rotation::Euler(1, 2, 3));
 
   std::mt19937 random(1);
@@ -136,15 +136,16 @@ TEST(Fixed, RotationsTurnLeftHanded) {
     const TSVector back = turn.EulerAngles();
     const Rotation again = Rotation::Euler(back.x, back.y, back.z);
     for (const TSVector axis : {TSVector::right, TSVector::up, TSVector::forward}) {
-      EXPECT_LT(Off(turn * axis, again * axis), 1e-6) << Real(pitch) << ' ' << Real(yaw) << ' ' << Real(roll);
+      EXPECT_LT(Distance(turn * axis, again * axis), 1e-6)
+          << ToDouble(pitch) << ' ' << ToDouble(yaw) << ' ' << ToDouble(roll);
     }
     const TSVector direction = turn * TSVector::forward;
-    EXPECT_LT(Off(Rotation::Facing(direction) * TSVector::forward, direction), 1e-6);
+    EXPECT_LT(Distance(Rotation::Facing(direction) * TSVector::forward, direction), 1e-6);
   }
   const Rotation east = Rotation::Euler(0, 90, 0);
   EXPECT_EQ(Rotation::Facing(TSVector::zero, east), east);
   const TSVector straightUp = Rotation::Facing(TSVector::up, east).EulerAngles();
-  EXPECT_LT(Off(straightUp, {270, 90, 0}), 1e-5);  // keeps where it looked
+  EXPECT_LT(Distance(straightUp, {270, 90, 0}), 1e-5);  // keeps where it looked
 }
 
 TEST(Fixed, VectorsOfAnySizeHaveALength) {
@@ -164,8 +165,8 @@ TEST(Fixed, VectorsOfAnySizeHaveALength) {
   EXPECT_EQ(TSVector::zero.Lerp(TSVector::one, 3), TSVector::one);
 }
 
-// One number for the bits of everything. It may only change together with the battles that players have stored and are
-// playing with each other.
+// A hash of the results of all operations. If it changes, all battles do: versions with different results can't play in
+// one team, and can't go on with battles that the other one has stored.
 TEST(Fixed, EveryDeviceComputesTheSameBits) {
   uint64_t hash = 14695981039346656037u;
   const auto add = [&](auto... numbers) { ((hash = (hash ^ uint64_t(numbers.raw)) * 1099511628211u), ...); };

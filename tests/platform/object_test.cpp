@@ -15,7 +15,7 @@ struct Thing : Object {
   int value = 7;
 };
 
-TEST(References, AWeakOneIsEmptyFromTheMomentOfTheEndAndARefStillReads) {
+TEST(References, WhenAnObjectEndsAWeakIsEmptyAndARefCanStillRead) {
   const Ref<Thing> ref = Make<Thing>();
   const Weak<Thing> weak = ref;
   EXPECT_EQ(weak->value, 7);
@@ -26,54 +26,55 @@ TEST(References, AWeakOneIsEmptyFromTheMomentOfTheEndAndARefStillReads) {
   EXPECT_EQ(ref->value, 7);
 }
 
-struct Waiting : Object {
-  explicit Waiting(Leftovers& frame) : Object(&frame) {}
-  ~Waiting() override { ++freed; }
+struct FreedLater : Object {
+  explicit FreedLater(Leftovers& leftovers) : Object(&leftovers) {}
+  ~FreedLater() override { ++freed; }
   static inline std::atomic<int> freed = 0;
 };
 
-// As entities are: a call runs in one of them while other threads let go of it.
-TEST(References, ACallMayOutliveItsObjectOnAnyThread) {
+// The main thread of this test stands for a member function of the object: it goes on using `self`, and makes new Refs
+// to it, while two other threads drop theirs.
+TEST(References, AnObjectWithLeftoversStaysInMemoryWhileOtherThreadsDropIt) {
   constexpr int rounds = 5'000;
-  Waiting::freed = 0;
-  Leftovers frame;
-  Ref<Waiting> first, second;
+  FreedLater::freed = 0;
+  Leftovers leftovers;
+  Ref<FreedLater> first, second;
   std::barrier step(3);
-  const auto letGo = [&](Ref<Waiting>& one) {
+  const auto drop = [&](Ref<FreedLater>& one) {
     for (int i = 0; i < rounds; ++i) {
       step.arrive_and_wait();
       one = nullptr;
       step.arrive_and_wait();
     }
   };
-  std::thread a(letGo, std::ref(first)), b(letGo, std::ref(second));
-  int survivors = 0, wrong = 0;
+  std::thread a(drop, std::ref(first)), b(drop, std::ref(second));
+  int notEnded = 0, wronglyFreed = 0;
   for (int i = 0; i < rounds; ++i) {
-    Waiting* const self = (first = second = Make<Waiting>(frame)).Get();
+    FreedLater* const self = (first = second = Make<FreedLater>(leftovers)).Get();
     step.arrive_and_wait();
-    Weak<Waiting> known;
-    for (int calls = 0; calls < 20; ++calls) known = Ref<Waiting>(self);
+    Weak<FreedLater> known;
+    for (int calls = 0; calls < 20; ++calls) known = Ref<FreedLater>(self);
     step.arrive_and_wait();
-    survivors += bool(known);
-    const Ref<Waiting> kept(i % 2 ? self : nullptr);  // by an event, say: it stays for one more frame
-    frame.Free();
-    wrong += Waiting::freed != (kept ? i : i + 1);
+    notEnded += bool(known);
+    const Ref<FreedLater> kept(i % 2 ? self : nullptr);  // each second object is freed one round later
+    leftovers.Free();
+    wronglyFreed += FreedLater::freed != (kept ? i : i + 1);
   }
   a.join(), b.join();
-  frame.Free();  // what the last round kept
-  EXPECT_EQ(survivors, 0);
-  EXPECT_EQ(wrong, 0);
+  leftovers.Free();  // the last one that was kept
+  EXPECT_EQ(notEnded, 0);
+  EXPECT_EQ(wronglyFreed, 0);
 }
 
-TEST(HandlerList, WhoKeepsHisSubscriptionIsCalled) {
+TEST(HandlerList, CallsACallbackAsLongAsItsSubscriptionIsKept) {
   HandlerList<int> list;
   int sum = 0;
   Subscription own, other = list.Listen([&](int value) { sum += value; });
-  own = list.Listen([&, kept = std::string(100, 'x')](int value) {
-    own = nullptr;  // while it runs
-    sum += value * int(kept.size());
+  own = list.Listen([&, text = std::string(100, 'x')](int value) {
+    own = nullptr;  // the callback can still use what it owns
+    sum += value * int(text.size());
   });
-  list(1);
+  list(1);  // calls both
   list(1);
   EXPECT_EQ(sum, 102);
   other = nullptr;

@@ -13,7 +13,7 @@
 
 namespace {
 
-double Real(FP a) { return double(a.raw) * 0x1p-32; }
+double ToDouble(FP a) { return double(a.raw) * 0x1p-32; }
 
 class PhysicsTest : public testing::Test, public ContactListener {
  protected:
@@ -29,7 +29,7 @@ class PhysicsTest : public testing::Test, public ContactListener {
     names[name] = body;
     return *body;
   }
-  void Drop(const std::string& name) {
+  void Remove(const std::string& name) {
     world.Remove(*names[name]);
     names.erase(name);
   }
@@ -49,7 +49,7 @@ class PhysicsTest : public testing::Test, public ContactListener {
     world.Step();
     return heard;
   }
-  std::size_t PairsOfBoxes() const {  // that touch, when nobody is turned and all stand on one level
+  std::size_t CountPairs() const {  // that touch, if all bodies are unturned boxes at the same height
     std::size_t pairs = 0;
     for (const auto& [nameA, a] : names) {
       for (const auto& [nameB, b] : names) {
@@ -62,31 +62,31 @@ class PhysicsTest : public testing::Test, public ContactListener {
 
   Physics world;
   std::map<std::string, Ref<Body>> names;
-  std::string heard;  // "a+b": a hears that it meets b; "a++b" that they still touch, "a-b" that they part
+  std::string heard;  // "a+b": a is told that it meets b; "a++b": that they still touch; "a-b": that they part
   std::function<void(Body&, Body&)> hook;
 };
 
-TEST_F(PhysicsTest, TellsBothBodiesTheOlderFirst) {
+TEST_F(PhysicsTest, TellsBothBodiesOfAPairAndTheOlderOneFirst) {
   Body& c = AddBody("c");
   Body& a = AddBody("a", false, 5);
   AddBody("b", true);
-  AddBody("wall", true);  // two that never move don't report each other
+  AddBody("wall", true);  // touches b, which is fixed, too: no report
   a.MoveTo({1, 0, 0});
   c.MoveTo({-1, 0, 0});
-  EXPECT_EQ(Step(), "c+b b+c c+wall wall+c a+b b+a a+wall wall+a ");  // who stands at a surface touches it
+  EXPECT_EQ(Step(), "c+b b+c c+wall wall+c a+b b+a a+wall wall+a ");  // surfaces that only just meet do touch
   a.MoveTo({5, 0, 0});
   EXPECT_EQ(Step(), "c++b b++c c++wall wall++c a-b b-a a-wall wall-a ");
-  c.layer = 9;  // layers are the listeners' business
+  c.layer = 9;  // has no effect on contacts
   EXPECT_EQ(Step(), "c++b b++c c++wall wall++c ");
 }
 
-TEST_F(PhysicsTest, HooksMayChangeTheWorld) {
+TEST_F(PhysicsTest, AListenerMayAddMoveAndRemoveBodiesAndThrow) {
   Body& a = AddBody("a");
   AddBody("b");
   AddBody("c");
   hook = [&](Body& own, Body&) {
     if (&own != &a || names.contains("d")) return;
-    Drop("b");  // gone at once, its memory after the frame
+    Remove("b");
     AddBody("d");
     a.MoveTo({9, 0, 0});
   };
@@ -94,11 +94,11 @@ TEST_F(PhysicsTest, HooksMayChangeTheWorld) {
   hook = {};
   EXPECT_EQ(Step(), "a-c c-a c+d d+c ");
   hook = [](Body&, Body&) { throw std::runtime_error("broken hook"); };
-  EXPECT_EQ(Step(), "c++d d++c ");  // the other one hears of it all the same
+  EXPECT_EQ(Step(), "c++d d++c ");  // the second one is told although the first has thrown
   EXPECT_EQ(TakeFailures().size(), 2u);
 }
 
-TEST_F(PhysicsTest, ShapesAndPlacesCountAtOnce) {
+TEST_F(PhysicsTest, ANewShapeOrPlaceTakesEffectAtOnce) {
   Body& a = AddBody("a");
   Body& b = AddBody("b");
   b.MoveTo({3, 0, 0});
@@ -111,14 +111,14 @@ TEST_F(PhysicsTest, ShapesAndPlacesCountAtOnce) {
   b.SetCapsule(2, 0.5_fp);
   EXPECT_EQ(Step(), "a+b b+a ");
   const TouchPoint touch = a.TouchWith(b);
-  EXPECT_LT(Real((touch.point - TSVector{0, 0, 2.5_fp}).Length()), 1e-6);
-  EXPECT_LT(Real((touch.normal - TSVector::forward).Length()), 1e-6);
+  EXPECT_LT(ToDouble((touch.point - TSVector{0, 0, 2.5_fp}).Length()), 1e-6);
+  EXPECT_LT(ToDouble((touch.normal - TSVector::forward).Length()), 1e-6);
   EXPECT_EQ(world.CastRay({0, 0, 9}, {0, 0, -1}, 10, 2).front().distance, 5.5_fp);
 }
 
-// Turned boxes and capsules against the gap between them, which points that run from one to the other find slowly but
-// surely.
-TEST_F(PhysicsTest, TouchingIsWhatGeometrySays) {
+// Compares the physics with a slow but simple method. A point is moved to the nearest place of one body, then to that
+// of the other, and so on. After many rounds it shows how wide the gap between the two bodies is.
+TEST_F(PhysicsTest, TurnedBoxesAndCapsulesTouchIfThereIsNoGapBetweenThem) {
   std::mt19937 random(3);
   const auto any = [&](int low, int high) { return FP(int(low + int(random() % uint32_t(high - low)))) / 100; };
   int touching = 0, apart = 0;
@@ -134,18 +134,19 @@ TEST_F(PhysicsTest, TouchingIsWhatGeometrySays) {
       body->MoveTo(middle), body->TurnTo(turn);
       if (random() % 2) {
         const FP radius = any(1, 100);
-        body->SetCapsule(half.y * 2, radius), reach += Real(radius);
+        body->SetCapsule(half.y * 2, radius), reach += ToDouble(radius);
         half = {0, half.y, 0};
       } else {
         body->SetBox(half * 2);
       }
       const TSVector axes[] = {turn * TSVector::right, turn * TSVector::up, turn * TSVector::forward};
-      const double size[] = {Real(half.x), Real(half.y), Real(half.z)};
+      const double size[] = {ToDouble(half.x), ToDouble(half.y), ToDouble(half.z)};
       pull.push_back([=](double(&point)[3]) {
-        const double from[] = {point[0] - Real(middle.x), point[1] - Real(middle.y), point[2] - Real(middle.z)};
-        point[0] = Real(middle.x), point[1] = Real(middle.y), point[2] = Real(middle.z);
+        const double from[] = {point[0] - ToDouble(middle.x), point[1] - ToDouble(middle.y),
+                               point[2] - ToDouble(middle.z)};
+        point[0] = ToDouble(middle.x), point[1] = ToDouble(middle.y), point[2] = ToDouble(middle.z);
         for (int k = 0; k < 3; ++k) {
-          const double axis[] = {Real(axes[k].x), Real(axes[k].y), Real(axes[k].z)};
+          const double axis[] = {ToDouble(axes[k].x), ToDouble(axes[k].y), ToDouble(axes[k].z)};
           const double along = from[0] * axis[0] + from[1] * axis[1] + from[2] * axis[2];
           for (int n = 0; n < 3; ++n) point[n] += axis[n] * std::clamp(along, -size[k], size[k]);
         }
@@ -168,8 +169,8 @@ TEST_F(PhysicsTest, TouchingIsWhatGeometrySays) {
   EXPECT_GT(apart, 500);
 }
 
-// In a large world nothing is overlooked, and nothing counts twice: neither pairs nor what long rays meet.
-TEST_F(PhysicsTest, FindsAllInALargeWorld) {
+// Large worlds cover each cell of the grid several times.
+TEST_F(PhysicsTest, FindsEachPairAndEachHitOnceInALargeWorld) {
   std::mt19937 random(5);
   const auto place = [&] {
     return TSVector{FP(int(random() % 20000) - 10000) / 80, 0, FP(int(random() % 20000)) / 80};
@@ -181,7 +182,7 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
     body.MoveTo(place());
     bodies.push_back(&body);
   }
-  const std::size_t pairs = PairsOfBoxes();
+  const std::size_t pairs = CountPairs();
   Step();
   EXPECT_EQ(world.TouchingPairs(), pairs);
   EXPECT_GT(pairs, 100u);
@@ -197,7 +198,7 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
       double enter = 0, leave = length;
       bool along = false;
       const auto pass = [&](FP from, FP way, FP low, FP high) {
-        const double a = Real(low - from), b = Real(high - from), speed = Real(way);
+        const double a = ToDouble(low - from), b = ToDouble(high - from), speed = ToDouble(way);
         if (speed == 0) {
           along |= std::abs(std::min(-a, b)) < 1e-5;
           if (std::min(-a, b) < 0) leave = -1;
@@ -226,7 +227,7 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
   EXPECT_GT(hits, 5000u);
 }
 
-TEST_F(PhysicsTest, KeepsUpWithWhoeverMovesGrowsOrGoes) {
+TEST_F(PhysicsTest, FindsAllPairsAfterBodiesWereMovedResizedAndRemoved) {
   std::mt19937 random(9);
   const auto any = [&](int most) { return FP(int(random() % uint32_t(most))) / 64; };
   std::size_t pairs = 0;
@@ -234,20 +235,20 @@ TEST_F(PhysicsTest, KeepsUpWithWhoeverMovesGrowsOrGoes) {
     const std::string name = std::to_string(random() % 100);
     if (!names.contains(name)) AddBody(name, random() % 2);
     switch (random() % 6) {
-      case 0: Drop(name); break;
+      case 0: Remove(name); break;
       case 1: names[name]->SetBox({any(600), 1, any(600)}); break;
       case 2: names[name]->MoveTo({any(3000) - 20, 0, any(3000) - 20}); break;
       default: names[name]->MoveTo(names[name]->Position() + TSVector{any(64) - 0.5_fp, 0, any(64) - 0.5_fp});
     }
     if (change % 20 != 0) continue;
     Step();
-    ASSERT_EQ(world.TouchingPairs(), PairsOfBoxes()) << "after change " << change;
+    ASSERT_EQ(world.TouchingPairs(), CountPairs()) << "after change " << change;
     pairs += world.TouchingPairs();
   }
   EXPECT_GT(pairs, 1000u);
 }
 
-TEST_F(PhysicsTest, RaysStartAndEndWhereTheRulesSay) {
+TEST_F(PhysicsTest, ARayHitsOrMissesDependingOnItsStartLengthAndLayers) {
   Body& box = AddBody("box", true);
   box.SetBox({2, 2, 2});
   box.MoveTo({5, 0, 0});
@@ -286,9 +287,9 @@ TEST_F(PhysicsTest, RaysStartAndEndWhereTheRulesSay) {
     const auto hits = world.CastRay(c.from, c.direction, c.length, c.layers);
     ASSERT_EQ(hits.size(), c.distance == -1 ? 0u : 1u) << c.what;
     if (hits.empty()) continue;
-    EXPECT_LT(std::abs(Real(hits[0].distance - c.distance)), 1e-8) << c.what;
-    EXPECT_LT(Real((hits[0].normal - c.normal).Length()), 1e-6) << c.what;
-    EXPECT_LT(Real((hits[0].point - c.from - c.direction * c.distance).Length()), 1e-6) << c.what;
+    EXPECT_LT(std::abs(ToDouble(hits[0].distance - c.distance)), 1e-8) << c.what;
+    EXPECT_LT(ToDouble((hits[0].normal - c.normal).Length()), 1e-6) << c.what;
+    EXPECT_LT(ToDouble((hits[0].point - c.from - c.direction * c.distance).Length()), 1e-6) << c.what;
   }
   AddBody("second", true).MoveTo({4.5_fp, 0, 0});  // the same surface: the older one comes first
   const auto both = world.CastRay({0, 0, 0}, right, 10, 2);

@@ -7,7 +7,7 @@
 #include "platform/date_time.h"
 #include "platform/failure.h"
 
-TEST(Text, FillsFormats) {
+TEST(Text, FormatReplacesPlaceholdersAndRefusesMalformedOnes) {
   struct {
     std::string filled;
     const char* expected;
@@ -27,7 +27,7 @@ TEST(Text, FillsFormats) {
   }
 }
 
-TEST(Text, ReadsNumbersStrictlyWhateverTheLanguage) {
+TEST(Text, ParsesANumberOnlyIfTheWholeTextIsOne) {
   EXPECT_EQ(ParseInt(" +12\n"), 12);
   EXPECT_EQ(ParseInt("-2147483648"), std::numeric_limits<int>::min());
   EXPECT_EQ(ParseLong("2147483648"), 2147483648);
@@ -41,7 +41,7 @@ TEST(Text, ReadsNumbersStrictlyWhateverTheLanguage) {
   EXPECT_EQ(ParseFP("0.1"), 0.1_fpf);
 }
 
-TEST(Text, CountsInUtf16AndMendsWhatIsDamaged) {
+TEST(Text, ConvertsToUtf16AndBackAndReplacesInvalidBytes) {
   EXPECT_EQ(ToUtf16("a中😀").size(), 4);
   EXPECT_EQ(ToUtf8(ToUtf16("a中😀")), "a中😀");
   for (const char* damaged : {"\xFF", "\xC0\x80", "\xE4\xB8", "\xED\xA0\x80", "\xF5\x80\x80\x80"}) {
@@ -50,7 +50,7 @@ TEST(Text, CountsInUtf16AndMendsWhatIsDamaged) {
   EXPECT_EQ(ToUtf8(std::u16string(1, char16_t(0xD800)) + u"x"), "\uFFFDx");
 }
 
-TEST(DateTime, KnowsTheCalendar) {
+TEST(DateTime, FormatsDatesAndRefusesThoseThatDoNotExist) {
   const DateTime date = DateTime::Of(2024, 2, 29, 9, 7, 5);
   EXPECT_EQ(date.ToString("yyyy-MM-dd HH:mm:ss"), "2024-02-29 09:07:05");
   EXPECT_EQ(date.ToString("H:mm:ss:fff"), "9:07:05:000");
