@@ -1,7 +1,11 @@
-// Packs the sample game: write_content SOURCE LIST TARGET, where LIST names the files to pack, one a line, below
-// SOURCE. The rows of all files in config/ make up the config blob; those in skillCfg/, ColliderCfg/ and AnimCfg/
-// become a file for each id, those in CollisionCfg/ a single one; the drawings in Map/ become map files; every other
-// file is packed as it stands, below the path by which the client asks for it.
+// Packs the sample game: write_content SOURCE LIST TARGET. LIST is a file that names the files to pack below SOURCE,
+// one a line.
+//   config/                          all rows become one file, the config blob
+//   skillCfg/ ColliderCfg/ AnimCfg/  a file for each id
+//   CollisionCfg/                    one file
+//   Map/                             each drawing becomes a map file
+//   others                           are copied
+// The packed files have the paths by which the client asks for them.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -42,9 +46,9 @@ static void Write(const fs::path& path, const std::string& bytes) {
   if (!(std::ofstream(path, std::ios::binary) << bytes)) throw Failure("cannot write " + path.string());
 }
 
-// Of two members with one name only the last one would be read.
+// A reader of JSON keeps only the last of two members with the same name, so the first would be lost.
 static void RefuseTwins(const std::string& text) {
-  std::vector<std::set<std::string>> names;  // of each object around
+  std::vector<std::set<std::string>> names;  // of the objects that are open, the innermost last
   using Event = nlohmann::json::parse_event_t;
   std::ignore = nlohmann::json::parse(text, [&](int, Event event, const nlohmann::json& name) {
     if (event == Event::object_start) names.emplace_back();
@@ -101,7 +105,7 @@ static void PackColliders(const std::string& text, const fs::path& target) {
   }
 }
 
-// The files number the clips by their places here.
+// The packed files have numbers in place of the clips' names: their places in this list.
 // clang-format off
 static constexpr std::string_view clips[] = {
     "Raw", "Idle", "Run", "Hitted", "Dizzy", "Dead", "AttackPrev", "FowardAttackPrev", "AttackEnd", "Skill", "FowardSkill",
@@ -136,7 +140,7 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
                                              {"Bullet", CLayerMgr::Bullet}, {"MapOutWall", CLayerMgr::MapOutWall},
                                              {"Stone", CLayerMgr::Stone},   {"BulletResist", CLayerMgr::BulletResist}};
   CustomPhysicsConfig config;
-  config.physics2DEnabled = false;  // else its matrix would count, which the file does not fill
+  config.physics2DEnabled = false;  // otherwise the matrix below would not count
   const auto layer = [&](const std::string& name) {
     const auto found = layers.find(name);
     if (found == layers.end()) throw Failure("there is no layer " + name);
@@ -149,14 +153,14 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
 int main(int count, char** arguments) {
   if (count != 4) return std::cerr << "write_content SOURCE LIST TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[3];
-  std::set<fs::path> files;  // by name, so that every build packs the same bytes
+  std::set<fs::path> files;  // sorted, so that every build packs the same bytes
   std::istringstream list(Read(arguments[2]));
   for (std::string name; std::getline(list, name);) files.insert(name);
   std::string config;
   ConfigRows rows;
   EntityClasses things;
   ListRoomObjects(things);
-  const auto exists = [&](int id) {  // on a map
+  const auto exists = [&](int id) {  // whether a map may name this id
     const bool isFloor = id >= 10100 && id < 10200;
     return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});
   };
@@ -170,7 +174,7 @@ int main(int count, char** arguments) {
     try {
       const std::string bytes = Read(source / name);
       std::string text = bytes;
-      std::erase(text, '\r');  // of Windows' line ends
+      std::erase(text, '\r');  // of line ends from Windows
       if (folder == "config") {
         config += WriteConfigBlob(text, &rows, name);
       } else if (folder == "skillCfg") {
@@ -188,11 +192,11 @@ int main(int count, char** arguments) {
       }
     } catch (const std::exception& error) { report(name, error.what()); }
   };
-  for (const bool config : {true, false}) {  // first: maps ask who exists
+  for (const bool config : {true, false}) {  // the tables first: maps are checked against them
     for (const fs::path& name : files) {
       if ((*name.begin() == "config") == config) pack(name);
     }
-    if (!config || failed) continue;  // who names a row of a file that could not be read isn't wrong
+    if (!config || failed) continue;  // a missing row may be in a file that couldn't be read
     for (const auto& [name, what] : rows.Missing()) report(name, what);
   }
   if (failed) return 1;
