@@ -1,4 +1,5 @@
-// The minds of a crowded room, and the birth of one.
+// The behaviour trees of the monsters in a crowded room: how long a frame of them takes, and how long building one
+// does.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -24,7 +25,7 @@ struct Crowd : LevelRun {
     const TSVector corner = room.GetRoomCenterWorldPos() - TSVector{3, 0, 3};
     const auto kinds = Kinds();
     for (int i = 0; i < count; ++i) {
-      const int kind = kinds[std::size_t(i) * 7 % kinds.size()];  // from all families
+      const int kind = kinds[std::size_t(i) * 7 % kinds.size()];  // of all families
       monsters.push_back(
           World().CreateEntity<MonsterEntity>(kind, corner + TSVector{i % 7, 0, i / 7 % 7}, Rotation::identity));
     }
@@ -40,7 +41,7 @@ struct Crowd : LevelRun {
   std::vector<Ref<MonsterEntity>> monsters;
 };
 
-// Only the trees are timed; the world goes on in between.
+// Only the trees are timed. The world moves on in between.
 void TickTrees(benchmark::State& state) {
   Crowd crowd(60);
   crowd.Step(40);
@@ -49,7 +50,7 @@ void TickTrees(benchmark::State& state) {
     crowd.Step();
     const auto start = std::chrono::steady_clock::now();
     for (const auto& monster : crowd.monsters) {
-      if (!monster->BehaviorTree) continue;  // it has blown itself up
+      if (!monster->BehaviorTree) continue;  // a monster that has blown itself up
       monster->BehaviorTree->SetIsUpdate(true);
       monster->BehaviorTree->FrameTick(LogicFrameDeltaFP);
     }
@@ -58,7 +59,7 @@ void TickTrees(benchmark::State& state) {
 }
 BENCHMARK(TickTrees)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
 
-// "slowest" is the kind whose mind takes longest, in microseconds.
+// The counter "slowest" is the time for the slowest kind of monster, in microseconds.
 void BuildTree(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   Crowd crowd(1);

@@ -1,4 +1,4 @@
-// What it costs to look up a picture that is known already.
+// How long it takes to find a picture that has been loaded before.
 #include <benchmark/benchmark.h>
 
 #include "platform/engine/engine.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// Among 500 of its bundle that are in use. At most 1 us.
+// All 500 pictures of its bundle are in use. Target: 1 us.
 void KnownPicture(benchmark::State& state) {
   const PackedBundles packed;
   std::string lines;

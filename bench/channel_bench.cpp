@@ -1,5 +1,5 @@
-// The battle channel on links that lose datagrams, and a well-known library for games on the same ones. The clock moves
-// by hand: a minute takes a moment, and each run is the same.
+// The battle channel on links that lose datagrams, compared with an established library for games on the same links.
+// The benchmark sets the clock: so a minute takes only a moment, and each run gives the same result.
 #include <benchmark/benchmark.h>
 #include <enet/enet.h>
 
@@ -22,7 +22,7 @@ constexpr int64_t millisecond = 1'000'000;
 
 constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-// Two ends that have found each other through a relay. Messages are numbers.
+// A client and a server that are connected through a relay. Their messages are numbers.
 class Ours {
  public:
   using Arrived = std::vector<int>;
@@ -155,7 +155,7 @@ void Measure(benchmark::State& state, const Row& row) {
     std::vector<int> sentUp, sentDown;
     const std::vector<int>& sent = row.measuresUp ? sentUp : sentDown;
     std::vector<double> delays;
-    for (int now = 0; now < (seconds + 1) * 1000; ++now) {  // the last second is for what is late
+    for (int now = 0; now < (seconds + 1) * 1000; ++now) {  // late messages arrive in the last second
       const int until = std::min(now, seconds * 1000);
       for (; int(sentUp.size()) < until * row.up / 1000; sentUp.push_back(now)) ends.ToServer(int(sentUp.size()));
       for (; int(sentDown.size()) < until * row.down / 1000; sentDown.push_back(now))
@@ -165,7 +165,7 @@ void Measure(benchmark::State& state, const Row& row) {
       for (const int number : row.measuresUp ? up : down) delays.push_back(now - sent[std::size_t(number)]);
     }
     const std::size_t all = sent.size();
-    delays.resize(all, INFINITY);  // what has not come yet
+    delays.resize(all, INFINITY);  // messages that haven't arrived
     std::ranges::sort(delays);
     const double median = delays[all / 2], late = delays[all * 99 / 100];
     const double kilobytes = double(ends.relay.bytesOnTheWire) / seconds / 1000;

@@ -1,4 +1,4 @@
-// Messages between two ends of the battle channel on this machine: 10,000 a second each way, and how long each takes.
+// Sends 10,000 messages a second each way through the battle channel on this machine, and measures how long each takes.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>

@@ -54,14 +54,15 @@ void HitByBullet(benchmark::State& state) {
     bullet->TrigHurt(*target);
     if (++hits % 256 != 0) continue;
     state.PauseTiming();
-    fight.Step();  // the main core takes what it was told
+    fight.Step();  // the main core handles the events of the hits
     bullet = fight.Fire();
     state.ResumeTiming();
   }
 }
 BENCHMARK(HitByBullet);
 
-// Made, flown for 30 frames and ended, with a hundred of them in the air; less what the frames cost without them.
+// Makes bullets, lets them fly for 30 frames and ends them. The time with 0 bullets is that of the frames alone:
+// subtract it from the time with 100.
 void FlyBullets(benchmark::State& state) {
   Fight fight;
   for (auto _ : state) {

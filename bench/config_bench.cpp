@@ -39,12 +39,12 @@ const std::string& Bytes() {
   return bytes;
 }
 
-// Both read bytes that were just loaded, and into memory that nobody has used yet, as the game does when it starts.
+// As when the game starts, both libraries read bytes that were just loaded, into memory that hasn't been used before.
 void DecodeConfig(benchmark::State& state) {
   const std::string& bytes = Bytes();
   for (auto _ : state) {
     state.PauseTiming();
-    std::string loaded = bytes;  // which the blob keeps
+    std::string loaded = bytes;  // the blob keeps it
     state.ResumeTiming();
     ConfigBlob blob(std::move(loaded));
   }

@@ -18,7 +18,7 @@
 
 namespace {
 
-// Checked and in its place. Targets: 1 s, and no frame above 5 ms meanwhile.
+// Downloads a file, checks it and puts it in its place. Targets: 1 s, and no frame above 5 ms meanwhile.
 void HundredMegabytes(benchmark::State& state) {
   using Time = std::chrono::steady_clock;
   Console::write = [](ConsoleLevel, const std::string&) {};

@@ -1,4 +1,4 @@
-// What the farm costs the town: the same frame without plots, and with all of them sown.
+// What the farm adds to a frame of the town: the time without plots, and with all 18 of them sown.
 #include <benchmark/benchmark.h>
 
 #include "app/lobby/farm.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// A picture with a logic frame. The plots may add 100 us to it.
+// A rendered and a logic frame. Target: the plots add at most 50 us.
 void FarmFrame(benchmark::State& state) {
   LobbyServer server;
   ListAnswers(server);

@@ -1,4 +1,4 @@
-// What the battle's numbers cost, per value over an array.
+// Fixed-point numbers of the battle. The counter "each" is the time for one value.
 #include <benchmark/benchmark.h>
 
 #include <array>

@@ -1,4 +1,4 @@
-// The town between two runs, with all that stands there and twelve people who walk about.
+// The town between two runs, with all its objects, and twelve people who walk about.
 #include <benchmark/benchmark.h>
 
 #include "battle/town/people.h"
@@ -38,7 +38,7 @@ class Town {
       path->points = {place, place + TSVector{0, 0, -4}};
       dynamic_cast<NPCEntity&>(*walker).SetPaths(path.Get(), nullptr);
     }
-    Pass(5);  // by then they walk
+    Pass(5);  // until they walk
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Pass(1);
   }
@@ -60,14 +60,14 @@ class Town {
   ManualClock clock{0};
 };
 
-// Pictures alone: a logic frame comes with each 66th. Target: 50 us.
+// Rendered frames of 1 ms: a logic frame comes only with each 66th. Target: 50 us.
 void TownPicture(benchmark::State& state) {
   Town town;
   for (auto _ : state) town.Frame(0.001);
 }
 BENCHMARK(TownPicture)->Unit(benchmark::kMicrosecond);
 
-// With a logic frame each. Target: 100 us.
+// Rendered frames with a logic frame each. Target: 100 us.
 void TownPictureAndLogicFrame(benchmark::State& state) {
   Town town;
   for (auto _ : state) town.Frame(0.066);

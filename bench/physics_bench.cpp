@@ -1,4 +1,5 @@
-// A room of the battle, as crowded as one gets and beyond: a third of the bodies are walls, the rest moves each frame.
+// The physics of a room: as crowded as a room of the battle gets (600 bodies), and beyond. A third of the bodies are
+// walls, and the others move in each frame.
 #include <benchmark/benchmark.h>
 
 #include <random>

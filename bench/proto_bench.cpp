@@ -1,5 +1,6 @@
-// Writing and reading records of the protocol, and what the official protocol-buffers library takes for the same: a
-// player's profile of ten fields, and the push that carries the inputs of four players in every frame of a team battle.
+// Writes and reads records of the protocol, and the same with the official protocol-buffers library. One record is a
+// player's profile with ten fields, the other is the notification with the inputs of four players, which comes in every
+// frame of a team battle.
 #include <benchmark/benchmark.h>
 
 #include <memory>
@@ -107,7 +108,7 @@ template <class Record>
 void ReadOfficial(benchmark::State& state, const Record& record) {
   const std::string bytes = record.SerializeAsString();
   for (auto _ : state) {
-    const auto back = std::make_unique<Record>();  // kept by whoever asked, like ours
+    const auto back = std::make_unique<Record>();  // on the heap, like ours
     if (!back->ParseFromString(bytes)) state.SkipWithError("not read");
     benchmark::DoNotOptimize(back.get());
   }

@@ -1,4 +1,4 @@
-// What the ranch adds to a picture of the town.
+// What the ranch adds to a rendered frame of the town.
 #include <benchmark/benchmark.h>
 
 #include "battle/entity/player.h"
@@ -11,7 +11,7 @@
 
 namespace {
 
-// 20 animals and 30 droppings, and the hero among them. Target: 50 us.
+// 20 animals, 30 droppings, and the hero in the middle of them. Target: 50 us.
 class Ranch : BareStage {
  public:
   Ranch() {

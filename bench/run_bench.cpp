@@ -1,4 +1,4 @@
-// The sample run, as fast as it can be computed.
+// The sample run, as fast as the machine can compute it.
 #include <benchmark/benchmark.h>
 
 #include "app/run.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// Target: 200 times as fast as a player sees it, on one core.
+// Target: 200 times as fast as real time, on one core. That is the counter "secondsPlayed".
 void SampleRun(benchmark::State& state) {
   const RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode(state.range(0)), .fast = true};
   int frames = 0;

@@ -1,4 +1,4 @@
-// What it costs to tell another core something.
+// Events from core to core.
 #include <benchmark/benchmark.h>
 
 #include "boot/cores/cores.h"

@@ -1,4 +1,4 @@
-// What windows cost, open and closed.
+// What open and closed windows add to a frame, and how long it takes to open one.
 #include <benchmark/benchmark.h>
 
 #include <set>
@@ -24,16 +24,16 @@ struct Plain_Panel : CPanelBase {
   Cells<Image> images{this, "images/image", 100};
 };
 
-// That many different windows, which listen to one piece of news.
+// A number of different windows, which all listen to the notification "news".
 struct Screen {
   explicit Screen(std::size_t count) {
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
-    std::set<std::string_view> known = {"BackPack_Control"};  // it opens as itself below
+    std::set<std::string_view> known = {"BackPack_Control"};  // the real one is opened below
     Windows windows;
     for (const auto& row : GamePanelList::windowClass()) {
       if (!row.ClassName || GamePanelList::NeedCache(row.id) || ids.size() == count) continue;
       if (!known.insert(row.ClassName).second) continue;
-      const WindowClass* const real = Windows::Find(row.ClassName);  // of a client that ran before
+      const WindowClass* const real = Windows::Find(row.ClassName);  // known if a client ran before in this process
       windows.Add<Plain_Panel>(row.ClassName, real ? real->UI_Prefab_Path.c_str() : row.ClassName, {"news"});
       ids.push_back(row.id);
     }
@@ -56,7 +56,7 @@ void FrameWithClosedWindows(benchmark::State& state) {
 }
 BENCHMARK(FrameWithClosedWindows);
 
-// In which nothing is told. Target: 5 us.
+// Without any notification. Target: 5 us.
 void FrameWithOpenHud(benchmark::State& state) {
   const Screen screen(0);
   Node& node = Node::Create("hud", Node::Find("UIRoot"));
@@ -76,7 +76,7 @@ void NewsToTwentyWindows(benchmark::State& state) {
 }
 BENCHMARK(NewsToTwentyWindows);
 
-// With 200 widgets, which were built before. Target: 100 us.
+// The window has 200 widgets, and has been built before. Target: 100 us.
 void WindowOpenedAndClosed(benchmark::State& state) {
   const Screen screen(1);
   for (auto _ : state) {
@@ -86,7 +86,7 @@ void WindowOpenedAndClosed(benchmark::State& state) {
 }
 BENCHMARK(WindowOpenedAndClosed)->Unit(benchmark::kMicrosecond);
 
-// A bag of 130 entries changes 20 times in a frame, and is drawn once. Target: 300 us.
+// 20 changes of a bag with 130 slots come in a frame. The window is updated once for all of them. Target: 300 us.
 void BagChangedTwentyTimes(benchmark::State& state) {
   LoadConfig("[Global]\niID sParam1\n2001 130\n2002 24\n[Item]\niID sName sIcon iQuality\n7 bread bread 1\n");
   for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();

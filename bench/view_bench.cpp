@@ -1,4 +1,4 @@
-// What it costs to show a crowd.
+// What the views of a crowded battle take.
 #include <benchmark/benchmark.h>
 
 #include "battle/entity/ai_entity.h"
@@ -31,7 +31,7 @@ class Crowd : BareStage {
   void Show() { Frame(0.0165); }
 };
 
-// A quarter of the rendered frames has news from the logic. Target: 60 us.
+// Each fourth rendered frame follows a logic frame, in which everybody has moved. Target: 60 us.
 void RenderedFrame(benchmark::State& state) {
   Crowd crowd;
   crowd.Show();

@@ -26,7 +26,7 @@ std::string Hall(int size) {
 
 class Crowd {
  public:
-  // As dense with few as with many: who fights in a throng has more to do.
+  // The room grows with the number of monsters, so that they stand equally close: a denser crowd takes longer.
   explicit Crowd(int monsters)
       : monsters(monsters), bullets(monsters * 20 / 3), side(Sqrt(FP(bullets)).Floor()), run([this] { Prepare(); }) {
     run.Step(60);
@@ -48,7 +48,7 @@ class Crowd {
     run.Step();
     run.Forget();
   }
-  void Hit(std::size_t targets) {  // each bullet is where one of so many monsters stands
+  void Hit(std::size_t targets) {  // puts each bullet onto one of the first "targets" monsters
     const auto all = run.World().GetMonsters();
     std::size_t i = 0;
     for (const auto& bullet : run.World().BulletList) {
@@ -71,7 +71,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
     next = (next + 1) % (side * side);
     return middle + TSVector{FP(next % side) * 2 - (side - 1), 0, FP(next / side) * 2 - (side - 1)};
   }
-  void Refill() {  // nobody wins here
+  void Refill() {  // so that the fight never ends
     constexpr int flying = 9900002, hunters[] = {100101, 101103, 101104, 101106, 102101, 105101};
     for (Player* const hero : run.World().GetPlayers()) hero->DataEntity->CurrentHP = hero->DataEntity->MaxHP;
     while (Monsters() < monsters) {
@@ -128,7 +128,7 @@ void BulletsThatHitAtOnce(benchmark::State& state) {
 }
 BENCHMARK(BulletsThatHitAtOnce)->Arg(60)->Arg(1)->Unit(benchmark::kMicrosecond);
 
-// Nearly two hours of it need no more memory than the first ten minutes.
+// Fails if nearly two hours of a battle need more memory than its first ten minutes.
 void LongBattle(benchmark::State& state) {
   Crowd crowd(60);
   std::size_t most = 0, mostAtFirst = 0;
@@ -143,7 +143,7 @@ void LongBattle(benchmark::State& state) {
 }
 BENCHMARK(LongBattle)->Iterations(100'000)->Unit(benchmark::kMicrosecond);
 
-// Most levels have few of the things that can stand in rooms, and the others must cost nothing.
+// Most levels have only few kinds of room objects. The systems of the other kinds must take no time.
 void RoomsWithNothingInThem(benchmark::State& state) {
   const auto systems = LevelSystems();
   for (auto _ : state) {
