@@ -1,4 +1,4 @@
-// Hostile datagrams of a battle server, and the byte stream of a hostile lobby server, cut at any place.
+// Datagrams of a hostile battle server, and the byte stream of a hostile lobby server, which arrives in two pieces.
 #include "net/lobby_codec.h"
 #include "net/rudp_packets.h"
 

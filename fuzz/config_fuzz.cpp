@@ -1,4 +1,4 @@
-// Config blobs from a damaged download or a hostile server: they are read whole or refused, never more.
+// Config blobs from a damaged download or a hostile server: the client reads them completely or refuses them.
 #include <algorithm>
 #include <cstdlib>
 
@@ -9,7 +9,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
   try {
     const ConfigBlob blob(std::string(reinterpret_cast<const char*>(data), size));
-    // What was read can be looked up, and its texts lie in memory that is there.
+    // Each row can be found by its id, and its texts can be read.
     for (const TGlobal& row : blob.config.reptGlobal) {
       const bool texts = std::ranges::count(row.sParam1, '\xFF') + std::ranges::count(row.sParam3, '\xFF') == 0;
       if (!texts || !blob.Find<TGlobal>(row.iID)) std::abort();

@@ -1,4 +1,4 @@
-// The files of clip lengths, bodies and collision layers: read whole or refused.
+// The files with the lengths of clips, the bodies of figures and the collision layers: read completely or refused.
 #include "battle/world/config_mgr.h"
 #include "platform/failure.h"
 

@@ -1,4 +1,5 @@
-// JSON texts of other services, and archives: whatever is damaged is refused, and what is read is read alike again.
+// JSON texts of other services, UTF-8 texts and archives. Damaged ones are refused. A text that was read and written
+// again stays the same from then on.
 #include <sys/mman.h>
 #include <unistd.h>
 

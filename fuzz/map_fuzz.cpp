@@ -1,4 +1,4 @@
-// Map files as they come with an update: read whole or refused.
+// Map files from an update: read completely or refused.
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 

@@ -1,4 +1,4 @@
-// Skill files, and the battle's packed messages: whatever is damaged is refused, and what is read can be written again.
+// Skill files, and the packed messages of the battle. Damaged ones are refused; all others can be written again.
 #include <cstdlib>
 
 #include "battle/skilldata/map_records.h"

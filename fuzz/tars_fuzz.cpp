@@ -1,5 +1,4 @@
-// Messages of a hostile server: every record of both connections, and what it turns into in the log and on the way
-// back.
+// Messages of a hostile server, with the records of both connections: each is read, logged, and written again.
 #include <cstdlib>
 
 #include "platform/failure.h"
@@ -14,7 +13,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     if (!record) return 0;
     record->GetString();
     const std::string bytes = record->Encoded();
-    if (ProtobufMsgID::BytesToTarsStruct(id, bytes)->Encoded() != bytes) std::abort();  // what we write, we read
+    if (ProtobufMsgID::BytesToTarsStruct(id, bytes)->Encoded() != bytes)
+      std::abort();  // the client reads what it has written
   } catch (const Failure&) {}
   return 0;
 }
