@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# The battle's numbers must have the same bits whatever builds them: runs their test with both compilers, unoptimised
-# and at -O3.
+# Fixed-point numbers must have the same bits in every build: runs their test with both compilers, without optimisation and
+# with -O3.
 set -e
 cd "$(dirname "$0")/.."
 out=$(mktemp -d)

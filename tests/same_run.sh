@@ -1,12 +1,12 @@
 #!/usr/bin/env bash
-# A player's way through the game, and the run alone, must each end in the same line whatever built the client, and on
-# one, two or three threads: same_run.sh BUILD_FOLDER...
+# Plays the sample game with several builds, each on one, two and three threads: same_run.sh BUILD_FOLDER...
+# The last lines of all plays must be the same: once for a new player's whole way, and once for a run alone.
 set -euo pipefail
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
 play() {  # BUILD_FOLDER THREADS
   local play=("$1/src/play") line
-  if [[ $1 = */aarch64 ]]; then play=(qemu-aarch64 "${play[@]}"); fi  # also what was built for phones
+  if [[ $1 = */aarch64 ]]; then play=(qemu-aarch64 "${play[@]}"); fi  # built for the processors of phones
   line=$(CLIENT_DATA=$(mktemp -d -p "$folder") \
     "${play[@]}" --content "$1/content" --fast --frames 60000 --threads "$2" $way | tail -n 1) ||
     { echo "$1, threads $2 $way does not end: $line" >&2; exit 1; }
