@@ -8,10 +8,10 @@ namespace {
 
 std::atomic<uint64_t> seed = std::random_device{}();
 std::atomic<uint32_t> seedCount = 0;    // how often Seed() was called
-std::atomic<uint32_t> threadCount = 0;  // that have drawn a number since then
+std::atomic<uint32_t> threadCount = 0;  // that have drawn their first number since then
 
 std::mt19937& Source() {
-  thread_local const uint32_t thread = threadCount++;  // so that no two threads draw the same numbers
+  thread_local const uint32_t thread = threadCount++;  // so that threads draw different numbers
   thread_local uint32_t seededFor = ~0u;               // the seedCount that the source was made for
   thread_local std::mt19937 source;
   if (seededFor != seedCount) {

@@ -1,4 +1,4 @@
-// A date and a time of day, without a time zone: whoever makes one knows whether it is local or UTC.
+// A date and a time of day. It doesn't know its time zone: Now() returns local time, and UtcNow() returns UTC.
 #pragma once
 
 #include <compare>

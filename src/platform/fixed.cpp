@@ -16,7 +16,7 @@ uint64_t Root(UInt128 square) {
   const double size = double(int64_t(square >> 63)) * 0x1p63 + double(int64_t(square & INT64_MAX));
   uint64_t root = uint64_t(std::sqrt(size));
   // A double has 53 bits. For a large root, one step of Newton's method brings the estimate close enough for the loops.
-  if (root >> 50) { root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root))); }
+  if (root >> 50) root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root)));
   while (UInt128(root) * root > square) --root;
   while (UInt128(root + 1) * (root + 1) <= square) ++root;
   return root;
@@ -53,9 +53,10 @@ constexpr SineTable sines;
 // cosine. The table has the sine of the nearest step. The rest of the angle is so small that three terms of the Taylor
 // series are enough for it.
 FP SineFrom(FP degrees, int firstStep) {
-  constexpr int64_t step = (int64_t(360) << 32) / 256, stepsPerDegree = 6558842337318951686;
-  constexpr int64_t radiansPerDegree = 1287825681435932950;
-  const int64_t steps = (Upper(degrees.raw, stepsPerDegree) + (1 << 30)) >> 31;
+  constexpr int64_t step = (int64_t(360) << 32) / 256;                           // in degrees, as FP::raw
+  constexpr int64_t stepsPerDegree = 6558842337318951686;                        // with 63 fractional bits
+  constexpr int64_t radiansPerDegree = 1287825681435932950;                      // with 66 fractional bits
+  const int64_t steps = (Upper(degrees.raw, stepsPerDegree) + (1 << 30)) >> 31;  // rounded
   const int64_t x = Upper((degrees.raw - steps * step) << 30, radiansPerDegree), xx = Upper(x, x);
   const int64_t sine = (x >> 2) - Upper(x, Upper(xx, one / 6 - Upper(xx, one / 120)));
   const int64_t cosine = one - Upper(xx, one / 2 - Upper(xx, one / 24));
@@ -75,7 +76,8 @@ int64_t ArcTangent(uint64_t y, uint64_t x) {
                                1483812533132255525,
                                1657509129440605134,
                                1811004864519280711};
-  const uint64_t eighth = (8 * y + x / 2) / x;
+  const uint64_t eighth = (8 * y + x / 2) / x;  // the nearest tangent, in eighths
+  // The tangent of the small angle that is left.
   const Int128 slope = Int128(int64_t(8 * y - eighth * x)) * (int64_t(1) << 61) / int64_t(8 * x + eighth * y);
   const int64_t square = int64_t(slope * slope >> 61);
   int64_t sum = 0;

@@ -38,7 +38,7 @@ class Handler {
   void (*call)(void*, Method, Args...);  // CallMethod, which knows the types of the two above
 };
 
-// HandlerList::Listen() returns it. The callback is called as long as somebody keeps this.
+// HandlerList::Listen() returns it. The callback is called as long as there is a Ref to the subscription.
 using Subscription = Ref<Object>;
 
 // Calls its handlers in the order in which they were added. A handler that was added twice is called twice. If one

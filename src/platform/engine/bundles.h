@@ -27,8 +27,8 @@ class Bundle : public Object {
   explicit Bundle(std::string file);
   ~Bundle() override;
 
-  // Returns the same object as long as anybody uses it. Null: there is no asset of that name and class. The path is for
-  // a placeholder; empty: it is made of the names of the bundle and the asset.
+  // Returns the same object as long as there is a Ref to it. Null: there is no asset of that name and class. The path
+  // is for a placeholder; empty: it is made of the names of the bundle and the asset.
   template <class T>
   Ref<T> Load(const std::string& name, const std::string& path = "") {
     if (isBuiltIn) return Assets::Load<T>(path.empty() ? PathOf(name) : path);
@@ -40,7 +40,7 @@ class Bundle : public Object {
     for (const Ref<Asset>& asset : FindAll(Is<T>)) all.push_back(Ref<T>(dynamic_cast<T*>(asset.Get())));
     return all;
   }
-  // Closes the file. True: its assets end, even if somebody still uses them.
+  // Closes the file. True: its assets end, even if there are Refs to them.
   void Unload(bool withAssets);
   bool IsOpen() const;
 
@@ -52,7 +52,7 @@ class Bundle : public Object {
   }
   struct Entry {
     const struct AssetKind* kind;
-    Weak<Asset> loaded;  // empty: nobody uses it
+    Weak<Asset> loaded;  // empty: not loaded, or not in use any more
   };
   bool Read();  // false: it isn't a bundle
   static Ref<Asset> LoadEntry(const std::string& name, Entry& entry);
@@ -67,7 +67,7 @@ class Bundle : public Object {
   Ref<Asset> manifest;                                  // null: it is an ordinary bundle
 };
 
-// Opens a bundle in the next frame. If nobody keeps the request until then, nothing happens.
+// Opens a bundle in the next frame, if there still is a Ref to the request.
 class BundleRequest : public Object {
  public:
   static Ref<BundleRequest> Start(const std::string& file, int64_t offset);

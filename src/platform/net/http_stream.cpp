@@ -79,7 +79,7 @@ struct HttpStream::Transfer {
   std::string body;      // the bytes that came last
   std::size_t read = 0;  // how many of them Read() has returned
   std::string error;
-  bool over = false;
+  bool over = false;  // nothing more will come
   Clock::time_point lastData = Clock::now();
 };
 

@@ -35,6 +35,7 @@ void CheckPort(int port) {
 
 using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
 
+// Null: unknown host.
 Addresses Lookup(const std::string& host, const char* port = nullptr, int flags = 0) {
   addrinfo hints{}, *found = nullptr;
   hints.ai_flags = flags;
@@ -43,7 +44,7 @@ Addresses Lookup(const std::string& host, const char* port = nullptr, int flags 
   return {found, freeaddrinfo};
 }
 
-// A file descriptor. It is closed when nobody uses it any more. If it were closed earlier, the system could give its
+// A file descriptor. It is closed when no thread uses it any more. If it were closed earlier, the system could give its
 // number to another socket, and a thread that still waits would read from that one.
 struct Descriptor {
   explicit Descriptor(int number) : number(number) {
