@@ -94,6 +94,7 @@ static std::string InLines(std::string_view text) {
 
 void GameEventNpc_Panel::OnInitialize() {
   _BtnClose->onClick = Close;
+  demonPicture = _ImgCent->sprite;
   StandInRows(*_TransCont, 1);
 }
 
@@ -105,7 +106,6 @@ void GameEventNpc_Panel::Close() {
 
 void GameEventNpc_Panel::OnOpen() {
   mEffItem.Clear();
-  _ImgCent->sprite = nullptr;
   if (Data().panel_OpenType == E_GameEventNpc_OPENTYPE::E_TAnimalTask)
     InitAnimal();
   else
@@ -114,6 +114,7 @@ void GameEventNpc_Panel::OnOpen() {
 
 // A bargain whose effect can't be read is not offered.
 void GameEventNpc_Panel::InitDemon() {
+  _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
   _TxtTit2->text = demon ? InLines(demon->sDesc) : "";
   if (!demon) return;

@@ -48,6 +48,7 @@ class GameEventNpc_Panel : public CPanelBase {
 
   Child<Text> _TxtTit2{this, "_TxtTit2"};
   Child<Image> _ImgCent{this, "_ImgCent"};
+  Ref<Sprite> demonPicture;                  // of the window's template; each animal has a picture of its own
   Child<Node> ImgCorner{this, "ImgCorner"};  // of the frame: it moves down as choices are added
   Child<Node> _TransCont{this, "_TransCont"};
   Rows<UISliderEffectEvent_Panel> mEffItem{this, "_TransCont/mEffItem"};

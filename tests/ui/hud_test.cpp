@@ -7,9 +7,11 @@
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/town/people_labels.h"
 #include "platform/engine/camera.h"
 #include "platform/failure.h"
+#include "proto/npc.h"
 #include "run/event_npc_panel.h"
 #include "run/hud/boss_hp.h"
 #include "run/hud/dps.h"
@@ -206,6 +208,28 @@ TEST_F(HudTest, ABargainBringsWhatItSays) {
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
   for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
   EXPECT_NO_THROW(EventEffectData{"0"});  // a choice that brings nothing
+}
+
+// The same window also shows the animals of the town, each with a picture of its own.
+TEST_F(HudTest, ShowsTheDemonInThePictureOfTheTemplate) {
+  constexpr int animalEvent = 1;
+  const auto picture = Make<Sprite>();
+  Assets::Template("Prefab/UI/Event/GameEventNpc_Panel")->Child("offset/_ImgCent").Require<Image>().sprite = picture;
+  const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
+  const auto tour = Make<TTumeimeiInfo>();
+  tour->iEventID = animalEvent;
+  NPCTask_Module::GetModule().GetModuleData().TumeimeiInfo = tour;
+  const auto isPictureShown = [&](E_GameEventNpc_OPENTYPE type, PanelType window) {
+    GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = demon, .panel_OpenType = type};
+    panels.ShowWindow(window);
+    const Node& panel = screen.Below<GameEventNpc_Panel>().at(0)->GetNode();
+    const bool isShown = panel.Child("_ImgCent").Require<Image>().sprite == picture;
+    panels.CloseWindow(window);
+    return isShown;
+  };
+  EXPECT_TRUE(isPictureShown(E_Event_Custom_Demon, PanelType::WindowID_EventNpc));
+  EXPECT_FALSE(isPictureShown(E_TAnimalTask, PanelType::WindowID_GameEventNpcPanel));
+  EXPECT_TRUE(isPictureShown(E_Event_Custom_Demon, PanelType::WindowID_EventNpc));
 }
 
 TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
