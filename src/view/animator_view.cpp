@@ -21,8 +21,9 @@ void MarlAnimatorView::Reset() {
 
 void MarlAnimatorView::Play(const std::string& clip, float fadeLength) {
   WhenReady([=, this] {
+    if (!Anim || !Anim->Find(clip)) return;  // without a name, the player would start its default clip
     lastClip = clip;
-    if (Anim) fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
+    fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
   });
 }
 

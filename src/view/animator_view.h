@@ -21,7 +21,7 @@ class IAnimatorView : public Component {
 
 class MarlAnimatorView : public IAnimatorView {
  public:
-  void Play(const std::string& clip, float fadeLength) override;
+  void Play(const std::string& clip, float fadeLength) override;  // a clip that the model lacks changes nothing
   void Sample(FP time) override;
   void ManualSetAniObj(ClipPlayer* body) override;
   void SetSpeed(const std::string& clip, float speed) override;
@@ -29,7 +29,7 @@ class MarlAnimatorView : public IAnimatorView {
   void Stop(const std::string&, float) override {}  // the next clip takes its place
   void Reset();                                     // for another figure: waits for its body again
   bool IsPlaying(const std::string& clip) const { return Anim && Anim->IsPlaying(clip); }
-  const std::string& LastClip() const { return lastClip; }  // that was asked for
+  const std::string& LastClip() const { return lastClip; }  // the last one that began
 
   Weak<ClipPlayer> Anim;
 

@@ -298,6 +298,22 @@ TEST_F(HeroTest, GoesOnWithWhatHeDidWhenHeIsSeenAgain) {
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
 }
 
+TEST_F(HeroTest, GoesOnWithHisClipWhenTheModelLacksTheNextOne) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  auto& animator = view.GetNode().Require<MarlAnimatorView>();
+  animator.ManualSetAniObj(&body);
+  animator.Play("Run", 0);
+  for (const char* const missing : {"", "NoSuchClip"}) {  // some blades have no clip for a blow on the way
+    animator.Play(missing, 0);
+    EXPECT_TRUE(body.IsPlaying("Run")) << missing;
+    view.SetActive(false);
+    view.SetActive(true);
+    EXPECT_TRUE(body.IsPlaying("Run")) << missing;
+  }
+}
+
 TEST_F(HeroTest, MovesHisLegsAsLongAsHeShootsOrChargesOnTheWay) {
   const auto hero = Come();
   ClipPlayer& body = *ViewOf<EntityView>(*hero)->Mask->AnimatorBodyObj;
