@@ -396,6 +396,29 @@ TEST_F(Ahead, TheOwnHeroMovesBeforeTheLogicDoes) {
   EXPECT_NEAR(x(), 0.5f, 0.01f);
 }
 
+TEST_F(Ahead, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
+  views.IsTeam = true;
+  const auto hero = Come();
+  shown[hero->ID].moveSpd = 5;
+  Publish();
+  const PlayerView& view = *ViewOf<PlayerView>(*hero);
+  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  auto& animator = view.GetNode().Require<MarlAnimatorView>();
+  animator.ManualSetAniObj(&body);
+  const auto clipAfterAPause = [&](const std::string& clip) {
+    Push({1, 0, 0}, 3);
+    animator.Play(clip, 0);
+    Push({}, 1);
+    Push({1, 0, 0}, 3);
+    return body.IsPlaying("Run") ? "Run" : body.IsPlaying(clip) ? clip : "";
+  };
+  body.Add("BowAttackPrevFoward", Make<AnimationClip>());  // weapons have clips of their own
+  for (const std::string clip : {"FowardAttackPrev", "BackCumulate", "BowAttackPrevFoward"}) {
+    EXPECT_EQ(clipAfterAPause(clip), clip);
+  }
+  EXPECT_EQ(clipAfterAPause("AttackPrev"), "Run");  // he stood
+}
+
 TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
   const auto hero = Come();
   shown[hero->ID].moveSpd = 5;

@@ -208,13 +208,21 @@ void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
     PreviewPos = PreviewPos.Lerp(shown.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
 }
 
+// True while the hero shoots, strikes or charges on the way. Such a clip moves his legs, too, and "Run" would hide the
+// attack. A weapon may have a clip of its own, such as "BowAttackPrevFoward".
+static bool AttacksOnTheWay(const MarlAnimatorView& animator) {
+  const std::string& clip = animator.LastClip();
+  const bool isOnTheWay = clip.find("Foward") != clip.npos || clip.find("Back") != clip.npos;
+  return isOnTheWay && animator.IsPlaying(clip);
+}
+
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
   const ShownEntity* const shown = Shown();
   if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0) {
+  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !AttacksOnTheWay(*animator)) {
     animator->Play("Run", 0);
     ranLast = Time::Now();
   }
