@@ -37,6 +37,20 @@ TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
   EXPECT_THAT(hand.Read(), IsEmpty());
 }
 
+TEST_F(EcoMonsterViews, SaysNothingWithoutLinesOfItsOwn) {
+  using enum AIBehaviorTree_EcoMonster::Operation;
+  constexpr int silentOne = 210099;
+  AddToSampleGame(
+      "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"
+      "[PastureItem]\niID sMonsterID\n99 210099\n");
+  ViewOf<EcoMonsterView>(*lamb)->SetUICtrl(WalkingLine, true);
+  EXPECT_FALSE(hand.Read().empty());
+  Leave(*lamb);  // its label goes to the next animal
+  const auto other = Enter<MonsterEntity>(ETypeEntity::Monster, silentOne);
+  ViewOf<EcoMonsterView>(*other)->SetUICtrl(WalkingLine, true);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+}
+
 TEST(EcoMonsterLines, AreThoseOfACellWithTwoNumbersEach) {
   LoadSampleGame();
   EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"), ElementsAre("我跟你走！", "咯咯。"));

@@ -54,8 +54,10 @@ void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
 }
 
 void EcoMonsterUICtrl::SayOneOf(const std::vector<std::string>& lines, bool bShow, float duration) {
-  transTalk->GetNode().SetActive(bShow);
-  if (bShow && !lines.empty()) ShowTalk(duration, lines[std::size_t(Chance::Next(0, int(lines.size())))]);
+  if (!bShow) return HideTalk();
+  if (lines.empty()) return;
+  transTalk->GetNode().SetActive(true);
+  ShowTalk(duration, lines[std::size_t(Chance::Next(0, int(lines.size())))]);
 }
 
 void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {
