@@ -305,6 +305,18 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   EXPECT_TRUE(stands(*world.GetPlayerByUin(10), 6.3_fp));
 }
 
+TEST_F(WorldTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
+  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby, run.isInTeam = true; });
+  const TSVector gate{5, 0, -5};
+  for (int change = 0; change < 4; ++change) world.EntityBirth(true, 0, gate, 0, true);
+  for (const int64_t uin : {8, 9, 10}) world.EntityBirth(false, 1001, gate, uin, true);
+  run.Step(90);
+  std::vector<FP> places{run.Hero().Position().x};
+  for (const int64_t uin : {8, 9, 10}) places.push_back(world.GetPlayerByUin(uin)->Position().x);
+  std::ranges::sort(places);
+  for (std::size_t i = 1; i < places.size(); ++i) EXPECT_GT(places[i] - places[i - 1], 1);
+}
+
 // The screen is covered until the battle tells that it is there, and then the player can leave it.
 TEST(World, TellsThatItIsThereWhateverItsStartLacks) {
   const auto comesUp = [](const std::function<void()>& prepare) {
