@@ -51,7 +51,11 @@ void Chat_Panel::Awake() {
   InputCtrl->OnPointerClickCallback = [this] { EmojiPanel->SetActive(false); };
   InputCtrl->onSubmit = [this](const std::string&) { EmojiPanel->SetActive(false); };
   InputCtrl->textComponent = typed.Get();
-  InputCtrl->onSelect = [this](const std::string& text) { InputCtrl->caretPosition = int(text.size()); };  // at the end
+  // The caret goes to the end. The size counts bytes and may lie behind it, but Set() takes the caret back.
+  InputCtrl->onSelect = [this](const std::string& text) {
+    InputCtrl->caretPosition = int(text.size());
+    InputCtrl->Set(text);
+  };
   InputCtrl->onValueChanged = [this](const std::string&) { OnInputValueChanged(); };
 }
 

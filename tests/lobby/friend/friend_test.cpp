@@ -114,6 +114,19 @@ TEST_F(FriendTest, AnApplicantWhomHeHasAnsweredIsNotListedAgain) {
   EXPECT_THAT(hand.Read(), Contains("小华"));
 }
 
+TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
+  MakeFriends(server, own, ming);
+  Open();
+  hand.Press("聊天", "小明");
+  const auto& chat = *Node::Find("UIRoot")->Below<Chat_Panel>()[0];
+  auto& field = chat.GetNode().Child("Input/InputCtrl").Require<InputField>();
+  field.Select();
+  field.Set("你好<sprite=07>");
+  field.Deselect();
+  field.Select();
+  EXPECT_EQ(field.caretPosition, 3);  // a picture counts as one character
+}
+
 TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
   MakeFriends(server, own, ming);
   Open();
