@@ -29,17 +29,6 @@ static void FreePerson(int id, TSVector place, Rotation rotation, int64_t owner,
 
 void CRoomObjGoodEntity10900::OnBindPhysics(int id) { MakeBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
 
-void CRoomObjGoodEntity10900::CallAwake() {
-  RoomEvent::CallAwake();
-  if (const auto bridge = X2LBridge::Instance()) bridge->AttachListener(EventId::M2L_ReleaseNPC, this);
-}
-
-void CRoomObjGoodEntity10900::OnDispose() {
-  const auto bridge = X2LBridge::Instance();
-  if (bridge && ListenerStatus != AttachableStatus::Detached) { bridge->DetachListener(EventId::M2L_ReleaseNPC, this); }
-  RoomEvent::OnDispose();
-}
-
 bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() == EventId::M2L_ReleaseNPC) return OnReleaseNPC(inEvent.As<MLEvent_ReleaseNPC>());
   return RoomEvent::HandleEvent(inEvent);

@@ -16,8 +16,6 @@ class CRoomObjGoodEntity10900 : public RoomEvent {
 
   void TriggerOprate(Player& hero) override;  // asks him; his answer comes as an event
   bool HandleEvent(BaseEvent& inEvent) override;
-  void CallAwake() override;
-  void OnDispose() override;
 
  protected:
   void OnBindPhysics(int id) override;

@@ -4,9 +4,11 @@
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/rooms.h"
+#include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 
-static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData};
+static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData,
+                                             EventId::M2L_ReleaseNPC};
 
 CPlayerOprateEntityBase::CPlayerOprateEntityBase() = default;
 CPlayerOprateEntityBase::~CPlayerOprateEntityBase() = default;

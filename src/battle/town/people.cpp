@@ -29,8 +29,8 @@
 using namespace EventId;
 
 static constexpr eFakeEventIdDefs heard[] = {
-    M2L_UserTaskInfoUpdate, M2L_RemoveNpcEntity, M2L_NpcComeBackFromTour,    M2L_NpcInfoUpdate, M2L_NpcTalkEnd,
-    M2L_TaskStateToCurNPC,  M2L_HideNPC,         M2L_BattleUpdateNPCTaskInfo};
+    M2L_UserTaskInfoUpdate, M2L_RemoveNpcEntity, M2L_NpcComeBackFromTour,     M2L_NpcInfoUpdate,      M2L_NpcTalkEnd,
+    M2L_TaskStateToCurNPC,  M2L_HideNPC,         M2L_BattleUpdateNPCTaskInfo, M2L_TumeimeiStartToTour};
 
 NPCEntity::NPCEntity() = default;
 NPCEntity::~NPCEntity() = default;

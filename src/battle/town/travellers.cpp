@@ -11,31 +11,12 @@
 
 using namespace EventId;
 
-static void Listen(IGEventListener& who, bool listens) {
-  const auto bridge = X2LBridge::Instance();
-  if (!bridge) return;
-  if (listens) {
-    bridge->AttachListener(M2L_TumeimeiStartToTour, &who);
-  } else if (who.ListenerStatus != AttachableStatus::Detached) {
-    bridge->DetachListener(M2L_TumeimeiStartToTour, &who);
-  }
-}
-
 static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
   return event.EventKey() == M2L_TumeimeiStartToTour &&
          event.As<LMEvent_TumeimeiStartToTour>().EntityID == who.IDType && !who.IsDisposed();
 }
 
 // --- the traveller
-
-void NPCEntity2001::CallAwake() {
-  NPCEntity::CallAwake();
-  Listen(*this, true);
-}
-void NPCEntity2001::OnDispose() {
-  Listen(*this, false);
-  NPCEntity::OnDispose();
-}
 
 void NPCEntity2001::FrameTick() {
   if (const auto told = TownRun::Get().isOnTour; told && told != tour && BattleRun::Get().InTown()) {
@@ -66,7 +47,6 @@ bool NPCEntity2001::HandleEvent(BaseEvent& inEvent) {
 
 void NPCAnimalEntity::CallAwake() {
   NPCEntity::CallAwake();
-  Listen(*this, true);
   IdleAnimInterval = 20;
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<NPCAnimalEntity>(this)](FP) {
@@ -74,10 +54,6 @@ void NPCAnimalEntity::CallAwake() {
         self->SetMoveState(self->walksIn ? NpcMoveState::OutDoorBack : NpcMoveState::Stay);
       },
       1);
-}
-void NPCAnimalEntity::OnDispose() {
-  Listen(*this, false);
-  NPCEntity::OnDispose();
 }
 
 bool NPCAnimalEntity::HandleEvent(BaseEvent& inEvent) {

@@ -9,8 +9,6 @@ class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The ser
  public:
   void FrameTick() override;
   bool HandleEvent(BaseEvent& inEvent) override;
-  void CallAwake() override;
-  void OnDispose() override;
 
  private:
   void OnTour(bool away);
@@ -22,7 +20,6 @@ class NPCAnimalEntity : public NPCEntity {  // comes with an event, and goes whe
   bool walksIn = false;  // else it stands where it has come
   bool HandleEvent(BaseEvent& inEvent) override;
   void CallAwake() override;
-  void OnDispose() override;
 
  protected:
   void OnStartAI() override {}                             // it neither walks about nor calls

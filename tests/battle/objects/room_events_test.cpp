@@ -383,6 +383,16 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
   EXPECT_TRUE(cage->IsDisposed());
 }
 
+TEST_F(Cages, DetachFromAllTheirEventsWhenTheyAreDisposed) {
+  const auto bridge = X2LBridge::InitStaticInstance();
+  const auto cage = PutCage();
+  cage->DisposeAll();
+  for (const auto key : {EventId::M2L_ReleaseNPC, EventId::M2L_DisableOprate, EventId::M2L_TransmitData}) {
+    EXPECT_FALSE(bridge->DetachListener(key, cage.Get())) << int(key);
+  }
+  X2LBridge::ShutdownStaticInstance();
+}
+
 TEST_F(Cages, OfATeamWaitForTheFrameThatAllGet) {
   const auto cage = PutCage(), other = PutCage();
   other->NpcID = 2002;

@@ -221,6 +221,19 @@ TEST_F(TownTest, AnAnimalOfAnyNumberMayCome) {
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
 }
 
+TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
+  constexpr int traveller = 2001, hen = 3001;
+  PutIntoTown(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
+  Invite(traveller);
+  for (const int id : {traveller, hen}) {
+    const Ref<NPCEntity> npc(GetNpc(id));
+    npc->DisposeAll();
+    for (const auto key : {EventId::M2L_TumeimeiStartToTour, EventId::M2L_HideNPC}) {
+      EXPECT_FALSE(X2LBridge::Instance()->DetachListener(key, npc.Get())) << id << " " << int(key);
+    }
+  }
+}
+
 TEST_F(TownTest, WhoTouchedAHeroGoesOnWhenAnotherTakesHisPlace) {
   NPCEntity& trader = *Invite(2002);
   Seconds(3);
