@@ -211,6 +211,11 @@ TEST_F(Files, FailedCopiesAndDamagedDataLoseNothing) {
   FileUtil::copyFileFromDirectory(path, path);
   FileUtil::WriteAllBytes(path, "abc");
   EXPECT_EQ(FileUtils::getDataFromFile(path), "abc3456789");
+  const char* const unreadable = "/proc/self/mem";  // it opens, and then each read fails, as on a broken disk
+  EXPECT_THROW(FileUtil::FsReadAllText(unreadable), Failure);
+  FileUtil::copyFileFromDirectory(unreadable, path);
+  EXPECT_EQ(FileUtils::getDataFromFile(path), "abc3456789");
+  EXPECT_EQ(errors.size(), 2u);
 
   const FileUtil::Stream stream = FileUtil::FileOpen(path, std::ios::in | std::ios::out | std::ios::trunc);
   ASSERT_TRUE(stream);
@@ -223,5 +228,5 @@ TEST_F(Files, FailedCopiesAndDamagedDataLoseNothing) {
   EXPECT_EQ(FileUtil::BrReadString(*stream), std::string(300, 'x'));
   EXPECT_EQ(FileUtil::BrReadString(*stream), std::nullopt);
   EXPECT_EQ(FileUtil::BrReadInt32(*stream), -1);
-  EXPECT_EQ(errors.size(), 3u);
+  EXPECT_EQ(errors.size(), 4u);
 }

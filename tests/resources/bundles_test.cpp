@@ -54,6 +54,17 @@ TEST_F(BundlesTest, PicturesComeWithWhatTheyNeed) {
   EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));
 }
 
+TEST_F(BundlesTest, OfThePackageHoldWhenTheVersionOfTheDownloadedOnesCannotBeRead) {
+  const std::filesystem::path file = QVAssetPool::VersionFile();
+  std::filesystem::create_directories(file.parent_path());
+  std::filesystem::remove(file);
+  std::filesystem::create_symlink("/proc/self/mem", file);  // it opens, and then each read fails
+  ErrorLog errors;
+  EXPECT_EQ(QVAssetPool::DownloadedVersion(), 0);
+  EXPECT_THAT(errors.Take(), ElementsAre(HasSubstr("cannot read")));
+  std::filesystem::remove(file);
+}
+
 TEST_F(BundlesTest, CloseFiveSecondsAfterTheirLastUse) {
   const auto unload = [&] {
     Manager().UnloadUnusedBundle();

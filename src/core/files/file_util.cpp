@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
-#include <sstream>
 
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
@@ -71,11 +71,24 @@ std::ifstream OpenToRead(const std::string& path) {
   return stream;
 }
 
+// Appends to bytes as it reads, so that a failure leaves what was read before. It doesn't use a stream: those of some
+// C++ libraries take a read error for the end of the file.
+void ReadAll(const std::string& path, std::string& bytes) {
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+  if (!file) throw Failure("cannot read " + path);
+  char block[65536];
+  while (const std::size_t size = std::fread(block, 1, sizeof block, file.get())) bytes.append(block, size);
+  if (std::ferror(file.get())) throw Failure("cannot read " + path);
+}
 std::string ReadAll(const std::string& path) {
-  std::ostringstream bytes;
-  std::ifstream stream = OpenToRead(path);
-  if (stream.peek() != EOF) bytes << stream.rdbuf();
-  return std::move(bytes).str();
+  std::string bytes;
+  ReadAll(path, bytes);
+  return bytes;
+}
+
+std::string WithoutByteOrderMark(std::string text) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+  return text;
 }
 
 FileUtil::Lines SplitLines(std::string_view text) {
@@ -192,11 +205,7 @@ void FileUtil::FsWriteAllLine(const std::string& path, const Lines& content) {
   Replace(path, text);
 }
 FileUtil::Lines FileUtil::FsReadAllLine(const std::string& path) { return SplitLines(FsReadAllText(path)); }
-std::string FileUtil::FsReadAllText(const std::string& path) {
-  std::string text = ReadAll(path);
-  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
-  return text;
-}
+std::string FileUtil::FsReadAllText(const std::string& path) { return WithoutByteOrderMark(ReadAll(path)); }
 
 void FileUtil::WriteAllBytes(const std::string& path, std::string_view data) {
   std::ofstream(path, std::ios::app);  // makes the file; the next mode only opens it
@@ -207,9 +216,11 @@ void FileUtil::WriteAllBytes(const std::string& path, std::string_view data) {
 }
 
 FileUtil::Lines FileUtil::readStringsFromFile(const std::string& path) {
+  std::string text;
   try {
-    return FsReadAllLine(path);
-  } catch (const std::exception&) { return {}; }
+    ReadAll(path, text);
+  } catch (const std::exception&) {}  // the lines before the failure count
+  return SplitLines(WithoutByteOrderMark(std::move(text)));
 }
 
 void FileUtil::copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes) {

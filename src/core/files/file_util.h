@@ -38,7 +38,7 @@ class FileUtil {
   static void FileStreamClose(std::fstream* stream);
   static void FsWriteAllLine(const std::string& path, const Lines& content);  // fails when it cannot
   static void WriteAllBytes(const std::string& path, std::string_view data);  // a longer file keeps its end
-  static Lines readStringsFromFile(const std::string& path);                  // none when it cannot be read
+  static Lines readStringsFromFile(const std::string& path);                  // as far as it can be read
   static void copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes);
   static std::string convertByteArrayToString(std::string_view intput);
 };

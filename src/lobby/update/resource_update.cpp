@@ -36,6 +36,13 @@ std::string ResourceUpdateManager::CONFIG_FILE_PATH() { return FrameApplication:
 void ResourceUpdateManager::clearConfigFile() { FileUtils::Delete(CONFIG_FILE_PATH()); }
 uint32_t ResourceUpdateManager::GetLocalConfigFileCrc() { return FileUtils::getCRC(CONFIG_FILE_PATH()); }
 
+// Without a readable list the server sends a new one.
+void ResourceUpdateManager::OnCreate() {
+  try {
+    _config.Load(CONFIG_FILE_PATH());
+  } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+}
+
 // --- which pack is current
 
 void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber) {

@@ -37,7 +37,7 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
     uint32_t crc;
     int size;  // bytes
   };
-  void OnCreate() override { _config.Load(CONFIG_FILE_PATH()); }
+  void OnCreate() override;
   void Forget() override;
   void send_RES_DOWNLOAD_Req();
   void parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);

@@ -104,7 +104,12 @@ void QVAssetPool::LoadExternal() {
 
 std::string QVAssetPool::VersionFile() { return ABManager::EXTERNAL_FOLDER() + "version"; }
 int QVAssetPool::DownloadedVersion() {
-  return ParseInt(FileUtils::getDataFromFile(VersionFile()).value_or("")).value_or(0);
+  try {
+    return ParseInt(FileUtils::getDataFromFile(VersionFile()).value_or("")).value_or(0);
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("{0}", failure.what());
+    return 0;  // then the bundles of the package hold until an update has replaced them
+  }
 }
 
 const QVDescAssetbundle* QVAssetPool::GetAssetbundleDesc(std::string_view name, bool external) const {
