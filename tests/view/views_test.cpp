@@ -203,6 +203,20 @@ TEST_F(ViewsTest, AreFollowedByTheCamera) {
   EXPECT_EQ(Time::scale, 1);
 }
 
+TEST_F(ViewsTest, MoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
+  Node& camera = *Node::Find("MainCamera");
+  camera.local.position = {0, 10, -5};
+  camera.Add<CamFollowTarget>();
+  views.CallDestroy();
+  views.CallAwake();
+  const auto hero = EnterOwnHero();
+  Frame(0.01);
+  shown[hero->ID].position = {30, 0, 0};  // behind a portal
+  Publish();
+  views.CamDirectFocusTarget();
+  EXPECT_EQ(camera.World().position, (Vector3{30, 10, -5}));
+}
+
 TEST_F(ViewsTest, DissolveOnceAndComeBackWhole) {
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   const Node& node = ViewOf(*monster)->GetNode();
