@@ -115,10 +115,11 @@ void Team::Hear(Member& member) {
 void Team::Compare(const Member& member) {
   if (member.last.frame == 0) return;
   Frame& frame = frames.try_emplace({member.last.battle, member.last.frame}, Frame{member.last.state}).first->second;
+  if (frame.state != member.last.state) {
+    const auto [one, other] = std::minmax(*frame.players.begin(), member.name);  // all who are in the list agree
+    throw Failure(Format("{0} and {1} do not play the same battle from frame {2} on", one, other, member.last.frame));
+  }
   frame.players.insert(member.name);
-  if (frame.state == member.last.state) return;
-  throw Failure(Format("{0} and {1} do not play the same battle from frame {2} on", *frame.players.begin(),
-                       *frame.players.rbegin(), member.last.frame));
 }
 
 // --- the common time
