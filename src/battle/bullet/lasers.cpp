@@ -91,13 +91,14 @@ void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
 void BulletSubLaser::SetSize(FP width, FP length, bool bSetColliderSize) {
   height = length;
   if (bSetColliderSize) {
+    width *= scaleFactor;
     if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
-      box->SetSize({width * scaleFactor, 1, length});
+      box->SetSize({width, 1, length});
     }
     if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
   }
   if (!mViewBinded) {
-    mCacheFuncList.push_back([this, width, length] { SetSize(width * scaleFactor, length, false); });
+    mCacheFuncList.push_back([this, width, length] { SetSize(width, length, false); });
     return;
   }
   X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = BaseEntView});

@@ -56,6 +56,7 @@ class BulletSubLaser : public BulletBaseEntity {
   virtual bool isTrihurtImmediately() const { return true; }
   virtual FP DefaultHitInterval() const { return 0.5_fpf; }  // of who is no hero
 
+  // Of the collider and the picture. Without the collider, the width has been scaled already.
   void SetSize(FP width, FP length, bool bSetColliderSize);
   void SetHidden(bool hide);
   void UpdateHurt();

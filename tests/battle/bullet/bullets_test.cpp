@@ -344,6 +344,18 @@ TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
   }
 }
 
+TEST_F(BulletsTest, DrawAScaledBeamAsWideAsItHurts) {
+  const auto beam = Fire(laser);
+  beam->SetScale(FP(2));
+  run.Step(4);
+  const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
+  ASSERT_FALSE(segments.empty());
+  const FP width = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().x;
+  const auto pictures = run.Take<LMEvent_LaserViewUpdate>();
+  ASSERT_GT(pictures.size(), 1u);  // the first one when its view is bound, and then one in each frame
+  for (const LMEvent_LaserViewUpdate& picture : pictures) EXPECT_EQ(picture.width, width);
+}
+
 TEST_F(BulletsTest, OfALightLeaveNothingBehindWhenItTurns) {
   Set(Hero(), "ReboundWall", 3);
   Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
