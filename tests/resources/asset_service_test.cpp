@@ -149,6 +149,20 @@ TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
   EXPECT_TRUE(Load(43)->IsLoaded());
 }
 
+TEST_F(AssetServiceTest, FindsAPictureAgainThatWasInUseWhenItLeftTheCache) {
+  const auto record = Load(0);
+  record->Retain();
+  for (int i = 1; i < 45; ++i) Load(i);
+  Finish();
+  const Ref<Asset> picture = record->GetAsset<Asset>();
+  Frame(1);
+  for (const int next : {45, 46}) Load(next);  // the first one takes its place, the second one clears up
+  Finish();
+  record->Release();
+  ASSERT_FALSE(record->IsLoaded());
+  EXPECT_EQ(service.GetLoadedAsset(icons, "s0")->GetAsset<Asset>(), picture);
+}
+
 TEST_F(AssetServiceTest, PutsNothingAwayThatSomebodyWaitsFor) {
   const auto clear = [&] {
     service.ClearCacheAssets();

@@ -31,7 +31,7 @@ void AssetCache::AddAssetToCache(const Ref<LoadedAsset>& record) {
   std::erase_if(recyceList, [&](const Ref<LoadedAsset>& old) {
     const bool isSame = old->AssetName == record->AssetName && old->BundlePath == record->BundlePath;
     if (isSame && old->assetWeakRef) record->SetAsset(Ref(old->assetWeakRef.Get()));
-    return isSame || !old->assetWeakRef;
+    return isSame || (!old->isAlive && !old->assetWeakRef);  // one that is still in use may come back later
   });
   record->visitTime = Time::Real();
   if (!record->cacheable || std::ranges::find(cachePool, record) != cachePool.end()) return;
