@@ -47,6 +47,10 @@ std::vector<IpAddress> NeverFind(const std::string&) {  // its thread outlives t
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
 }
+std::vector<IpAddress> CountAndFind(const std::string& host) {
+  ++lookups;
+  return ResolveHost(host);
+}
 
 struct Client;
 struct Trouble {
@@ -140,6 +144,10 @@ struct Client {
     SocketConnection::Resolve = NeverFind;
     silent = true;
   }
+  void EndLobby() {
+    SocketConnection::Resolve = CountAndFind;  // each attempt to connect begins with a lookup
+    lobby.reset();
+  }
   void Battle() {
     StartMatch("127.0.0.1");
     ASSERT_TRUE(Until(120, [&] { return Battle_Module::IsTeamMode() && tick > 30; }));
@@ -148,7 +156,7 @@ struct Client {
 
 constexpr Trouble troubles[] = {
     {"TheTownInATunnel", [](Client& client) { client.EnterTunnel(); }, 30, 4},
-    {"ALobbyThatRefuses", [](Client& client) { client.lobby.reset(); }, 5, 0},
+    {"ALobbyThatRefuses", [](Client& client) { client.EndLobby(); }, 5, 10},
     {"ALobbyThatCloses", [](Client& client) { client.closes = true; }, 5, 10},
     {"ABattleInATunnel", [](Client& client) { client.Battle(), client.EnterTunnel(); }, 15, 800},
     {"ARoomThatFallsSilent", [](Client& client) { client.Battle(), client.silent = true; }, 15, 800},

@@ -38,6 +38,9 @@
 #include "platform/engine/settings.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
+#include "proto/enums.h"
+#include "proto/museum.h"
+#include "proto/single_play.h"
 #include "run/skill_select.h"
 #include "shell/events/battle.h"
 #include "shell/events/effects.h"
@@ -442,8 +445,22 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   gameClockState.aliveTime = FP(90).raw;
   gameClockState.curMapIndex = 2;
   Recorder::Take();
+  static std::map<int, int> achievements;  // the last value of each kind
+  static int64_t seconds;
+  achievements.clear();
+  seconds = 0;
+  static const auto record = ProtoController::onSend;
+  ProtoController::onSend = [](const TarsStruct& request) {
+    record(request);
+    if (const auto* const report = dynamic_cast<const TMsgReqReportAchi*>(&request))
+      achievements[report->iAchiType] = report->iFinishValue;
+    if (const auto* const end = dynamic_cast<const TMsgReqSinglePlayFinish*>(&request)) seconds = end->lBattleTime;
+  };
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   Frame();
+  EXPECT_EQ(seconds, 90);
+  EXPECT_EQ(achievements[EN_ACHI_TYPE_TIME_PASS], 90);
+  EXPECT_EQ(achievements[EN_ACHI_TYPE_PASS_CUSTOMS], 2);
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   EXPECT_THAT(
       Recorder::Take(),
@@ -453,6 +470,7 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
                   "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
+  EXPECT_EQ(achievements[EN_ACHI_TYPE_PASS_CUSTOMS], 1);  // the second map was not passed
   EXPECT_THAT(
       Recorder::Take(),
       ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "track Dungeon" + run + "2" + common,

@@ -179,17 +179,19 @@ TEST(SkillRecords, ReadsThousandsOfShortRecords) {
   EXPECT_EQ(SkillIDS::SerializeToBytes(*SkillIDS::Deserialize(bytes)), bytes);
 }
 
-TEST(SkillRecords, ReadsRecordsFromOneStream) {
+TEST(SkillRecords, ReadsSeveralRecordsFromOneStream) {
   std::string bytes;
   const Ref<Vector2i> point = Make<Vector2i>();
   point->X = 3;
   Vector2i::SerializeLengthDelimited(bytes, *point);
   point->X = 4;
   Vector2i::Serialize(bytes, *point);
+  point->X = 5;
+  Vector2i::Serialize(bytes, *point);
   ByteStream stream{bytes};
   EXPECT_EQ(Vector2i::DeserializeLengthDelimited(stream)->X, 3);
   EXPECT_EQ(Vector2i::DeserializeLength(stream, 2)->X, 4);
-  EXPECT_EQ(Vector2i::Deserialize(stream)->X, 0);
+  EXPECT_EQ(Vector2i::Deserialize(stream)->X, 5);  // up to the end
 }
 
 }  // namespace

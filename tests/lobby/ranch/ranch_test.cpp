@@ -297,8 +297,9 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   hand.Use(*Node::Find("Entrance/50014"));
   Pass(0.3);
   hand.Press("+");
+  const auto& amount = hand.Find("1").Require<InputField>();
   hand.Type("1", "99");
-  EXPECT_THAT(hand.Read(), Contains("3"));
+  EXPECT_EQ(amount.text, "3");  // there is no more hay
   hand.Press("确定");
   Pass(10);
   EXPECT_EQ(Of(own).fodder, 1);  // of three, after a meal of two
