@@ -1,5 +1,6 @@
-// One weapon: its row of the config, what is asked of it, and its state while it is carried. Times are seconds, ratios
-// 1 for the whole.
+// One weapon of a hero: the row of the game's data that describes it, and its state while he carries it. Times are
+// seconds, lengths metres and ratios 1 for the whole, unless a comment says something else. In names, "Cumulate" and
+// "Xuli" both mean the charge of a weapon.
 #pragma once
 
 #include <map>
@@ -13,31 +14,40 @@
 #include "battle/weapon/attack_records.h"
 #include "config/records.h"
 
-enum class WeaponType { None, Sword, Gun };
-enum class WeaponRemoteAttackType {
-  Bullet,
-  Magic,
-  Boomerang,
-  CumulateBulletNotAttack,
-  CummulateBulletAttack,
-  CustomBullets,
-  CumulateBulletNotAttack_OnceOne,
-  CenterSeparateBullet,
-  CenterAroundCumulate,
-  SpecialAction,
-  CallBullet
-};
-enum class WeaponSubType { None, Gun, Bow, Fazhang, Boomerang, Cast };
-enum class LongPressXuliType { CumulateCompleteNoEmit = 2 };
-enum class WeaponAttackAIType { None, AttackAI_Trigger_FollowAttack, AttackAI_Auto_Collider, AttackAI_Auto_AttackOne };
+enum class WeaponType { None, Sword, Gun };  // Sword: each melee weapon
 
-// One hit of a melee swing that is still to come or running: it starts and ends by the world's time.
+// What a gun does with a shot (gun_volleys.cpp). "Stores" means: the charge grows by itself while the trigger is free.
+enum class WeaponRemoteAttackType {
+  Bullet,                           // a volley of bullets
+  Magic,                            // hits the nearest enemies at once, without bullets
+  Boomerang,                        // like Bullet, but not before the last one is back
+  CumulateBulletNotAttack,          // stores bullets, and fires all of them together
+  CummulateBulletAttack,            // each shot adds to the charge; a full charge fires a special bullet
+  CustomBullets,                    // a fan of different bullets
+  CumulateBulletNotAttack_OnceOne,  // stores shots, and uses up one at a time
+  CenterSeparateBullet,             // a ring of bullets, in all directions
+  CenterAroundCumulate,             // the weapon's class decides: HeroWeaponRemote::AttackCustom
+  SpecialAction,                    // makes the hero invisible
+  CallBullet                        // bullets fall from the sky around the nearest enemy
+};
+enum class WeaponSubType { None, Gun, Bow, Fazhang, Boomerang, Cast };  // Fazhang: a staff
+enum class LongPressXuliType { CumulateCompleteNoEmit = 2 };            // a melee charge ends without a swing
+
+// What a weapon does without being swung or fired by its hero.
+enum class WeaponAttackAIType {
+  None,
+  AttackAI_Trigger_FollowAttack,  // a secondary weapon that shoots along with the main one
+  AttackAI_Auto_Collider,         // an area around the hero that hurts, as long as the weapon is in use
+  AttackAI_Auto_AttackOne         // nothing here looks at this
+};
+
+// One hit of a melee swing, by the world's time. -1: has started, or has ended.
 struct WeaponBindSkillAct {
   FP mStartTime = -1, mEndTime = -1;
   Ref<SkillHitAction> mHitAction;
 };
 
-// An effect of a swing beside its first one. It hits, too.
+// An effect of a swing beside its first one. Each of them hits.
 struct SwingFx {
   Row<TFx_fx> row;
   int duration = 0, delay = 0;  // ms
@@ -48,182 +58,197 @@ class WeaponData : public Object {
   WeaponData(int id, Player& owner);
   ~WeaponData() override;
 
-  const int ID;
-  const int UID;  // of this one weapon, in this process
+  const int ID;   // of its row: 80001 to 89999 for guns, 90001 to 99999 for melee weapons
+  const int UID;  // tells it from others with the same ID, on this device only
   const WeaponType WpType;
-  const Row<TWeapon_Remote> RemoteCfg;  // of a gun
-  const Row<TWeapon_Near> NearCfg;      // of a melee weapon
-  const Weak<Player> EntSelf;
-  Ref<::HeroWeapon> HeroWeapon;  // how it fires
+  const Row<TWeapon_Remote> RemoteCfg;  // null: not a gun, or one without a row
+  const Row<TWeapon_Near> NearCfg;      // null: not a melee weapon, or one without a row
+  const Weak<Player> EntSelf;           // carries it
+  Ref<::HeroWeapon> HeroWeapon;         // carries out its attacks; never null
 
   static WeaponType GetTypeByID(int id);
   static bool IsWeapon(int id) { return id >= 80001 && id <= 99999; }
   static bool IsWeaponPart(int id) { return id >= 70001 && id <= 79999; }
   static std::vector<std::string> GetModelPath(int wpID);
-  static int GetBulletIdByWeaponId(int wpID);
+  static int GetBulletIdByWeaponId(int wpID);  // the first one of its row
 
-  // --- state, kept by the weapon component
-  static constexpr FP CDTime = 1;  // s: what a shot takes at the speed 1
-  FP _cd, LastShootTime;
-  bool isOnCD = false;
-  FP FinalSpeed = 1;                                                          // shots a second
-  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // s
-  // a laser's beam: weapon_attack.cpp
-  Ref<BulletBaseEntity> CurBullet;  // none: it does not burn
-  FP LaserContinueTime;             // s, since its hero paid for it
-  bool IsLongPress = false;
-  // its swings: weapon_swings.cpp
-  Row<TFx_fx> mFxBean, mCumulateAtkFxBean;
+  // --- state, which the weapon component changes
+  static constexpr FP CDTime = 1;  // the cooldown at an attack speed of 1
+  FP _cd;                          // what is left of the cooldown
+  bool isOnCD = false;             // it cools down
+  FP LastShootTime;                // world time at which its last queued shot left
+  // Attacks a second with the hero's bonus, set when the weapon comes into his hand. A secondary weapon keeps 1.
+  FP FinalSpeed = 1;
+  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }
+  // of a laser: weapon_attack.cpp
+  Ref<BulletBaseEntity> CurBullet;  // the beam; null: it does not burn
+  FP LaserContinueTime;             // since the last payment for the beam
+  bool IsLongPress = false;         // the trigger was held in the last frame
+  // of its swings: weapon_swings.cpp
+  Row<TFx_fx> mFxBean, mCumulateAtkFxBean;  // first effect; the one of a charged swing instead, or null
   std::vector<SwingFx> MoreFxBean;
-  std::vector<WeaponBindSkillAct> skillData;
-  // its charge: weapon_charge.cpp
-  int CumulateVal = 0;    // stored
-  FP CumulateBulletTime;  // s, since the last one was stored
-  std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;
-  bool mXuliInited = false, IsCumulateBulletUIShow = false;
-  Ref<PureEffectEntity> mXuliEffect;
+  std::vector<WeaponBindSkillAct> skillData;  // the hits of the current swing
+  // of its charge: weapon_charge.cpp
+  int CumulateVal = 0;    // stored bullets, shots or steps, by its attack type
+  FP CumulateBulletTime;  // since the last one was stored
+  std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;  // null: of another attack type
+  bool mXuliInited = false;           // the effect of a charge was made, or its row is missing
+  Ref<PureEffectEntity> mXuliEffect;  // at the muzzle
   Ref<EffectEntity> CumulateFullEffect;
-  // what came with it, and goes with it: weapon_changes.cpp
-  std::vector<int> SkillList, PreloadBullets;
-  std::vector<Ref<EffectEntity>> ColliderEffect;
-  bool IsBeThrow = false;
+  bool IsCumulateBulletUIShow = false;  // the charge bar shows its stored shots
+  // what it has brought, and takes along: weapon_changes.cpp
+  std::vector<int> SkillList;                     // passive skills that the hero has from it
+  std::vector<int> PreloadBullets;                // whose views are loaded
+  std::vector<Ref<EffectEntity>> ColliderEffect;  // areas that hurt, of AttackAI_Auto_Collider
+  bool IsBeThrow = false;                         // another weapon took its slot, and it lies on the ground
 
   void SetCd(FP cd) { _cd = cd; }
-  void UpdateCd();  // once a logic frame while it cools
+  void UpdateCd();  // once a logic frame while it cools down
   void UpdateCumulateVal(int v) { CumulateVal = v; }
   void OnActiveCumulate();
   void OnDisableCumulate();
   void OnWeaponUseReviveAct();
 
-  // --- what its row says, cell by cell: weapon_cells.cpp
+  // What its row says (most of them: weapon_cells.cpp). Without a row, and for cells that only the other kind of weapon
+  // has, numbers are 0, texts and lists empty and flags false, unless a comment says something else.
+
   // --- kind and behaviour
   WeaponSubType GetSubType() const;
   WeaponRemoteAttackType GetRemoteAttackType() const;
-  bool IsLaserWeapon() const;
-  bool IsCumulateWeapon() const;
-  bool NeedPrepare() const;
-  bool IsResistBullet() const;
-  bool EnableSeparate() const;
-  bool EnableContinue() const;
-  bool IsTraceTarget() const;
-  bool IsRandomOrder() const;
-  bool IsIgnoreCD() const;
-  bool GetPickWeaponAttack() const;
-  bool NeedAttackEnd() const;
-  bool IsReboundBullet() const;
-  bool IsAllowMove() const;
-  bool IsAttackCanMove() const;
-  bool IsAllowLongPress() const;
+  bool IsLaserWeapon() const;        // one lasting beam instead of single shots
+  bool IsCumulateWeapon() const;     // charges while the trigger is held
+  bool NeedPrepare() const;          // the clip "Prepare" comes before a charge or an attack
+  bool IsResistBullet() const;       // its swings and beams stop bullets
+  bool IsReboundBullet() const;      // its swings throw bullets back, if the hero has learnt that
+  bool EnableSeparate() const;       // the hero's attribute Bullet_ForSide adds bullets to a volley
+  bool EnableContinue() const;       // his attribute Bullet_QuickShoot repeats each bullet
+  bool IsTraceTarget() const;        // bullets follow the hero's target
+  bool IsRandomOrder() const;        // the bullets of a volley leave in a random order
+  bool IsIgnoreCD() const;           // shots leave with the hero's clip, and never wait for a cooldown
+  bool GetPickWeaponAttack() const;  // fires at once when the player changes to it
+  bool NeedAttackEnd() const;        // the clip "AttackEnd" follows the last shot
+  bool IsAllowMove() const;          // the hero can walk during a combo; true for guns
+  bool IsAttackCanMove() const;      // he can walk while a charged shot leaves the gun; true for melee weapons
+  bool IsAllowLongPress() const;     // goes on firing while the trigger is held; true for melee weapons
+  // A bullet that leaves later than its volley began: true if the muzzle turns with the hero until then. True for melee
+  // weapons.
   bool BulletPosUsePlayerInfo() const;
-  bool IsDynamicUseCumulateBulletNum() const;
-  bool IsDynamicUseCumulateMinBulletNum() const { return RemoteCfg && DynamicUseCumulateMinBulletNum() >= 0; }
-  int DynamicUseCumulateMinBulletNum() const;
-  int GetSecondWeaponId() const;
-  bool IsSecondWeapon() const { return GetSecondWeaponId() > 0; }
   bool IsElemWeapon() const { return GetDebuffID() > 0; }
-  bool IsInvisibleWeapon() const;
+  bool IsInvisibleWeapon() const;  // makes the hero invisible instead of shooting
+
+  // The secondary weapon that the hero has while this one is carried, but isn't the main one. 0: none
+  int GetSecondWeaponId() const;
+  bool IsSecondWeapon() const { return GetSecondWeaponId() > 0; }  // it brings a secondary weapon
 
   // --- attack
   FP GetAttackValue() const;
-  int GetCritValue() const;
-  FP GetCritFac() const;
-  FP GetAttackSpeed() const;
+  int GetCritValue() const;   // chance of a critical hit, in ten-thousandths
+  FP GetCritFac() const;      // damage of a critical hit
+  FP GetAttackSpeed() const;  // attacks a second, to which the hero's bonus is added
   int GetAttackRange() const;
+  int GetMaxAttackNum() const;    // the most targets of an attack that chooses several
+  FP GetBackRatio() const;        // knock-back
+  int GetDebuffID() const;        // 0: none
+  int GetCritDebuffID() const;    // of critical hits; 0: none. Draws a random number if a gun has several
+  int GetBulletInterval() const;  // ms between the bullets of a volley; 0: all at once
+  int GetFireOffset() const;      // cm that each bullet moves the hero forward; below 0: recoil
+  int GetReviveHpVal() const;     // HP that a dying hero gets in exchange for the weapon; 0: none
+  // The ring of bullets around a hero: its first and its largest radius in mm, and how many ms it takes to widen.
+  // False: the weapon has no row.
   bool TryGetInitAttackRange(int& init, int& max, int& duration) const;
-  int GetMaxAttackNum() const;
-  FP GetBackRatio() const;
-  int GetDebuffID() const;
-  int GetCritDebuffID() const;    // may draw
-  int GetBulletInterval() const;  // ms
-  int GetFireOffset() const;      // hundredths
-  int GetReviveHpVal() const;
-  int GetMPCost() const;  // weapon_attack.cpp
-  int GetShowMpCost() const;
-  int GetXuliCostMp() const;
+
+  // --- energy ("MP")
+  int GetMPCost() const;      // of an attack, with the hero's bonus; never below 0 (weapon_attack.cpp)
+  int GetShowMpCost() const;  // shown in place of GetMPCost(), unless it is below 0; also the price of special attacks
+  int GetXuliCostMp() const;  // of each second of the weapon 90012's charge
 
   // --- bullets
-  int GetBulletID(int idx) const;         // may draw
-  std::vector<int> GetBulletIDs() const;  // may draw
-  int GetBulletNum() const;
-  int BulletsPerShot() const;  // GetBulletNum(), or as many as the gun has stored
-  std::vector<int> GetPreloadBullets() const;
-  std::vector<TSVector> GetBulletOffset() const;
-  std::vector<TSVector> GetOffsetPos() const;
-  std::shared_ptr<ExtraBulletData> GetExtraBulletID() const;
-  std::shared_ptr<ExtraBulletData> GetExtraBulletOnCumulateFinish() const;
+  // A gun may name more bullets than it uses: then each call of the first two draws some of them anew.
+  std::vector<int> GetBulletIDs() const;          // of a volley; empty for melee weapons
+  int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
+  int GetBulletNum() const;                       // of a volley, as the row has it
+  int BulletsPerShot() const;                     // GetBulletNum(), or what the charge has stored
+  std::vector<int> GetPreloadBullets() const;     // whose views are loaded while the weapon is in use
+  std::vector<TSVector> GetOffsetPos() const;     // its muzzles, from the hero: right, up, forward
+  std::vector<TSVector> GetBulletOffset() const;  // for each bullet of a volley, from its muzzle
+  std::shared_ptr<ExtraBulletData> GetExtraBulletID() const;                // thrown by swings; null: none
+  std::shared_ptr<ExtraBulletData> GetExtraBulletOnCumulateFinish() const;  // by a swing after GetCumulateMaxTime()
 
-  // --- charge
-  int GetLongPressXuliType() const;
-  int GetLongPressXuliFxId() const;
-  std::string_view GetRoleXuliAttr() const;
-  FP GetCumulateEachTime() const;
-  int GetCumulateGridNum() const;
-  FP GetCumulateMaxTime() const;
-  int GetAttackAdd() const;
-  FP GetAttackAddMaxTime() const;
-  FP GetCumulateAttackMinTime() const;
-  FP GetRangeAdd() const;
-  FP GetRangeAddMaxTime() const;
-  FP GetAddBackRatioByCumulate() const;
-  FP GetDecRandAngleByCumulate() const;
-  FP GetScaleByCumulate() const;
-  FP GetScaleCumulateInit() const;
-  FP GetWeaponScaleFacByCumulate() const;
-  FP GetFxScaleByCumulate() const;
-  int GetCumulateShowUIMode() const;
-  int GetCumulateFxID() const;
-  int GetCumulateFullFxID() const;
-  int GetCumulateAttackFxID() const;
-  FP GetCumulateClipLen(std::string_view stateName) const;
+  // --- charge. It has steps, which the player sees as grids
+  FP GetCumulateEachTime() const;              // for a step; the hero's attribute CumulateDur_Minus% shortens it
+  int GetCumulateGridNum() const;              // steps of a full charge
+  FP GetCumulateAttackMinTime() const;         // a shorter charge fires nothing; 0: each one fires
+  FP GetCumulateMaxTime() const;               // from then on, a swing throws its extra bullets; 0: never
+  FP GetAttackAddMaxTime() const;              // most bonuses below grow until then; 0: there are none
+  int GetAttackAdd() const;                    // attack for each step
+  FP GetRangeAdd() const;                      // range of the bullets for each second …
+  FP GetRangeAddMaxTime() const;               // … until then
+  FP GetAddBackRatioByCumulate() const;        // knock-back for each second
+  FP GetDecRandAngleByCumulate() const;        // degrees less of random spread for each second, without an end
+  FP GetScaleCumulateInit() const;             // size of the bullets without a charge
+  FP GetScaleByCumulate() const;               // added to that by a full charge; 0: bullets keep their own size
+  FP GetWeaponScaleFacByCumulate() const;      // how much a melee weapon grows in each second
+  FP GetFxScaleByCumulate() const;             // and the effects of its swing
+  bool IsDynamicUseCumulateBulletNum() const;  // the steps of a charge are the number of bullets
+  int DynamicUseCumulateMinBulletNum() const;  // of a charge without a step; below 0: it has none
+  bool IsDynamicUseCumulateMinBulletNum() const { return RemoteCfg && DynamicUseCumulateMinBulletNum() >= 0; }
+  int GetLongPressXuliType() const;          // a LongPressXuliType, or another number without a meaning here
+  std::string_view GetRoleXuliAttr() const;  // attributes of the hero during a charge: "Attack + 7|…"
+  int GetLongPressXuliFxId() const;          // effect of the charges of 90012 and 90013
+  int GetCumulateShowUIMode() const;         // 1: the player sees single grids; otherwise one bar
+  int GetCumulateFxID() const;               // effect during a charge; 0: none
+  int GetCumulateFullFxID() const;           // effect of a full one; 0: none
+  int GetCumulateAttackFxID() const;         // replaces GetFxID() in a charged swing; 0: it does not
+  FP GetCumulateClipLen(std::string_view stateName) const;  // 0: the state has none
+
   // What a charge of t seconds is worth (weapon_charge.cpp).
   bool ReachCumulateMaxTime(FP t) const { return GetCumulateMaxTime() != 0 && t >= GetCumulateMaxTime(); }
   bool ReachCumulateFullTime(FP t) const { return GetAttackAddMaxTime() != 0 && t >= GetAttackAddMaxTime(); }
-  int GetCurCumulateGrid(FP t) const;
+  int GetCurCumulateGrid(FP t) const;  // whole steps, also more than a full charge has
   int GetAttackAddByTime(FP t) const;
-  int GetCritFacAddByTime(FP t) const;
-  int GetAttackAddCirtByTime(FP t) const;
+  int GetCritFacAddByTime(FP t) const;     // rounded down: less than 100 % more damage is nothing
+  int GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit. Rounded down, too
   int GetRangeAddByTime(FP t) const;
   FP GetBackRatioAddByTime(FP t) const;
   FP GetDecRandAngleByTime(FP t) const;
-  FP GetWeaponScaleByTime(FP t) const;  // on top of its size
+  FP GetWeaponScaleByTime(FP t) const;  // of a melee weapon, on top of its own size
   FP GetFxScaleByTime(FP t) const;
-  std::optional<FP> GetBulletScaleByTime(FP t) const;  // none: it keeps its size
+  std::optional<FP> GetBulletScaleByTime(FP t) const;  // none: bullets keep their own size
 
-  // --- presentation
-  int GetFxID() const;
-  int GetHittedFxID() const;
-  int GetPhaseCnt() const;
-  int GetNonePhaseFxDuration() const;  // ms
-  std::string_view GetMoreFxIDs() const;
-  int GetMoreFxIDDurationByIdx(std::size_t idx) const {  // nothing here calls it
-    return idx < MoreFxBean.size() ? MoreFxBean[idx].duration : 0;
-  }
-  int GetMagicCastFxID() const;
-  std::vector<std::string> GetAttackBodyFx() const;
-  std::vector<std::string> GetPickExFx() const;
+  // --- effects and clips. Effects are ids, and 0 is none
+  int GetFxID() const;                               // of a swing. It also tells what the swing hits
+  int GetNonePhaseFxDuration() const;                // ms that the hit of GetFxID() lasts
+  std::string_view GetMoreFxIDs() const;             // "4000002|300|100;…": effect, duration and delay in ms
+  int GetHittedFxID() const;                         // on the bodies that a swing hits
+  int GetPhaseCnt() const;                           // of a combo; up to 1: single swings
+  int GetMagicCastFxID() const;                      // in front of the hero when he casts
+  std::vector<std::string> GetAttackBodyFx() const;  // on the hero at each swing; only the first one is used
+  std::vector<std::string> GetPickExFx() const;      // on the hero while he carries 80025; only the first one
   int GetActiveDisableFxId(std::size_t fxIndex) const;
-  int GetActiveEffFxId() const { return GetActiveDisableFxId(0); }
-  int GetDisableEffFxId() const { return GetActiveDisableFxId(1); }
-  std::string GetAnimName(std::string_view sState) const;
+  int GetActiveEffFxId() const { return GetActiveDisableFxId(0); }   // when he takes the weapon in his hand
+  int GetDisableEffFxId() const { return GetActiveDisableFxId(1); }  // when he puts it away
+  std::string GetAnimName(std::string_view sState) const;            // the hero's clip; empty: none for this state
 
-  // --- skills, weapon AI, attributes
+  // --- skills, attributes and effects that it brings
   std::vector<int> GetAddSkills() const;
   WeaponAttackAIType GetAttackAIType() const;
+  // The entry for a type, from a cell like "0|0|4000001". AttackAI_Auto_Collider has its effects there.
   std::string GetWeaponAIExtraParamsByType(WeaponAttackAIType aiType) const;
-  std::string_view GetExtraParam() const;
-  std::string_view GetAttackExtraParam() const;
-  std::string_view GetAddAttrStr() const;
-  FP GetAddAttrMaxTime() const;
-  FP GetAddAttrInterval() const;
+  std::string_view GetExtraParam() const;        // the id of the charge's effect at the muzzle, or empty
+  std::string_view GetAttackExtraParam() const;  // depends on the attack type
+  std::string_view GetAddAttrStr() const;        // the hero gets these while he keeps shooting: "Attack + 7|…", …
+  FP GetAddAttrInterval() const;                 // … once more after each interval …
+  FP GetAddAttrMaxTime() const;                  // … until then. 0: never
 
   // --- nothing here calls these
   std::shared_ptr<CumulativeData> GetCumulativeData() const;
   int GetShortPressXuliType() const;
+  int GetMoreFxIDDurationByIdx(std::size_t idx) const { return idx < MoreFxBean.size() ? MoreFxBean[idx].duration : 0; }
 
  protected:
   void OnCreated() override;  // the hero weapon may ask for everything
 
-  // A value of the weapon's row; 0 or an empty text without one.
+  // A cell of the weapon's row. Without a row, and for cells that only the other kind has: 0 or an empty text.
   int Gun(int32_t TWeapon_Remote::*field) const;
   int Melee(int32_t TWeapon_Near::*field) const;
   int Both(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
