@@ -33,8 +33,6 @@ TSVector PhaseData::ParseVector(std::string_view sOffset) {
 }
 
 void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
-  if (s.empty()) return;
-  data.FxIDList.clear(), data.DelayList.clear(), data.DurationList.clear();
   for (const auto& v : CellEntries(s, 3)) {
     data.DelayList.push_back(v[0]);
     data.DurationList.push_back(v[1]);

@@ -25,9 +25,7 @@ void CWeaponComp::FrameTick() {
   TickWeaponData(HandWeaponData().Get());
   UpdateWeaponData(Ref(CurData()).Get());
   for (const auto& weapon : std::vector(SecondWeaponDatas)) UpdateWeaponData(weapon.Get());
-  for (const auto& weapon : std::vector(WeaponList())) {
-    if (weapon->HeroWeapon) weapon->HeroWeapon->FrameTick();
-  }
+  for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->FrameTick();
 }
 
 void CWeaponComp::UpdateWeaponData(WeaponNormal* weapon) {
@@ -133,7 +131,7 @@ bool CWeaponComp::Attack() {
 }
 
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
-  if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
+  if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (isMain) {
     if (!weapon && !IsInHandMode()) SwitchHand(weapon, true);
     const auto search = [&] {
@@ -164,7 +162,7 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
 }
 
 bool CWeaponComp::CheckAttackHand() const {
-  const PlayerInput& input = GetPlayer()->Input;
+  const PlayerInput& input = GetPlayer().Input;
   return input.isInputFire && input.IsPressedDown();
 }
 
@@ -194,7 +192,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   const bool boomerangOut = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
   const AnimatorComp& anim = *EntSelf->AnimComp;
   if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
-  if ((!weapon.IsAllowLongPress() && !GetPlayer()->Input.isInputFire) || weapon.isOnCD) return false;
+  if ((!weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire) || weapon.isOnCD) return false;
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost();
@@ -219,7 +217,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     return false;
   }
   if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) EnterLaserAttack(weapon);
-  const std::string moving = GetPlayer()->GetMoveAttackStateName();
+  const std::string moving = GetPlayer().GetMoveAttackStateName();
   ForceAnim(machine.CurStateName() == "Run" ? moving.c_str() : "AttackPrev");
   return true;
 }
@@ -250,7 +248,7 @@ void CWeaponComp::TickLaserState(WeaponData& weapon) {
       EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
     }
   }
-  if (!GetPlayer()->IsTriggerFire() && !weapon.IsCumulateWeapon()) ExitLaserAttack(&weapon);
+  if (!GetPlayer().IsTriggerFire() && !weapon.IsCumulateWeapon()) ExitLaserAttack(&weapon);
 }
 
 void CWeaponComp::ExitLaserAttack(WeaponData* weapon) {
@@ -305,18 +303,18 @@ void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
   const auto& hero = weapon->HeroWeapon;
   if (weapon->IsIgnoreCD()) {
-    if (hero && hero->AttackCondition() && CostMP(weapon)) hero->Attack();
+    if (hero->AttackCondition() && CostMP(weapon)) hero->Attack();
     return;
   }
   const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
   if (boomerang && !EntSelf->WeaponHolded) return;
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
-  if (hero && !hero->AttackCondition()) return;
+  if (!hero->AttackCondition()) return;
   ShootFuncList.push_back([this, hero, weapon = Ref<WeaponData>(weapon)] {
-    if (hero && !hero->AttackCondition()) return;  // the shot before it may have changed that
+    if (!hero->AttackCondition()) return;  // the shot before it may have changed that
     if (!CostMP(weapon.Get())) return;
-    if (hero) hero->Attack();
+    hero->Attack();
     weapon->LastShootTime = mTimerSys->AliveTime();
   });
 }

@@ -30,7 +30,7 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (IsLocked()) return nullptr;
   if (how.playSound) CSoundMgr::LPlaySound(changeSound);
   UseHands(false);
-  Player& player = *GetPlayer();
+  Player& player = GetPlayer();
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
@@ -41,16 +41,14 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   OnMainWeaponChanged(change, how.pickOnMap);
   OnSecondaryWeaponChanged(how.pickOnMap);
   player.BattleData().OnPickWeapon(id);
-  if (fresh->HeroWeapon) fresh->HeroWeapon->WeaponPickUp();
+  fresh->HeroWeapon->WeaponPickUp();
   PlayActiveDisableWeaponEff(fresh.Get(), true);
   PlayActiveDisableWeaponEff(old.Get(), false);
   ReportWeapons();
   return fresh.Get();
 }
 
-void CWeaponComp::Lose(WeaponNormal& weapon) {
-  if (weapon.HeroWeapon) weapon.HeroWeapon->WeaponThrow();
-}
+void CWeaponComp::Lose(WeaponNormal& weapon) { weapon.HeroWeapon->WeaponThrow(); }
 
 void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
   old.IsBeThrow = true;
@@ -61,7 +59,7 @@ void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRan
 void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos) {
   const int part = weapon.Part->PartId;
   if (!weapon.IsMainWeapon || part == 0 || InstallWeaponPart(&weapon, 0) != WeaponPartErr::Succ) return;
-  GetPlayer()->BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
+  GetPlayer().BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
 }
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
@@ -85,7 +83,7 @@ void CWeaponComp::DestroyAllWeapon() {
 void CWeaponComp::ChangeWeapon() {
   if (IsLocked()) return;
   ChangeWeapon(CurIndex() + 1 < int(WeaponList().size()) ? CurIndex() + 1 : 0);
-  if (CurData() && CurData()->HeroWeapon) CurData()->HeroWeapon->OnChange();
+  if (CurData()) CurData()->HeroWeapon->OnChange();
   CSoundMgr::LPlaySound(changeSound);
 }
 
@@ -101,7 +99,7 @@ void CWeaponComp::OnSelected(const Change& change) {
 bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList().end()) return false;
-  const auto old = *slot, fresh = Make<WeaponNormal>(wpId, *GetPlayer());
+  const auto old = *slot, fresh = Make<WeaponNormal>(wpId, GetPlayer());
   fresh->IsTakenOver = old->IsTakenOver;
   Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
@@ -123,7 +121,7 @@ void CWeaponComp::ChangeTransforWeaponNext() {
 
 void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
   if (IsWeasponReplacing() || std::size_t(CurIndex()) >= WeaponList().size()) return;
-  OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, *GetPlayer())));
+  OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, GetPlayer())));
 }
 
 void CWeaponComp::TmpResumeWeapon() {
@@ -224,7 +222,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
     const auto& weapon = WeaponList()[i];
     if (int(i) == CurIndex() || weapon->GetSecondWeaponId() == 0) continue;
     auto& made = weaponRelationMap[weapon->ID];
-    if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), *GetPlayer());
+    if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), GetPlayer());
     second = made;
   }
   const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];

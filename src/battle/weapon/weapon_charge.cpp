@@ -95,7 +95,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
   if (!storesOnce && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
   if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
-  if (GetPlayer()->IsTriggerFire()) return;
+  if (GetPlayer().IsTriggerFire()) return;
   weapon.CumulateBulletTime += LogicFrameDeltaFP;
   const FP interval = storesOnce ? weapon.GetCumulateEachTime() : weapon.ShotTime();
   if (weapon.CumulateBulletTime < interval) return;

@@ -49,7 +49,7 @@ void CWeaponComp::CallDestroy() {
 
 void CWeaponComp::InitHandData() {
   if (!fists) {
-    fists = Make<WeaponNormal>(HandWeaponID, *GetPlayer());
+    fists = Make<WeaponNormal>(HandWeaponID, GetPlayer());
     SetFxData(*fists);
   }
   if (HandNearData || !fists->mFxBean) return;
@@ -57,7 +57,7 @@ void CWeaponComp::InitHandData() {
   NearData.push_back(*HandNearData);
 }
 
-Player* CWeaponComp::GetPlayer() const { return dynamic_cast<Player*>(mEntity); }
+Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
 Ref<WeaponNormal> CWeaponComp::HeldBy(const Entity* entity) {
@@ -84,14 +84,10 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
 // --- what befalls their hero
 
 void CWeaponComp::OnGotoNextMap() {
-  for (const auto& weapon : std::vector(WeaponList())) {
-    if (weapon->HeroWeapon) weapon->HeroWeapon->OnGotoNextMap();
-  }
+  for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->OnGotoNextMap();
 }
 void CWeaponComp::OnRoleDead() {
-  for (const auto& weapon : std::vector(WeaponList())) {
-    if (weapon->HeroWeapon) weapon->HeroWeapon->OnRoleDead();
-  }
+  for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->OnRoleDead();
 }
 
 std::vector<Ref<WeaponNormal>> CWeaponComp::InUse() const {

@@ -129,7 +129,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnCumulateWeaponChange();
 
  private:
-  Player* GetPlayer() const;
+  Player& GetPlayer() const;
   int SlotCount() const;
   void WithView(std::function<void()> send);  // now, or once the view is bound
 

@@ -69,15 +69,9 @@ void WeaponData::UpdateCd() {
   if (_cd <= 0) isOnCD = false;
 }
 
-void WeaponData::OnActiveCumulate() {
-  if (HeroWeapon) HeroWeapon->OnActiveCumulate();
-}
-void WeaponData::OnDisableCumulate() {
-  if (HeroWeapon) HeroWeapon->OnDisableCumulate();
-}
-void WeaponData::OnWeaponUseReviveAct() {
-  if (HeroWeapon) HeroWeapon->OnWeaponUseReviveAct();
-}
+void WeaponData::OnActiveCumulate() { HeroWeapon->OnActiveCumulate(); }
+void WeaponData::OnDisableCumulate() { HeroWeapon->OnDisableCumulate(); }
+void WeaponData::OnWeaponUseReviveAct() { HeroWeapon->OnWeaponUseReviveAct(); }
 
 bool WeaponData::IsInvisibleWeapon() const {
   return GetRemoteAttackType() == WeaponRemoteAttackType::SpecialAction && ParseInt(GetAttackExtraParam()) == 1;

@@ -112,8 +112,7 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
   CSoundMgr::LPlaySound(20023);
-  if (EntSelf->IsSelf || !GetPlayer())
-    X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
+  if (EntSelf->IsSelf) X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
   ReportWeapons();
   return result;
 }

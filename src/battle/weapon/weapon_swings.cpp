@@ -39,7 +39,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
   if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
   FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
   if (speed == 0) speed = 1;
-  if (weapon->HeroWeapon && !weapon->HeroWeapon->AttackCondition()) return false;
+  if (!weapon->HeroWeapon->AttackCondition()) return false;
   return weapon->GetPhaseCnt() > 1 ? AttackPhase(*weapon) : AttackNonePhase(*weapon, speed, ignoreCD);
 }
 
@@ -50,7 +50,7 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
   AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
   const bool moving = state == "Run" || state == "FowardSkill" || state == "BackSkill";
-  ForceAnim(moving ? GetPlayer()->GetMoveAttackStateName().c_str() : "Skill");
+  ForceAnim(moving ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));
   CostMP(&weapon);
@@ -175,7 +175,7 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
   for (int i = 0; i < n; ++i) {
     const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
     WorldMgr::Get()->WeaponCreateBullet(
-        {.weapon = weapon, .player = *GetPlayer(), .rot = rot, .hitEffectID = hitEffect, .bulletID = data.BulletID});
+        {.weapon = weapon, .player = GetPlayer(), .rot = rot, .hitEffectID = hitEffect, .bulletID = data.BulletID});
   }
 }
 

@@ -61,7 +61,7 @@ std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormula
 void CWeaponComp::OnSythesisWeapon() {
   const auto formula = OfferedFormula;
   if (!formula || IsLocked()) return;
-  Player& player = *GetPlayer();
+  Player& player = GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
   if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have it in his hands already
   // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
