@@ -20,19 +20,19 @@
 
 // --- what a charge adds
 
-FP WeaponData::ChargeTimeLeft(FP least) const {
+// The hero's attributes shorten each charge, but by no more than half: the share of the time that is left.
+FP WeaponData::ChargeTimeFactor() const {
   const FP most = FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000;
-  return Max(1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most), least);
+  return 1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most);
 }
 
 FP WeaponData::GetCumulateEachTime() const {
-  return Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime) *
-         ChargeTimeLeft(FP(1) / 1000);
+  return Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime) * ChargeTimeFactor();
 }
 
 FP WeaponData::GetCumulateAttackMinTime() const {
   return Thousandths(&TWeapon_Remote::iCumulateAttackMinTime, &TWeapon_Near::iCumulateAttackMinTime) *
-         ChargeTimeLeft(0);
+         ChargeTimeFactor();
 }
 
 // A weapon whose charge has no steps has no bonus from it.

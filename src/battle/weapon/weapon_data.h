@@ -258,5 +258,5 @@ class WeaponData : public Object {
 
  private:
   FP ChargedSteps(FP t) const;
-  FP ChargeTimeLeft(FP least) const;
+  FP ChargeTimeFactor() const;
 };
