@@ -91,10 +91,7 @@ HeroWeaponRemote::Frame HeroWeaponRemote::CurrentFrame() const {
   return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
 }
 
-FP HeroWeaponRemote::GetStartAngle(int bulletNum) const {
-  const FP middle = bulletNum % 2 == 0 ? bulletNum / 2 - 0.5_fp : FP(bulletNum / 2);
-  return -middle * CurSeparateAngle;
-}
+FP HeroWeaponRemote::GetStartAngle(int bulletNum) const { return FirstOfFan(bulletNum, CurSeparateAngle); }
 
 FP HeroWeaponRemote::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
@@ -223,7 +220,7 @@ void HeroWeaponRemote::AttackCumulate() {
 void HeroWeaponRemote::AttackListedBullets() {
   const int n = LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
-  const FP step = SeparateAngle(), start = -(n % 2 == 0 ? n / 2 - 0.5_fp : FP(n / 2)) * step;
+  const FP step = SeparateAngle(), start = FirstOfFan(n, step);
   const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
   for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
     const int id = ids[std::size_t(i)];
@@ -245,12 +242,9 @@ void HeroWeaponRemote::AttackRing() {
 void HeroWeaponRemote::AttackCallBullets() {
   const int n = CurData->BulletsPerShot();
   const FP range = CurData->GetAttackRange();
-  TSVector center = player->Position() + player->GetOffsetPos({0, 0, range});
-  FP best = 99999;
-  for (const auto& monster : EnemiesInRange()) {
-    const FP distance = monster->Position().DistanceTo(player->Position());
-    if (distance < best) best = distance, center = monster->Position();
-  }
+  const auto enemies = EnemiesInRange();
+  const TSVector center =
+      enemies.empty() ? player->Position() + player->GetOffsetPos({0, 0, range}) : enemies[0]->Position();
   const TSVector start = center + TSVector{8, 8, 0};
   UpdateCallBulletTargetPos(center, n);
   for (const TSVector& point : BulletTargetPosList) ShowEffect(8100005, point);

@@ -12,6 +12,9 @@ struct ShotFrame {
   TSVector right, up, forward, pos;
 };
 
+// The angle of the first of n bullets that fan out around the hero's front, with `step` degrees between neighbours.
+inline FP FirstOfFan(int n, FP step) { return -FP(n - 1) / 2 * step; }
+
 // One bullet of a hero's weapon.
 struct WeaponShot {
   WeaponData& weapon;

@@ -171,7 +171,7 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
   const int hitEffect = row ? row->iHittedEffectID : 0, n = data.BulletNum;
   const CustomTSTransform& at = *EntSelf->transform;
   const FP facing = MathUtils::getAngle(at.Forward());
-  const FP first = n % 2 != 0 ? -data.Angle * (n / 2) : -data.Angle * (FP(n / 2) - 0.5_fp);
+  const FP first = FirstOfFan(n, data.Angle);
   for (int i = 0; i < n; ++i) {
     const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
     WorldMgr::Get()->WeaponCreateBullet(
