@@ -200,7 +200,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
       cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;
   if (!affordable) {
-    if (!IsInHandMode()) SwitchHand(&weapon, true);
+    SwitchHand(&weapon, true);
     if (anim.IsAttacking()) {
       ForceAnim("Idle");
       weapon.isOnCD = false;
@@ -208,7 +208,6 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     AttackNoMP(weapon);
     return false;
   }
-  if (IsInHandMode()) SwitchHand(&weapon, false);
   if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
@@ -270,7 +269,6 @@ void CWeaponComp::OnLongPress(WeaponData* weapon, bool isPressing) {
 }
 
 void CWeaponComp::CreateBullet(WeaponData& weapon) {
-  if (EntSelf->IsContinusAttackState) return;
   weapon.CurBullet = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
                                       EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), &weapon);
   weapon.CurBullet->ForceResistBullet = weapon.IsResistBullet();
