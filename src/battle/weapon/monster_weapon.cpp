@@ -23,12 +23,9 @@ void CWeaponDataMgr::OnInit() {
   Entity& owner = *mWp->EntSelf;
   owner.AddEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
   HoldSpeed(WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0));
-  ActionData.Act_FightEndEnd.Add({mWp, &WpObj_Base::OnAtkEnd});
-  BShowCreateBulletEff = true;
 }
 
 void CWeaponDataMgr::DeInit() {
-  BShowCreateBulletEff = true;
   IsInit = false;
   Entity& owner = *mWp->EntSelf;
   owner.RemoveEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
@@ -101,9 +98,7 @@ void WpObj_Base::OnDizzy(const std::string&, int, const EventArgs& args) {
 void WpObj_SprintBase::OnLoad() {
   mTimerSys = TimerSystem::Get();
   mTimerSys->AddToUpdater({this, &WpObj_SprintBase::OnUpdate});
-  DataMgr().ActionData.Act_FightStart.Clear();
   DataMgr().ActionData.Act_FightStart.Add({this, &WpObj_SprintBase::OnAttackStartStart});
-  DataMgr().ActionData.Act_FightStartEnd.Clear();
   DataMgr().ActionData.Act_FightStartEnd.Add({this, &WpObj_SprintBase::OnAttackStartEnd});
 }
 

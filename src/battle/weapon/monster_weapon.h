@@ -75,7 +75,6 @@ class WpObj_Base : public Object {
   void Attack() { OnAttack(); }
   FP GetAttackSpeed() const { return _DataMgr.AttackSpeed; }
   void OnDizzy(const std::string& eventString, int nType, const EventArgs& args);
-  void OnAtkEnd() { _AtkMgr.OnAtkEnd(); }
 
   // --- nothing here calls these
   CWeaponAtkMgr& AtkMgr() { return _AtkMgr; }
