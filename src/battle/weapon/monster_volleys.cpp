@@ -33,7 +33,7 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector pos, Rotation rot) {
   const int id = mWp->DataMgr().BulletID;
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::Bullet, pos, rot, {.owner = mWp->EntSelf});
-  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));  // as each entity of this type is
   const auto& row = mWp->DataMgr().WeapCfg;
   const FP scale = row ? ParseFP(row->sModelScale) : FP(1);
   bullet->SetScale(TSVector{scale, scale, scale});
@@ -52,7 +52,7 @@ void CWeaponBulletCreater::Arm(BulletBaseEntity& bullet) const {
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota) {
   const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread());
-  Arm(*bullet);  // once more: it draws, and all players draw as often
+  Arm(*bullet);  // a second time, since it draws random numbers: without it, the battle would go on differently
   Aim(bullet);
   return bullet;
 }
@@ -70,8 +70,9 @@ void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP rotaoffset) {
   for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({spacing * i - width / 2, 0, 0}, rotaoffset + r));
 }
 
+// The bullets share the angle between the owner's heading and his side. The right fan mirrors the left one.
 void CWeaponBulletCreater::CreateSideBullets(int64_t count) {
-  const FP r = DrawSpread();
+  const FP r = DrawSpread();  // drawn even if there are no bullets
   if (count <= 0) return;
   const FP step = FP(90) / (count + 1);
   for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, r - step * i));

@@ -31,6 +31,7 @@ void CWeaponDataMgr::DeInit() {
   owner.RemoveEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
 }
 
+// Tells the clips only the difference, since the owner's attributes change their speed, too.
 void CWeaponDataMgr::HoldSpeed(FP speed) {
   const AnimatorComp* const anim = mWp->EntSelf->AnimComp.Get();
   const FP change = speed - std::exchange(AttackSpeed, speed);
@@ -89,6 +90,7 @@ void WpObj_Base::UnLoad() {
   OnUnLoad();
 }
 
+// The argument is true when the owner is stunned, and false when the stun ends.
 void WpObj_Base::OnDizzy(const std::string&, int, const EventArgs& args) {
   if (!args.empty() && args[0].As<bool>() && _DataMgr.BDizzyRemove) UnLoad();
 }

@@ -1,5 +1,5 @@
-// The weapon of whoever is no hero: monsters, bosses and traps fire their bullets through one. Its id is that of the
-// bullet's row; an id may have a class of its own.
+// The weapons of monsters, bosses and traps (hero_weapon.h has those of heroes). A weapon's id is also the id of its
+// row and of the bullets that it fires. Some ids have a class of their own; the others fire plain volleys.
 #pragma once
 
 #include "battle/entity/entity.h"
@@ -9,66 +9,76 @@
 #include "platform/classes.h"
 #include "platform/handler.h"
 
-// What the owner's attack tells its weapon, step by step.
+// The moments of an attack, as the clips of the weapon's owner reach them.
 struct CWeaponEventActionData {
   HandlerList<> Act_FightStart;     // the wind-up begins
-  HandlerList<> Act_FightStartEnd;  // and ends: the weapon has fired
-  HandlerList<> Act_FightEndEnd;
-  HandlerList<> Act_FightEnd;
+  HandlerList<> Act_FightStartEnd;  // the wind-up has ended, and the weapon has fired
+
+  // --- nothing here raises these
+  HandlerList<> Act_FightEndEnd;  // the last clip of the attack has ended
+  HandlerList<> Act_FightEnd;     // the attack is over: by CWeaponAtkMgr
 };
 
+// A weapon's row and settings, and its ties to its owner.
 class CWeaponDataMgr {
  public:
   explicit CWeaponDataMgr(WpObj_Base& weapon) : mWp(&weapon) {}
   void Init(int wpID);
   void OnInit();
   void DeInit();
-  void HoldSpeed(FP speed);  // the owner attacks so much faster until another weapon takes its place, stunned or not
+  // Speeds up the owner's attack clips: with 0.5, they run 1.5 times as fast. This replaces the value before. It stays
+  // after a stun, and Entity::InitWeapon sets it to 0 when the owner gets another weapon.
+  void HoldSpeed(FP speed);
   bool IsBelongToHero() const;
 
-  bool IsInit = false;  // loaded: it listens to its owner
-  int CurvSize = 1;
-  bool BDizzyRemove = true;  // a stun unloads it
-  bool BShowCreateBulletEff = true;
-  Row<TWeapon_weapon> WeapCfg;
-  int BulletID = 0;
-  FP AttackSpeed;
+  bool IsInit = false;               // the weapon is loaded: see WpObj_Base::Load
+  bool BDizzyRemove = true;          // a stun of the owner unloads the weapon; false for heroes
+  bool BShowCreateBulletEff = true;  // a flash at the muzzle. Nothing here clears it
+  Row<TWeapon_weapon> WeapCfg;       // null: the id is unknown
+  int BulletID = 0;                  // the weapon's own id
+  FP AttackSpeed;                    // see HoldSpeed
   CWeaponEventActionData ActionData;
+
+  // --- nothing here uses this
+  int CurvSize = 1;
 
  private:
   WpObj_Base* const mWp;  // owns this
 };
 
+// Fires a weapon's plain volley.
 class CWeaponAtkMgr {
  public:
   explicit CWeaponAtkMgr(WpObj_Base& weapon) : mWp(&weapon) {}
   void OnAtkBase();
-  void OnAtkEnd();
+
+  // --- nothing here calls these. Act_FightEnd is raised once both the last clip and the rest of the attack have ended
+  void OnAtkEnd();  // the last clip has ended
   void TrigFightEnd();
-
-  bool BAtkAniEnd = false;
-
-  // --- nothing here calls these
   bool BAtkEnd() const { return atkEnd; }
-  void SetBAtkEnd(bool value);
+  void SetBAtkEnd(bool value);  // whether the rest has ended
+  bool BAtkAniEnd = false;
 
  private:
   bool atkEnd = true;
   WpObj_Base* const mWp;  // owns this
 };
 
+// A weapon. Its plain attack is a volley whose rows and fans depend on the owner's bullet attributes.
 class WpObj_Base : public Object {
  public:
   WpObj_Base();
   ~WpObj_Base() override;
-  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // none for 0: it has no weapon
+  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // null for the id 0
 
   Entity* EntSelf = nullptr;  // owns this
-  Weak<Entity> EntTarget;
+  Weak<Entity> EntTarget;     // each bullet gets it; null: they fly without a target
   CWeaponDataMgr& DataMgr() { return _DataMgr; }
   CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
 
   void Initialize(Entity& entity, int wpID);
+  // A loaded weapon reacts to its owner: for example, by a dash during the wind-up. An unloaded one still fires.
+  // Nothing loads a weapon again.
   void Load();
   void UnLoad();
   void SetTargEnt(Entity* ent) { EntTarget = ent; }
@@ -91,27 +101,30 @@ class WpObj_Base : public Object {
   CWeaponDataMgr _DataMgr{*this};
 };
 
-// Dashes forward while it winds up.
+// The weapon's owner dashes forward during the wind-up.
 class WpObj_SprintBase : public WpObj_Base {
  public:
-  FP distance = 2, delaytime = 0.4_fpf, updatetime = 0.1_fpf;
+  FP distance = 2;          // m
+  FP delaytime = 0.4_fpf;   // s, from the start of the wind-up to the dash
+  FP updatetime = 0.1_fpf;  // s that the dash takes
 
  protected:
   void OnLoad() override;
   void OnUnLoad() override;
   virtual TSVector FindEnd(TSVector start, TSVector heading);
-  virtual void Advance(TSVector step, FP percent);  // of the way: 1 at its end
-  virtual void OnUpdateMove(FP) {}                  // the distance of this frame
-  virtual void OnAttackStartEnd() { bStart = false; }
+  virtual void Advance(TSVector step, FP percent);     // the next step; percent: 0 to 1 of the whole way, after it
+  virtual void OnUpdateMove(FP) {}                     // after a step of so many metres. Nothing here overrides this
+  virtual void OnAttackStartEnd() { bStart = false; }  // the wind-up has ended: the dash ends where it is
 
  private:
   void OnAttackStartStart();
   void OnUpdate(FP delta);
 
-  bool bStart = false;
-  FP starttime, percentbefore;
+  bool bStart = false;  // waits for the dash, or dashes
+  FP starttime;         // of the dash, in world time
+  FP percentbefore;     // of the way after the last step, 0 to 1
   TSVector startpos, endpos;
   TimerSystem* mTimerSys = nullptr;
 };
 
-void ListWeaponObjects(Classes<WpObj_Base>& classes);  // those with a class of their own
+void ListWeaponObjects(Classes<WpObj_Base>& classes);  // the ids with a class of their own

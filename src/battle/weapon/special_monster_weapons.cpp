@@ -1,4 +1,5 @@
-// Weapons of monsters that do more than to fire a volley: fans, rings and bursts, and leaps before them.
+// Weapons of monsters that do more than fire a plain volley: fans, rings and bursts, and leaps during the wind-up. Each
+// class has the id of its weapon in its name. The list is at the end.
 #include <functional>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -14,7 +15,8 @@
 
 namespace {
 
-// From left to right, all at once. Angles in tenths of degrees.
+// `count` bullets at once: the first at the angle `first`, each following one `step` further to the right. Both are in
+// tenths of a degree, from the owner's heading.
 template <int count, int first = 0, int step = 0>
 class WpObj_Fan : public WpObj_Base {
   void OnAttack() override {
@@ -22,13 +24,13 @@ class WpObj_Fan : public WpObj_Base {
   }
 };
 
-class WpObj_12000301 : public WpObj_Base {  // straight ahead, without spread and at nobody
+class WpObj_12000301 : public WpObj_Base {  // a bullet straight ahead, without spread and target
   void OnAttack() override { BulletCreater().CreateBulletOne(); }
 };
 
 // --- leaps
 
-class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the way
+class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over obstacles, and then fires a volley
  public:
   WpObj_Leap() {
     distance = 4;
@@ -36,7 +38,7 @@ class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the w
   }
 
  protected:
-  void OnUnLoad() override {
+  void OnUnLoad() override {  // by a stun, for example
     WpObj_SprintBase::OnUnLoad();
     Land();
   }
@@ -44,16 +46,16 @@ class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the w
     WpObj_SprintBase::OnAttackStartEnd();
     Land();
   }
-  // As far as the room reaches.
+  // The leap is shortened by half a metre at a time until it ends inside the room.
   TSVector FindEnd(TSVector start, TSVector heading) override {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(EntSelf);
-    const auto leaves = [&](TSVector end) { return room && !room->IsInside(end, 0.75_fp); };
+    const auto leaves = [&](TSVector end) { return room && !room->IsInside(end, 0.75_fp); };  // 0.75 m from the wall
     FP length = distance;
     while (length > 0 && leaves(start + heading * length)) length -= 0.5_fp;
     return start + heading * Max(length, 0);
   }
   void Advance(TSVector step, FP percent) override {
-    constexpr int arc = 100025, height = 3;
+    constexpr int arc = 100025, height = 3;  // a curve of the game's data, and metres
     const TSVector place = EntSelf->Position() + step;
     const FP share = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(percent);
     inAir = true;
@@ -62,13 +64,14 @@ class WpObj_Leap : public WpObj_SprintBase {  // jumps over whatever is in the w
   }
 
  private:
+  // Puts the owner on the ground, beside an obstacle if he would stand in one.
   void Land() {
     if (std::exchange(inAir, false) && !EntSelf->IsDisposed()) CMapMgr::Get()->PutOnFreeCell(*EntSelf);
   }
   bool inAir = false;
 };
 
-class WpObj_10110207 : public WpObj_Leap {
+class WpObj_10110207 : public WpObj_Leap {  // a leap, and then a fan of three
   void OnAttack() override {
     for (const int angle : {-45, 0, 45}) BulletCreater().CreateBulletOneInternal({}, angle);
   }
@@ -76,7 +79,7 @@ class WpObj_10110207 : public WpObj_Leap {
 
 // --- one after another
 
-// The weapon may have been changed by then. Who lies dying still fires.
+// Also fires if the owner has another weapon by then, or is dying, but not once the owner is removed.
 void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [weapon = Ref(&weapon), owner = Ref(weapon.EntSelf), fire = std::move(fire)](FP) {
@@ -85,12 +88,13 @@ void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
       LogicFrameDeltaFP * frames);
 }
 
-class WpObj_14000301 : public WpObj_Base {  // a ring around him, which flies apart
+// A ring of bullets around the owner, one in each frame. They fly away from the owner, whose death stops the rest.
+class WpObj_14000301 : public WpObj_Base {
   void OnAttack() override {
     if (!EntTarget) return;
     for (int i = 0; i < 36; ++i) {
       constexpr int radius = 2;
-      const int angle = 15 * i;
+      const int angle = 15 * i;  // one and a half times around
       FireLater(*this, i, [this, place = TSVector{radius * Cos(angle), 0, radius * Sin(angle)}] {
         if (EntSelf->IsDead()) return;
         const auto bullet = BulletCreater().CreateBulletOneInternal(place);
@@ -100,7 +104,7 @@ class WpObj_14000301 : public WpObj_Base {  // a ring around him, which flies ap
   }
 };
 
-class WpObj_14000401 : public WpObj_Base {  // four, wherever they go
+class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, in random directions
   void OnAttack() override {
     for (int i = 0; i < 4; ++i) {
       const FP angle = RandomMgr::Get().Range(-22.5_fp, 22.5_fp);
