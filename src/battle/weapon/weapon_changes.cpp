@@ -1,4 +1,4 @@
-// A hero picks up a weapon, drops one, or changes the one in his hand: what becomes of the old one, and what the new
+// A hero picks up a weapon, drops one, or changes the one in his hand: what happens to the old weapon, and what the new
 // one brings.
 #include <algorithm>
 
@@ -29,11 +29,11 @@ bool CWeaponComp::IsLocked() {
 WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   if (IsLocked()) return nullptr;
   if (how.playSound) CSoundMgr::LPlaySound(changeSound);
-  UseHands(false);
+  UseHands(false);  // he holds the new weapon, even if he has no energy for it
   Player& player = GetPlayer();
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
-  if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
+  if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {  // his slots were full
     player.BattleData().RemoveItem(old->ComparisonId(), how.createPos, how.randomPartPos);
     OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
@@ -72,6 +72,7 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   if (!CurData()) ReportWeapons();
 }
 
+// Only the main weapon needs more than Lose(): it alone has changed its hero's clips and attributes.
 void CWeaponComp::DestroyAllWeapon() {
   for (const auto& weapon : Clear()) {
     Lose(*weapon);
@@ -102,7 +103,7 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   const auto old = *slot, fresh = Make<WeaponNormal>(wpId, GetPlayer());
   fresh->IsTakenOver = old->IsTakenOver;
   Lose(*old);
-  const int part = old->Part->PartId;  // moves on to the new form
+  const int part = old->Part->PartId;  // moves to the new weapon
   if (part != 0) old->InstallWeaponPart(0);
   OnSelected(Exchange(old, fresh));
   if (part != 0) fresh->InstallWeaponPart(part);
@@ -119,6 +120,7 @@ void CWeaponComp::ChangeTransforWeaponNext() {
   Replace2NewWeapon(weapon->UID, next);
 }
 
+// Does nothing if the hero has no weapon to set aside, or a lent one already.
 void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
   if (IsWeasponReplacing() || std::size_t(CurIndex()) >= WeaponList().size()) return;
   OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, GetPlayer())));
@@ -128,15 +130,17 @@ void CWeaponComp::TmpResumeWeapon() {
   if (!IsWeasponReplacing()) return;
   const auto [temporary, change] = GiveBack();
   Lose(*temporary);
-  if (change.before != change.now) OnMainWeaponChanged(change);  // else another one is in hand by now
+  if (change.before != change.now) OnMainWeaponChanged(change);  // the same: he has taken another weapon meanwhile
 }
 
 void CWeaponComp::PutAway(WeaponNormal& weapon) {
+  // The charge ends with its weapon, also one that was about to begin, and gives no bonus to the next weapon.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
-  if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");  // the charge is its own
-  EntSelf->IsInCumulateState = false;  // nor does one go on that was still to be drawn
-  EntSelf->LastCumulatedTime = 0;      // and the last one counts for no other weapon
-  ShootFuncList.clear();               // no shot leaves it that still waited
+  if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");
+  EntSelf->IsInCumulateState = false;
+  EntSelf->LastCumulatedTime = 0;
+
+  ShootFuncList.clear();
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
   RemoveColliderAI(weapon);
@@ -146,8 +150,10 @@ void CWeaponComp::PutAway(WeaponNormal& weapon) {
   RemoveSkills(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
-  // What its skills and its part had added to a maximum they had given him, too: each change would heal him and fill
-  // him up.
+
+  // If the weapon's skills and part had raised the hero's largest HP and energy, they had also given him as much HP and
+  // energy. He loses both again; otherwise each change of weapons would heal him. He keeps at least 1 HP.
+  // ChangeMPValue(5) takes 5 away.
   if (data.MpMax < maxEnergy) data.ChangeMPValue(data.CurrentMP - (energy - (maxEnergy - data.MpMax)));
   if (data.MaxHP >= max || hp <= 1) return;
   data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
@@ -156,6 +162,7 @@ void CWeaponComp::PutAway(WeaponNormal& weapon) {
 
 // --- what follows a change
 
+// Gives the hero's states the clips of the weapon. Without a weapon, he stands and runs with empty hands.
 void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
   static const std::vector<std::string_view> gun = {"Idle",           "Run",         "AttackPrev",   "FowardAttackPrev",
                                                     "BackAttackPrev", "Prepare",     "Cumulate",     "FowardPrepare",
@@ -174,7 +181,8 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
     const bool charges = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
     if (weapon && charges) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
   }
-  // Only a plain gun goes on with another one's shots. A held trigger begins anew with all else.
+  // If he is shooting, only a gun with single shots and without a charge goes on. With other weapons he starts again,
+  // if the trigger is still held.
   const bool shoots = weapon && weapon->WpType == WeaponType::Gun && !weapon->IsLaserWeapon();
   if (machine.IsShooting() && (!shoots || weapon->IsCumulateWeapon())) {
     machine.ForceState("Idle");
@@ -182,23 +190,25 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
   }
   const bool shown =
       std::ranges::find(states, current) != states.end() && current != "AttackEnd" && current != "Hitted";
-  if (shown) machine.ForceState(current);  // with its new clip
+  if (shown) machine.ForceState(current);  // starts the new clip
 }
 
 void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   WeaponNormal* const weapon = change.now.Get();
   WeaponNormal* const old = change.before.Get();
   ExitAttack(old);
-  if (old && old != weapon) PutAway(*old);  // first: both may have the same part
-  // What stays in his hand keeps its part's buff: a second one would add to it.
+  if (old && old != weapon) PutAway(*old);  // before the new one gives its buff: both may have the same part
+  // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);
+  if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);  // a hero with a gun may go on with his fists
   SwitchSpeed(weapon);
   if (weapon) {
     UpdateFinalSpeed(*weapon);
     EntSelf->OffsetBullet = weapon->GetOffsetPos();
   }
+
+  // The shapes of its swings. A hero with a gun or without a weapon strikes with his bare hands.
   NearData.clear();
   NearCumulateAtkData = nullptr;
   if (weapon && weapon->WpType == WeaponType::Sword) {
@@ -210,12 +220,13 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   } else {
     InitHandData();
   }
+
   SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
   ClearSecondaryWeapon(weapon);
   OnWeaponChanged(weapon, pickOnMap);
 }
 
-// The first of the other weapons that names one brings a second weapon along.
+// A weapon that he carries, but doesn't hold, may bring a secondary weapon. The first one that does so counts.
 void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   Ref<WeaponNormal> second;
   for (std::size_t i = 0; i < WeaponList().size() && !second; ++i) {
@@ -233,6 +244,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   if (second) SecondWeaponDatas.push_back(second);
 }
 
+// A weapon in his hand brings no secondary weapon. The next time it does, that is a new one.
 void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
   const auto second = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
   if (second == weaponRelationMap.end()) return;
@@ -243,7 +255,7 @@ void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
 void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   if (!weapon) return;
   if (EntSelf->IsSelf && weapon->IsMainWeapon) {
-    WithView([this, show = weapon->IsTransforWeapon] {
+    OnceViewExists([this, show = weapon->IsTransforWeapon] {
       X2MBridge::Post(LMEvent_ChangeTransforWeaponView{.View = EntSelf->EntView, .IsShowTransforBtn = show});
     });
   }
@@ -254,6 +266,8 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   ExitLaserAttack(weapon);
   weapon->AtkData_CumulateAttack = nullptr;
   mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  // A charge starts at 1: a gun that uses up stored shots can fire at once. If the hero has found it on the ground, its
+  // bar begins full, though no more than one shot is stored.
   const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
   const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
   if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
@@ -275,7 +289,8 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   ReportWeapons();
 }
 
-// It takes along what it has brought, and not what he knew before.
+// Gives the hero the weapon's passive skills. SkillList has only those that he didn't know before: they go with the
+// weapon.
 void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
   const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
   for (const int skill : weapon.GetAddSkills()) {
@@ -286,7 +301,7 @@ void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
 }
 
 void CWeaponComp::KeepSkill(int skill) {
-  for (const auto& weapon : InUse()) std::erase(weapon->SkillList, skill);
+  for (const auto& weapon : WeaponsInUse()) std::erase(weapon->SkillList, skill);
 }
 
 void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {

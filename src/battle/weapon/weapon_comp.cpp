@@ -1,5 +1,5 @@
-// What a hero's weapons go through with him, and what is seen of them. When another one comes into his hand:
-// weapon_changes.cpp.
+// The life of a hero's weapon component, and what the views are told about his weapons. weapon_changes.cpp has the
+// changes of weapons.
 #include "battle/weapon/weapon_comp.h"
 
 #include "battle/combat/entity_data.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-// Numbers of an entry such as "80001;5". What is none counts as 0.
+// The numbers of an entry like "4000002|300|100". A field that isn't a number counts as 0.
 std::vector<int> Numbers(const std::string& entry, char separator) {
   std::vector<int> numbers;
   for (const std::string_view field : Split(entry, separator)) numbers.push_back(ParseInt(field).value_or(0));
@@ -37,8 +37,8 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  OnFall();                                    // nothing of his burns on without him
-  const bool worldEnds = !TimerSystem::Get();  // and all that is in it
+  OnFall();
+  const bool worldEnds = !TimerSystem::Get();  // then all helpers and effects end without Lose()
   for (const auto& weapon : Clear()) {
     if (!worldEnds) Lose(*weapon);
   }
@@ -75,13 +75,13 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
     weapons.push_back(record);
   };
   for (const auto& weapon : OwnWeapons()) {
-    if (weapon != main) add(*weapon);  // he may have two of a kind
+    if (weapon != main) add(*weapon);  // another one may have the same ID
   }
   if (main) add(*main);
   return weapons;
 }
 
-// --- what befalls their hero
+// --- what happens to the hero
 
 void CWeaponComp::OnGotoNextMap() {
   for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->OnGotoNextMap();
@@ -90,7 +90,7 @@ void CWeaponComp::OnRoleDead() {
   for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->OnRoleDead();
 }
 
-std::vector<Ref<WeaponNormal>> CWeaponComp::InUse() const {
+std::vector<Ref<WeaponNormal>> CWeaponComp::WeaponsInUse() const {
   auto weapons = SecondWeaponDatas;
   for (const auto& weapon : {HandWeaponData(), CurData()}) {
     if (weapon) weapons.push_back(weapon);
@@ -99,28 +99,28 @@ std::vector<Ref<WeaponNormal>> CWeaponComp::InUse() const {
 }
 void CWeaponComp::BreakOff() {
   ShootFuncList.clear();
-  for (const auto& weapon : InUse()) {
+  for (const auto& weapon : WeaponsInUse()) {
     ExitAttack(weapon.Get());
     ClearHitInfos(*weapon);
   }
 }
 void CWeaponComp::OnFall() {
   BreakOff();
-  for (const auto& weapon : InUse()) RemoveColliderAI(*weapon);
+  for (const auto& weapon : WeaponsInUse()) RemoveColliderAI(*weapon);
 }
 void CWeaponComp::OnStandUp() {
-  for (const auto& weapon : InUse()) CreateColliderAI(*weapon);
+  for (const auto& weapon : WeaponsInUse()) CreateColliderAI(*weapon);
   ResumeSpellCharge();
 }
 
+// Shows the secondary weapons as active again.
 void CWeaponComp::OnRoleReviveSucc() {
   for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), true);
 }
 
-// --- what is seen of them
+// --- what the views are told
 
-// The view may still be missing: then it is told once it is there.
-void CWeaponComp::WithView(std::function<void()> send) {
+void CWeaponComp::OnceViewExists(std::function<void()> send) {
   if (EntSelf->EntView) {
     send();
   } else {
@@ -130,7 +130,7 @@ void CWeaponComp::WithView(std::function<void()> send) {
 
 void CWeaponComp::ReportWeapons() const {
   if (!EntSelf->IsSelf) return;
-  std::vector<int> bar;
+  std::vector<int> bar;  // the weapons by slot
   for (const auto& weapon : OwnWeapons()) bar.push_back(weapon->ID);
   X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .bar = std::move(bar)});
 }
@@ -147,7 +147,7 @@ WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
 }
 
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
-  WithView([this, old = Shown(old), weapon = Shown(weapon), group] {
+  OnceViewExists([this, old = Shown(old), weapon = Shown(weapon), group] {
     X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
                                              .IsSelf = EntSelf->IsSelf,
                                              .oldWeaponData = old,
@@ -168,7 +168,7 @@ void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
   RemoveColliderAI(weapon);
   if (weapon.GetAttackAIType() != WeaponAttackAIType::AttackAI_Auto_Collider) return;
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
-  for (const std::string_view piece : Split(effects, ',')) {
+  for (const std::string_view piece : Split(effects, ',')) {  // "4000001,4000002"
     if (piece.empty()) continue;
     const auto effect = ParseInt(piece);
     if (!effect) break;
@@ -179,7 +179,7 @@ void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
 void CWeaponComp::PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive) {
   const int effect = !weapon ? 0 : isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();
   if (effect == 0) return;
-  WithView([this, effect, isActive] {
+  OnceViewExists([this, effect, isActive] {
     X2MBridge::Post(LMEvent_PlayWeaponActiveDisableEff{.View = EntSelf->EntView, .isActive = isActive, .fxID = effect});
   });
 }
@@ -192,8 +192,8 @@ void CWeaponComp::SetFxData(WeaponData& weapon) {
     weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
   weapon.MoreFxBean.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
-    auto fields = Numbers(entry, '|');
-    fields.resize(3);
+    auto fields = Numbers(entry, '|');  // effect, duration, delay
+    fields.resize(3);                   // missing times are 0
     const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
     if (row) weapon.MoreFxBean.push_back({row, fields[1], fields[2]});
   }
