@@ -52,7 +52,7 @@ class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over ob
     const auto leaves = [&](TSVector end) { return room && !room->IsInside(end, 0.75_fp); };  // 0.75 m from the wall
     FP length = distance;
     while (length > 0 && leaves(start + heading * length)) length -= 0.5_fp;
-    return start + heading * Max(length, 0);
+    return start + heading * length;
   }
   void Advance(TSVector step, FP percent) override {
     constexpr int arc = 100025, height = 3;  // a curve of the game's data, and metres

@@ -18,9 +18,9 @@
 namespace {
 
 // The numbers of an entry like "4000002|300|100". A field that isn't a number counts as 0.
-std::vector<int> Numbers(const std::string& entry, char separator) {
+std::vector<int> Numbers(const std::string& entry) {
   std::vector<int> numbers;
-  for (const std::string_view field : Split(entry, separator)) numbers.push_back(ParseInt(field).value_or(0));
+  for (const std::string_view field : Split(entry, '|')) numbers.push_back(ParseInt(field).value_or(0));
   return numbers;
 }
 
@@ -48,13 +48,10 @@ void CWeaponComp::CallDestroy() {
 }
 
 void CWeaponComp::InitHandData() {
-  if (!fists) {
-    fists = Make<WeaponNormal>(HandWeaponID, GetPlayer());
-    SetFxData(*fists);
-  }
-  if (HandNearData || !fists->mFxBean) return;
-  HandNearData = std::make_shared<EffectShapeData>(*fists->mFxBean);
-  NearData.push_back(*HandNearData);
+  if (fists) return;
+  fists = Make<WeaponNormal>(HandWeaponID, GetPlayer());
+  SetFxData(*fists);
+  if (fists->mFxBean) HandNearData = std::make_shared<EffectShapeData>(*fists->mFxBean);
 }
 
 Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
@@ -192,8 +189,8 @@ void CWeaponComp::SetFxData(WeaponData& weapon) {
     weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
   weapon.MoreFxBean.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
-    auto fields = Numbers(entry, '|');  // effect, duration, delay
-    fields.resize(3);                   // missing times are 0
+    auto fields = Numbers(entry);  // effect, duration, delay
+    fields.resize(3);              // missing times are 0
     const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
     if (row) weapon.MoreFxBean.push_back({row, fields[1], fields[2]});
   }

@@ -204,7 +204,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
   Entity* EntSelf = nullptr;  // the hero. Owns this
   TimerSystem* mTimerSys = nullptr;
-  std::vector<EffectShapeData> NearData;                 // shapes of the main melee weapon's effects
+  std::vector<EffectShapeData> NearData;  // shapes of the main melee weapon's effects; empty: HandNearData
   std::shared_ptr<EffectShapeData> NearCumulateAtkData;  // of its charged swing; null: like others
   std::shared_ptr<EffectShapeData> HandNearData;         // of the bare hands
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;    // the secondary weapon that a carried one brings, by its ID
