@@ -1,5 +1,8 @@
-// When the weapons of a hero fire, and what that costs: cooldowns, energy, the target, beams, and shots that wait.
-// Charges: weapon_charge.cpp; melee: weapon_swings.cpp; how the bullets of a shot spread: gun_volleys.cpp.
+// When the weapons of a hero attack, and what that costs: cooldowns, energy, targets, beams and queued shots.
+//
+// A shot takes this way: Player::FrameTick calls Attack(). Shooting() starts the clip "AttackPrev". The clip raises
+// "AttackPrevEnd", and PushAttackBullet() queues the shot. TickShootList() hands it to the weapon's HeroWeapon, which
+// makes the bullets (gun_volleys.cpp). Charges are in weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -30,7 +33,7 @@ void CWeaponComp::FrameTick() {
 
 void CWeaponComp::UpdateWeaponData(WeaponNormal* weapon) {
   if (!weapon) return;
-  const Ref<WeaponNormal> keep(weapon);
+  const Ref<WeaponNormal> keep(weapon);  // a shot may take it from the hero
   TickWeaponData(weapon);
   TickCumulateBullet(*weapon);
   TickLaserState(*weapon);
@@ -49,6 +52,7 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
   return IsInHandMode() || !weapon ? FP(0) : weapon->GetAttackSpeed();
 }
 
+// With each weapon, a bonus of 20 % is 0.2 attacks more per second.
 void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
   weapon.FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon.GetAttackSpeed();
 }
@@ -59,9 +63,11 @@ FP CWeaponComp::GetCD(const WeaponData* weapon) const {
 }
 
 int WeaponData::GetMPCost() const {
+  constexpr int forEachBullet = 2;
   const auto& attribute = *EntSelf->DataEntity->attribute;
   int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
-  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= BulletsPerShot() + int(attribute.Bullet_ForSide.ValueCount());
+  if (Gun(&TWeapon_Remote::iCostType) == forEachBullet)
+    cost *= BulletsPerShot() + int(attribute.Bullet_ForSide.ValueCount());
   return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
 
@@ -70,6 +76,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (!weapon) return false;
   const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
+  // A gun that uses up stored shots needs one of them, too.
   return weapon->GetRemoteAttackType() != WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne ||
          (CurData() && CurData()->CumulateVal > 0);
 }
@@ -77,7 +84,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
 bool CWeaponComp::CostMP(WeaponData* weapon) {
   if (BattleRun::Get().mAtkNotNeedMP) return true;
   if (!CheckMP(weapon)) return false;
-  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());
+  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());  // takes it away
   return true;
 }
 
@@ -91,7 +98,7 @@ void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
   SwitchSpeed(weapon);
 }
 
-// Takes back just what the last weapon gave, whatever happened to it since.
+// Takes back what the last weapon has added to the speed of the attack clips, and adds what this one gives.
 void CWeaponComp::SwitchSpeed(const WeaponData* weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   machine.ChangeAttackSpeedAdd(-animSpeed);
@@ -115,6 +122,7 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 
 // --- an attack
 
+// False if the main weapon or a secondary one that shoots along hasn't attacked.
 bool CWeaponComp::Attack() {
   const Ref<WeaponNormal> weapon(CurData());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
@@ -130,6 +138,8 @@ bool CWeaponComp::Attack() {
   return all;
 }
 
+// Chooses between the weapon and the bare hands, and attacks. The bare hands ("hand mode") are for heroes without a
+// weapon or without the energy for it, and against enemies who are too near to shoot at.
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (isMain) {
@@ -137,10 +147,10 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
     const auto search = [&] {
       EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
     };
-    search();
+    search();  // as far as the bare hands reach, if he uses them
     if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;
     if (weapon && !EntSelf->AttackTarget() && IsInHandMode() && CheckMP(weapon)) {
-      SwitchHand(weapon, false);
+      SwitchHand(weapon, false);  // nobody is near, and he has energy again
       search();
     }
     FaceTarget();
@@ -166,6 +176,7 @@ bool CWeaponComp::CheckAttackHand() const {
   return input.isInputFire && input.IsPressedDown();
 }
 
+// He strikes once for each press of the trigger. If he has a target, the blow doesn't wait for the cooldown.
 bool CWeaponComp::AttackNoneWeapon() {
   if (!CheckAttackHand()) return false;
   EntSelf->ResumeVisible();
@@ -178,7 +189,8 @@ void CWeaponComp::AttackNoMP(WeaponData& weapon) {
   AttackNoneWeapon();
 }
 
-// True: he charges now.
+// True if the clip of the charge has started. False without a charge, during one, and if the clip "Prepare" comes
+// first.
 bool CWeaponComp::StartCharge(WeaponData& weapon) {
   if (!weapon.IsCumulateWeapon() || EntSelf->IsInCumulateState) return false;
   EntSelf->CumulatedTime = 0;
@@ -188,18 +200,23 @@ bool CWeaponComp::StartCharge(WeaponData& weapon) {
   return true;
 }
 
+// Starts the clip in which a gun shoots, or the charge before it. A secondary weapon has no clip: true means that its
+// shot can be queued.
 bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   const bool boomerangOut = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
   const AnimatorComp& anim = *EntSelf->AnimComp;
   if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
   if ((!weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire) || weapon.isOnCD) return false;
+
+  // The cooldown also starts if the hero has too little energy. While he uses his bare hands, a secondary weapon has
+  // none.
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost();
   const bool affordable =
       cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;
-  if (!affordable) {
+  if (!affordable) {  // he goes on with his bare hands
     SwitchHand(&weapon, true);
     if (anim.IsAttacking()) {
       ForceAnim("Idle");
@@ -208,6 +225,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     AttackNoMP(weapon);
     return false;
   }
+
   if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
@@ -228,6 +246,8 @@ void CWeaponComp::ExitAttack(WeaponData* weapon) {
 }
 
 // --- lasers
+// Shooting() lights the beam of a plain laser, and OnLongPress() that of a laser with a charge. While a beam burns, the
+// hero's IsContinusAttackState is true.
 
 void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
   weapon.LaserContinueTime = 0;
@@ -236,6 +256,7 @@ void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
   EntSelf->IsContinusAttackState = true;
 }
 
+// A beam costs as much energy as single shots would in the same time.
 void CWeaponComp::TickLaserState(WeaponData& weapon) {
   if (!EntSelf->IsContinusAttackState || !weapon.IsLaserWeapon()) return;
   weapon.LaserContinueTime += LogicFrameDeltaFP;
@@ -291,32 +312,34 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
   return bullet;
 }
 
-// --- shots: the animation says when one leaves, and it waits until the last one has cooled
+// --- queued shots
 
+// "AttackPrevEnd": the clip has reached the moment of the shot. The argument is the weapon.
 void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
   PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
 }
 
 void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
-  const auto& hero = weapon->HeroWeapon;
+  const auto& behavior = weapon->HeroWeapon;
   if (weapon->IsIgnoreCD()) {
-    if (hero->AttackCondition() && CostMP(weapon)) hero->Attack();
+    if (behavior->AttackCondition() && CostMP(weapon)) behavior->Attack();
     return;
   }
   const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
-  if (boomerang && !EntSelf->WeaponHolded) return;
+  if (boomerang && !EntSelf->WeaponHolded) return;  // it still flies
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
-  if (!hero->AttackCondition()) return;
-  ShootFuncList.push_back([this, hero, weapon = Ref<WeaponData>(weapon)] {
-    if (!hero->AttackCondition()) return;  // the shot before it may have changed that
+  if (!behavior->AttackCondition()) return;
+  ShootFuncList.push_back([this, behavior, weapon = Ref<WeaponData>(weapon)] {
+    if (!behavior->AttackCondition()) return;  // again: the shot before this one may have changed it
     if (!CostMP(weapon.Get())) return;
-    hero->Attack();
+    behavior->Attack();
     weapon->LastShootTime = mTimerSys->AliveTime();
   });
 }
 
+// Fires the first queued shot, whichever weapon it is for, as soon as `weapon` has cooled down.
 void CWeaponComp::TickShootList(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
   if (ShootFuncList.empty() || now - weapon.LastShootTime < GetCD(&weapon)) return;
