@@ -26,7 +26,7 @@
 void CWeaponComp::FrameTick() {
   BaseComponent::FrameTick();
   TickWeaponData(HandWeaponData().Get());
-  UpdateWeaponData(Ref(CurData()).Get());
+  UpdateWeaponData(CurData().Get());
   for (const auto& weapon : std::vector(SecondWeaponDatas)) UpdateWeaponData(weapon.Get());
   for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->FrameTick();
 }
@@ -142,24 +142,24 @@ bool CWeaponComp::Attack() {
 // weapon or without the energy for it, and against enemies who are too near to shoot at.
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
-  if (isMain) {
-    if (!weapon && !IsInHandMode()) SwitchHand(weapon, true);
-    const auto search = [&] {
-      EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
-    };
-    search();  // as far as the bare hands reach, if he uses them
-    if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;
-    if (weapon && !EntSelf->AttackTarget() && IsInHandMode() && CheckMP(weapon)) {
-      SwitchHand(weapon, false);  // nobody is near, and he has energy again
-      search();
-    }
-    FaceTarget();
-    if (IsInHandMode()) return AttackNoneWeapon();
+  if (!isMain) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
+
+  if (!weapon && !IsInHandMode()) SwitchHand(weapon, true);
+  const auto search = [&] {
+    EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
+  };
+  search();  // as far as the bare hands reach, if he uses them
+  if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;
+  if (weapon && !EntSelf->AttackTarget() && IsInHandMode() && CheckMP(weapon)) {
+    SwitchHand(weapon, false);  // nobody is near, and he has energy again
+    search();
   }
-  if (!weapon) return false;
-  if (weapon->WpType == WeaponType::Sword) return isMain && NearAttack(*weapon);
+  FaceTarget();
+  if (IsInHandMode()) return AttackNoneWeapon();
+
+  if (weapon->WpType == WeaponType::Sword) return NearAttack(*weapon);
   if (weapon->WpType != WeaponType::Gun) return false;
-  const Entity* const target = isMain ? EntSelf->AttackTarget() : nullptr;
+  const Entity* const target = EntSelf->AttackTarget();
   if (target && HandWeaponData() &&
       EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData()->GetAttackRange()) {
     SwitchHand(weapon, true);  // too near to shoot

@@ -141,7 +141,11 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
 // The hits of a swing begin and end by the world's time.
 void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
-  const auto due = [now](FP& time) { return time >= 0 && now >= time && (time = -1, true); };
+  const auto due = [now](FP& time) {
+    if (time < 0 || now < time) return false;
+    time = -1;
+    return true;
+  };
   for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
     const auto hit = weapon.skillData[i].mHitAction;
     if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
