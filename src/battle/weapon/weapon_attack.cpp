@@ -302,7 +302,7 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(
       bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
       {.owner = EntSelf, .weaponData = Ref<WeaponData>(weaponData), .faceTarget = faceTarget});
-  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));  // as each entity of this type is
   bullet->Initialize(true);
   bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntSelf,
                                                             .bulletid = bulletID,

@@ -26,24 +26,28 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   const CustomTSTransform& at = *player.transform;
   const ShotFrame from = shot.from.value_or(ShotFrame{at.Right(), at.Up(), at.Forward(), at.Position()});
   const std::size_t i = std::size_t(shot.index);
+
   int bulletID = shot.bulletID;
   if (bulletID < 1) bulletID = shot.bullets && i < shot.bullets->size() ? (*shot.bullets)[i] : wpData.GetBulletID(0);
 
-  const FP charged = player.LastCumulatedTime;
+  // Damage, size and knock-back, with the bonuses for the last charge.
+  const FP charged = player.LastCumulatedTime;  // s
   const FP critFac = wpData.GetCritFac() + wpData.GetCritFacAddByTime(charged);
   auto scale = wpData.GetBulletScaleByTime(charged);
   const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
   if (wpData.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
   const auto row = bulletID >= 1 ? CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID) : nullptr;
-  FP knockBack;
+  FP knockBack;  // 0 while the hero uses his bare hands: a late bullet of his volley
   if (!player.WeaponComp->IsInHandMode()) {
     knockBack = wpData.GetBackRatio() + wpData.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
   }
+
   const auto offsets = wpData.GetBulletOffset();
   const TSVector offset = i < offsets.size() ? offsets[i] : TSVector();
   if (row && row->iFireCameraShakeType >= 0) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
   }
+  // The recoil repeats with each bullet of a volley.
   if (const FP recoil = FP(wpData.GetFireOffset()) / 100; recoil != 0) {
     player.SelfMoveBy(player.transform->Forward() * recoil, {.slipping = false});
     player.MoveComp->InvokePlayerMove();
@@ -70,6 +74,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
     if (target) bullet->TraceTargetList.push_back(target);
   }
 
+  // What the bullet's hits do is fixed now, whatever happens to the hero later.
   const auto snapshot = Make<CBulletAtkData>(CBulletAtkData::Args{.entity = &player,
                                                                   .bulletid = bulletID,
                                                                   .critFac = critFac,

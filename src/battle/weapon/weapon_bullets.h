@@ -1,4 +1,4 @@
-// How a bullet leaves a hero's weapon: WorldMgr::WeaponCreateBullet makes it.
+// What WorldMgr::WeaponCreateBullet needs to make a bullet of a hero's weapon.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 #include "battle/forward.h"
 #include "platform/fixed.h"
 
-// Where a volley is fired from.
+// The hero's axes and position when a volley began.
 struct ShotFrame {
   TSVector right, up, forward, pos;
 };
@@ -19,12 +19,12 @@ inline FP FirstOfFan(int n, FP step) { return -FP(n - 1) / 2 * step; }
 struct WeaponShot {
   WeaponData& weapon;
   Player& player;
-  Rotation rot;                        // where it heads
-  std::optional<ShotFrame> from = {};  // none: as the hero stands now
-  bool showEffect = true;              // of the shot
-  int hitEffectID = 0;
-  int index = 0;     // of the muzzle, and in the list of bullets
-  int bulletID = 0;  // below 1: the list's, else the weapon's own
-  const std::vector<int>* bullets = nullptr;
-  bool traceTarget = true;  // when the weapon does
+  Rotation rot;                               // its heading
+  std::optional<ShotFrame> from = {};         // none: as the hero stands now
+  bool showEffect = true;                     // a flash at the muzzle
+  int hitEffectID = 0;                        // 0: none
+  int index = 0;                              // in the weapon's muzzles, and in `bullets`
+  int bulletID = 0;                           // 0: the one in `bullets`
+  const std::vector<int>* bullets = nullptr;  // null or too short: the weapon's first bullet
+  bool traceTarget = true;                    // it follows the hero's target if the weapon's bullets do so
 };

@@ -1,4 +1,4 @@
-// Melee weapons: when one swings, in which phases, whom it hits, and the bullets that some throw.
+// Melee attacks: single swings, combos, blows with bare hands, what they hit, and the bullets that some weapons throw.
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
@@ -17,8 +17,9 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
+static constexpr FP chargedFrom = 0.1_fpf;  // s of a charge from which a swing counts as charged
 
+// The main weapon attacks, if it is a melee weapon: a swing, or the clips and the charge that come before it.
 bool CWeaponComp::NearAttack(WeaponData& weapon) {
   if (!CheckMP(&weapon)) return false;
   if (weapon.IsCumulateWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
@@ -36,6 +37,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
     return false;
   }
   if (!ignoreCD && weapon->isOnCD) return false;
+  // These bullets leave even if no swing follows: the hero may be held, or the weapon calls a helper instead.
   if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
   FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
   if (speed == 0) speed = 1;
@@ -45,7 +47,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
 
 bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
   if (!EntSelf->AllowMove()) return false;
-  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();
+  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms: a tenth of the cooldown
   WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
   AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
@@ -57,6 +59,7 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
   return true;
 }
 
+// Only starts the combo: its state plays the phases, and adds their hits (entity/melee_states.cpp).
 bool CWeaponComp::AttackPhase(WeaponData& weapon) {
   if (!EntSelf->AllowMove()) return false;
   EntSelf->Stay(Stays::Strikes, !weapon.IsAllowMove());
@@ -72,11 +75,12 @@ std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) cons
   return PhaseData::ParseList(*weapon->NearCfg);
 }
 
+// Replaces the hits of the last swing by those of a new one, which begins in `startTime` ms.
 void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
   const bool charged = EntSelf->CumulatedTime >= chargedFrom;
   if (charged) OnCumulateTriggerAttack(weapon);
   ClearHitInfos(weapon);
-  const bool ownRow = charged && weapon.mCumulateAtkFxBean;
+  const bool ownRow = charged && weapon.mCumulateAtkFxBean;  // it has an effect for charged swings
   AttackFx(weapon, {.fxBean = ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
                     .startTime = startTime,
                     .duration = weapon.GetNonePhaseFxDuration(),
@@ -99,6 +103,8 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   PlayAtkBodyEffect();
   const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
   const EffectShapeData shape(*fxBean);
+
+  // The hit's scale, place and size. With bare hands, the hero's bonus for the range doesn't count.
   const FP wider = attribute.NearAttackRangeAddPercent.Value();
   const FP scale = !IsInHandMode() && wider > 0.001_fpf ? ownScale * (1 + wider) : ownScale;
   const WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
@@ -111,6 +117,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   const EffectShapeData& size = isCumulateAtk && NearCumulateAtkData ? *NearCumulateAtkData
                                 : IsInHandMode() && HandNearData     ? *HandNearData
                                                                      : shape;
+
   const auto hit = Make<SkillHitAction>();
   hit->AutoRelease = hit->ThroughEntity = true;
   hit->FxID = fxBean->iFxID;
@@ -127,7 +134,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   area.Height = size.height * scale;
   area.Radius = size.radius * scale;
   area.Angle = size.angle;
-  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // without one it strikes a mere point
+  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // unknown: a mere point
   hit->hittedFxID = swing.GetHittedFxID();
   if (!IsInHandMode()) {
     hit->CritDebuffID = weapon.GetCritDebuffID();
@@ -138,7 +145,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});
 }
 
-// The hits of a swing begin and end by the world's time.
+// Starts and ends the hits of a swing that are due.
 void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
   const auto due = [now](FP& time) {
@@ -149,6 +156,7 @@ void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
   for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
     const auto hit = weapon.skillData[i].mHitAction;
     if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
+    // What a hit causes may have ended the whole swing.
     if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
     hit->Stop(*EntSelf);
     std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
@@ -167,7 +175,7 @@ void CWeaponComp::PlayAtkBodyEffect() {
 }
 
 void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weapon) {
-  if (data.AttackNumFireBullet > 0) {
+  if (data.AttackNumFireBullet > 0) {  // not with each swing
     if (++NearAttackFireBulletCounter < data.AttackNumFireBullet) return;
     NearAttackFireBulletCounter = 0;
   }
@@ -183,6 +191,7 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
   }
 }
 
+// Throws the weapon's extra bullets after a long charge. Weapons with a combo have none.
 void CWeaponComp::OnCumulateTriggerAttack(WeaponData& weapon) {
   if (!IsMainWeapon(&weapon) || weapon.GetPhaseCnt() != 1) return;
   if (!weapon.ReachCumulateMaxTime(EntSelf->CumulatedTime)) return;
