@@ -67,7 +67,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   bullet->DistanceRange += wpData.GetRangeAddByTime(charged);
   bullet->Initialize(shot.showEffect);
   if (scale) bullet->SetScale(*scale);
-  if (shot.traceTarget && wpData.IsTraceTarget()) {
+  if (wpData.IsTraceTarget()) {
     Entity* const target = player.AttackTarget();
     bullet->TraceTarget = target;
     bullet->TraceTargetList.clear();

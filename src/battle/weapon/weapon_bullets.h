@@ -26,5 +26,4 @@ struct WeaponShot {
   int index = 0;                              // in the weapon's muzzles, and in `bullets`
   int bulletID = 0;                           // 0: the one in `bullets`
   const std::vector<int>* bullets = nullptr;  // null or too short: the weapon's first bullet
-  bool traceTarget = true;                    // it follows the hero's target if the weapon's bullets do so
 };
