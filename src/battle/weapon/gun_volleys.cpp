@@ -86,7 +86,7 @@ void HeroWeaponRemote::OnAttack() {
   }
 }
 
-HeroWeaponRemote::Frame HeroWeaponRemote::CurrentFrame() const {
+ShotOrigin HeroWeaponRemote::OriginNow() const {
   const CustomTSTransform& transform = *player->transform;
   return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
 }
@@ -105,7 +105,7 @@ FP HeroWeaponRemote::GetAngleOffset(int index) const {
 }
 
 void HeroWeaponRemote::CreateBullets(int bulletNum) {
-  const Frame frame = CurrentFrame();
+  const ShotOrigin origin = OriginNow();
   const auto& attribute = *player->DataEntity->attribute;
   int n = bulletNum;
   if (CurData->GetSubType() == WeaponSubType::Cast) n += int(attribute.CastNumAdd.ValueCount());
@@ -114,7 +114,7 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
 
   if (n == 1) {
     const FP offset = GetAngleOffset(0);
-    CreateBullet(frame, {.rot = Heading(MathUtils::getAngle(frame.forward) + offset)});
+    CreateBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + offset)});
   } else {
     const int interval = CurData->GetBulletInterval();
     const bool random = CurData->IsRandomOrder();
@@ -131,26 +131,27 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
         pool.erase(drawn);
       }
       if (interval <= 0) {
-        CreateBulletOne(frame, {}, start, slot, k == 0);
+        CreateBulletOne(origin, {}, start, slot, k == 0);
       } else {
-        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(frame, {}, start, slot, k == 0); });
+        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(origin, {}, start, slot, k == 0); });
       }
     }
   }
   player->LastCumulatedTime = 0;
 }
 
-void HeroWeaponRemote::CreateBulletOne(const Frame& frame, OnCreate onCreate, FP startAngle, int index, bool showEff) {
+void HeroWeaponRemote::CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate, FP startAngle, int index,
+                                       bool showEff) {
   const FP offset = GetAngleOffset(0);
-  const FP angle = MathUtils::getAngle(frame.forward) + startAngle + CurSeparateAngle * index + offset;
-  CreateBullet(frame, {.rot = Heading(angle), .index = index, .showEff = showEff, .onCreate = std::move(onCreate)});
+  const FP angle = MathUtils::getAngle(origin.forward) + startAngle + CurSeparateAngle * index + offset;
+  CreateBullet(origin, {.rot = Heading(angle), .index = index, .showEff = showEff, .onCreate = std::move(onCreate)});
 }
 
-Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const Frame& frame, const Bullet& bullet) {
+Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const ShotOrigin& origin, const Bullet& bullet) {
   auto made = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
                                                    .player = *player,
                                                    .rot = bullet.rot,
-                                                   .from = frame,
+                                                   .from = origin,
                                                    .showEffect = bullet.showEff,
                                                    .hitEffectID = bullet.hitEffectID.value_or(FirstHitEffect()),
                                                    .index = bullet.index,
@@ -161,18 +162,18 @@ Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const Frame& frame, const Bullet& 
   return made;
 }
 
-void HeroWeaponRemote::CreateBullet(const Frame& frame, const Bullet& bullet) {
+void HeroWeaponRemote::CreateBullet(const ShotOrigin& origin, const Bullet& bullet) {
   if (player->IsContinusAttackState) return;
-  Shoot(frame, bullet);
+  Shoot(origin, bullet);
   if (!CurData->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
   for (int k = 1; k <= repeats; ++k) {
-    Later(timeBetweenShots * k, [=, this] { Shoot(frame, bullet); });
+    Later(timeBetweenShots * k, [=, this] { Shoot(origin, bullet); });
   }
 }
 
 Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(const Bullet& bullet) {
-  return player->IsContinusAttackState ? nullptr : Shoot(CurrentFrame(), bullet);
+  return player->IsContinusAttackState ? nullptr : Shoot(OriginNow(), bullet);
 }
 
 void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {

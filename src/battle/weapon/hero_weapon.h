@@ -1,5 +1,5 @@
-// What a hero's weapon does: its data tell when it may fire, this turns a shot into bullets, hits or effects. A weapon
-// id may have a class of its own; the others are plain guns and plain melee weapons.
+// What a hero's weapon does when it attacks. The weapon component decides when (weapon_attack.cpp). Some weapon ids
+// have a class of their own (special_hero_weapons.cpp); the others are plain guns and plain melee weapons.
 #pragma once
 
 #include <functional>
@@ -18,87 +18,91 @@ class HeroWeapon : public Object {
   void WeaponPickUp() { OnPickUp(); }
   void WeaponThrow() { OnThrow(); }
   void Attack() { OnAttack(); }
-  void Dispose() { OnDispose(); }
 
-  // Asked twice for each shot of a gun: there it must not act.
+  // Whether the weapon can attack now. A gun is asked up to twice for each shot, so this must not do anything. A melee
+  // weapon may do something else instead of a swing, and return false.
   virtual bool AttackCondition() { return true; }
-  virtual void FrameTick() {}       // once a logic frame while the weapon is carried
-  virtual void OnActiveCumulate();  // charging begins: its attributes hold until it ends
-  virtual void OnDisableCumulate();
-  virtual void OnWeaponUseReviveAct() {}
-  virtual void OnChange() {}
+  virtual void FrameTick() {}             // once a logic frame while the weapon is carried
+  virtual void OnActiveCumulate();        // a charge begins: the hero gets the weapon's attributes for it
+  virtual void OnDisableCumulate();       // it ends, and the attributes go
+  virtual void OnWeaponUseReviveAct() {}  // the weapon gives itself for the hero's life
+  virtual void OnChange() {}              // the player has changed to the weapon by his button
   virtual void OnGotoNextMap() {}
   virtual void OnRoleDead() {}
+
+  // --- nothing here calls this
+  void Dispose() { OnDispose(); }
 
  protected:
   HeroWeapon();
   ~HeroWeapon() override;
   virtual void OnPickUp() {}
-  virtual void OnThrow();
+  virtual void OnThrow();  // the hero no longer carries the weapon, whatever the reason
   virtual void OnAttack() {}
   virtual void OnDispose() {}
   virtual void OnInitialize();
-  bool IsCharging() const { return !addAttrs.empty(); }  // with attributes that hold meanwhile
+  bool IsCharging() const { return !addAttrs.empty(); }  // only for weapons that have attributes for a charge
 
   Weak<Player> player;
   WeaponData* CurData = nullptr;  // owns this
-  int BulletID = 0;               // the weapon's first
-  Row<TWeapon_weapon> BulletCfg;
+  int BulletID = 0;               // the weapon's first bullet; 0: it has none
+  Row<TWeapon_weapon> BulletCfg;  // of BulletID, or null
 
  private:
-  std::vector<GoodData> addAttrs;
+  std::vector<GoodData> addAttrs;  // what the current charge has changed
 };
 
 class HeroWeaponNear : public HeroWeapon {};
 
-// A gun. What it does with a shot is told by the attack type of its row (gun_volleys.cpp).
+// A gun. The attack type of its row says what it does with a shot (gun_volleys.cpp).
 class HeroWeaponRemote : public HeroWeapon {
  public:
-  virtual FP SeparateAngle() const { return 15; }       // between the bullets of a fan
-  virtual bool RecordBullets() const { return false; }  // remembers them in CreatedBullets
-  virtual void AttackCustom() {}                        // of the type CenterAroundCumulate
+  virtual FP SeparateAngle() const { return 15; }       // degrees between the bullets of a fan
+  virtual bool RecordBullets() const { return false; }  // whether CreatedBullets is used
+  virtual void AttackCustom() {}                        // the attack of the type CenterAroundCumulate
 
-  int LastAtkBulletNum = 0;
-  std::vector<Ref<BulletBaseEntity>> CreatedBullets;
+  int LastAtkBulletNum = 0;                           // bullets of the last attack, without those of some bonuses
+  std::vector<Ref<BulletBaseEntity>> CreatedBullets;  // also those that have ended. The weapon's class empties it
   void OnChange() override;
 
  protected:
   using OnCreate = std::function<void(BulletBaseEntity&)>;
-  using Frame = ShotFrame;
   struct Bullet {
-    Rotation rot;
-    int customBulletID = 0;          // 0: the one in BulletList at the index
+    Rotation rot;                    // its heading
+    int customBulletID = 0;          // 0: the one at `index` in BulletList
     std::optional<int> hitEffectID;  // none: that of the weapon's first bullet
-    int index = 0;                   // of the muzzle
-    bool showEff = true;             // of the shot
-    OnCreate onCreate;
+    int index = 0;                   // in the weapon's muzzles, and in BulletList
+    bool showEff = true;             // a flash at the muzzle
+    OnCreate onCreate;               // called with the new bullet; may be empty
   };
   void OnPickUp() override;
   void OnThrow() override;
   void OnAttack() override;
 
-  Frame CurrentFrame() const;
-  void CreateBullets(int bulletNum);
-  void CreateBulletOne(const Frame& frame, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
+  ShotOrigin OriginNow() const;
+  void CreateBullets(int bulletNum);  // a volley: a fan, or one after another
+  // One bullet of a volley: `index` steps to the right of startAngle, and with a random spread.
+  void CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
                        bool showEff = true);
-  void CreateBullet(const Frame& frame, const Bullet& bullet);  // and again for each quick shot
-  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);     // a single one, from where the hero stands now
-  FP GetStartAngle(int bulletNum) const;
-  FP GetAngleOffset(int index) const;  // draws
-  void InitBullets() { BulletList = CurData->GetBulletIDs(); }
+  // Neither makes a bullet while a beam burns.
+  void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);  // and repeats it for the bonus Bullet_QuickShoot
+  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);           // a single one, from where the hero stands now
+  FP GetStartAngle(int bulletNum) const;                              // of the first bullet of a fan: see FirstOfFan
+  FP GetAngleOffset(int index) const;  // a random angle within the spread of the weapon's bullet at this index
+  void InitBullets() { BulletList = CurData->GetBulletIDs(); }  // for the next volley
   void CheckRecordBullet(BulletBaseEntity& bullet);
   int FirstHitEffect() const;
   std::vector<Ref<Entity>> EnemiesInRange() const;  // the nearest first
   void PlayCastEffect();
   void ShowEffect(int fxID, TSVector at);
-  void Later(FP delay, std::function<void()> action);
+  void Later(FP delay, std::function<void()> action);  // after so many seconds, but not in another map
 
-  FP CurSeparateAngle;
-  std::vector<int> BulletList;  // the ids of the volley
-  std::vector<TSVector> BulletTargetPosList;
+  FP CurSeparateAngle;                        // degrees between the bullets of the last volley
+  std::vector<int> BulletList;                // the ids of the volley
+  std::vector<TSVector> BulletTargetPosList;  // where bullets from the sky come down
 
  private:
-  Ref<BulletBaseEntity> Shoot(const Frame& frame, const Bullet& bullet);
+  Ref<BulletBaseEntity> Shoot(const ShotOrigin& origin, const Bullet& bullet);
   void AttackMagic();
   void AttackCumulate();
   void AttackListedBullets();
@@ -107,8 +111,9 @@ class HeroWeaponRemote : public HeroWeapon {
   void UpdateCallBulletTargetPos(TSVector center, int count);
 };
 
-// The damage that a direct hit does to each of so many targets.
+// The damage that a direct hit does to each target if there are so many. "3;50|1;100": 50 to each of three or more
+// targets, 100 if there are fewer. 0: the weapon's own attack counts.
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum);
 
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID);
-void ListHeroWeapons(Classes<HeroWeapon>& classes);  // those with a class of their own
+void ListHeroWeapons(Classes<HeroWeapon>& classes);  // the ids with a class of their own

@@ -188,7 +188,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
     if (targets.empty()) return HeroWeaponRemote::OnAttack();
     int n = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
-    const Frame frame = CurrentFrame();
+    const ShotOrigin origin = OriginNow();
     const FP start = GetStartAngle(n);  // as wide as its last volley without a target, so one line before any
     for (int j = 0; j < n; ++j) {
       const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
@@ -197,7 +197,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
         bullet.TraceTargetList = {target.Get()};
       };
       Later(FP(j * CurData->GetBulletInterval()) / 1000,
-            [=, this] { CreateBulletOne(frame, follow, start, j, j == 0); });
+            [=, this] { CreateBulletOne(origin, follow, start, j, j == 0); });
     }
   }
 };
@@ -217,7 +217,7 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
-    CreateBulletOne(CurrentFrame(), pass);
+    CreateBulletOne(OriginNow(), pass);
   }
 };
 

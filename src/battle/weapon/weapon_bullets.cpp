@@ -24,7 +24,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   WeaponData& wpData = shot.weapon;
   Player& player = shot.player;
   const CustomTSTransform& at = *player.transform;
-  const ShotFrame from = shot.from.value_or(ShotFrame{at.Right(), at.Up(), at.Forward(), at.Position()});
+  const ShotOrigin from = shot.from.value_or(ShotOrigin{at.Right(), at.Up(), at.Forward(), at.Position()});
   const std::size_t i = std::size_t(shot.index);
 
   int bulletID = shot.bulletID;

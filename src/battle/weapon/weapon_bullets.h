@@ -8,7 +8,7 @@
 #include "platform/fixed.h"
 
 // The hero's axes and position when a volley began.
-struct ShotFrame {
+struct ShotOrigin {
   TSVector right, up, forward, pos;
 };
 
@@ -20,7 +20,7 @@ struct WeaponShot {
   WeaponData& weapon;
   Player& player;
   Rotation rot;                               // its heading
-  std::optional<ShotFrame> from = {};         // none: as the hero stands now
+  std::optional<ShotOrigin> from = {};        // none: as the hero stands now
   bool showEffect = true;                     // a flash at the muzzle
   int hitEffectID = 0;                        // 0: none
   int index = 0;                              // in the weapon's muzzles, and in `bullets`
