@@ -32,6 +32,8 @@ void HeroWeapon::OnActiveCumulate() {
 
 void HeroWeapon::OnDisableCumulate() { player->DataEntity->Hold(std::exchange(addAttrs, {}), -1); }
 
+void HeroWeapon::SpendEnergy(int energy) { player->DataEntity->ChangeMPValue(energy); }
+
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
   static const auto classes = [] {
     Classes<HeroWeapon> list;

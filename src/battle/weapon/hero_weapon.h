@@ -42,6 +42,7 @@ class HeroWeapon : public Object {
   virtual void OnDispose() {}
   virtual void OnInitialize();
   bool IsCharging() const { return !addAttrs.empty(); }  // only for weapons that have attributes for a charge
+  void SpendEnergy(int energy);                          // takes it from the hero, as far as he has it
 
   Weak<Player> player;
   WeaponData* CurData = nullptr;  // owns this

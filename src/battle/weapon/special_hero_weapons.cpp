@@ -347,7 +347,7 @@ class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and
     TimePast += LogicFrameDeltaFP;
     if (TimePast < 1) return;
     TimePast = 0;
-    player->DataEntity->ChangeMPValue(CurData->GetXuliCostMp());
+    SpendEnergy(CurData->GetXuliCostMp());
   }
 };
 
@@ -402,9 +402,8 @@ class HeroWeapon90013 : public HeroWeaponNear {
       if (monster->AnimComp) monster->AnimComp->ForceState("Hitted");
       WorldMgr::Get()->SendHit_Skill(monster.Get(), -hurt);
     }
-    CEntityData& data = *player->DataEntity;
-    data.ExcuteAttributes("HPMax", 1 - player->HPValue());
-    data.ChangeMPValue(CurData->GetShowMpCost());
+    player->DataEntity->ExcuteAttributes("HPMax", 1 - player->HPValue());
+    SpendEnergy(CurData->GetShowMpCost());
     if (!player->WeaponComp->Replace2NewWeapon(CurData->UID, m_excuteSkillWpId)) {
       Diagnostic::Error("【无限手套】释放完秒杀技能后切换id失败 要切换的id:{0}", m_excuteSkillWpId);
     }
@@ -431,7 +430,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
     assistEntity = CMapMgr::Get()->AddRoleToPos(m_charId, player->Position(), player.Get());
     left = m_disposeTime;
     if (assistEntity) around.Show(assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {}));
-    player->DataEntity->ChangeMPValue(costMp);
+    SpendEnergy(costMp);
   }
   void Dismiss() {
     around.Hide();
