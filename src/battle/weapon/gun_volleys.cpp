@@ -1,4 +1,5 @@
-// What a gun does with a shot: volleys, fans and rings of bullets, hits without a bullet, and bombs from above.
+// What a gun does with a shot, by the attack type of its row: volleys, fans and rings of bullets, hits without a
+// bullet, and bullets from the sky.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -21,13 +22,14 @@
 
 namespace {
 
-constexpr FP timeBetweenShots = 0.1_fpf;
+constexpr FP timeBetweenShots = 0.1_fpf;  // s, of shots that repeat
 
+// `angle` as MathUtils::getAngle returns it: 0 is +z, and 90 is +x.
 Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 
 }  // namespace
 
-// The weapon may be gone from the hero's hands by then. In the next map nothing of it falls any more.
+// The action also runs if the hero has lost the weapon by then. If he has left the battle or the map, it doesn't.
 void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
@@ -57,10 +59,10 @@ void HeroWeaponRemote::OnAttack() {
       InitBullets();
       LastAtkBulletNum = CurData->BulletsPerShot();
       CreateBullets(LastAtkBulletNum);
-      CurData->UpdateCumulateVal(CurData->GetBulletNum());
+      CurData->UpdateCumulateVal(CurData->GetBulletNum());  // until the next charge
       break;
     case WeaponRemoteAttackType::Magic: AttackMagic(); break;
-    case WeaponRemoteAttackType::CumulateBulletNotAttack:
+    case WeaponRemoteAttackType::CumulateBulletNotAttack:  // all stored bullets; then it starts at 1 again
       LastAtkBulletNum = std::max(CurData->CumulateVal, 1);
       CreateBullets(LastAtkBulletNum);
       comp.SetCumulateInfo(*CurData, 1);
@@ -95,7 +97,7 @@ FP HeroWeaponRemote::GetStartAngle(int bulletNum) const { return FirstOfFan(bull
 
 FP HeroWeaponRemote::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
-  const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);
+  const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);  // a charge makes him aim better
   const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
   const FP base = bullet ? ParseFP(bullet->sRandomAngle) : FP(0);
   FP spread = Max(base + attribute.HitOffset.ValueCount() - reduction, 0);
@@ -112,19 +114,20 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
   CurSeparateAngle = SeparateAngle();
   if (CurData->EnableSeparate()) n += int(attribute.Bullet_ForSide.ValueCount());
 
-  if (n == 1) {
+  if (n == 1) {  // leaves at once, and the bonus for further bullets doesn't count
     const FP offset = GetAngleOffset(0);
     CreateBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + offset)});
   } else {
     const int interval = CurData->GetBulletInterval();
     const bool random = CurData->IsRandomOrder();
-    if (random && interval > 0) CurSeparateAngle = 0;  // one after another, all along one line
+    if (random && interval > 0) CurSeparateAngle = 0;  // one after another, all in one direction
     const FP start = GetStartAngle(n);
-    if (interval > 0) n += int(attribute.Bullet_Continue.Value());
-    std::vector<int> pool;
+    if (interval > 0) n += int(attribute.Bullet_Continue.Value());  // further bullets, which don't widen the fan
+
+    std::vector<int> pool;  // the places in the fan that are still free
     for (int i = 0; i < n; ++i) pool.push_back(i);
     for (int k = 0; k < n; ++k) {
-      int slot = k;
+      int slot = k;  // the bullet's place in the fan
       if (random) {
         const auto drawn = pool.begin() + RandomMgr::Get().Range(0, n - k);
         slot = *drawn;
@@ -137,12 +140,12 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
       }
     }
   }
-  player->LastCumulatedTime = 0;
+  player->LastCumulatedTime = 0;  // the charge is spent: bullets that leave later have no bonus from it
 }
 
 void HeroWeaponRemote::CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate, FP startAngle, int index,
                                        bool showEff) {
-  const FP offset = GetAngleOffset(0);
+  const FP offset = GetAngleOffset(0);  // each bullet has the spread of the weapon's first one
   const FP angle = MathUtils::getAngle(origin.forward) + startAngle + CurSeparateAngle * index + offset;
   CreateBullet(origin, {.rot = Heading(angle), .index = index, .showEff = showEff, .onCreate = std::move(onCreate)});
 }
@@ -191,6 +194,7 @@ int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   return 0;
 }
 
+// Hits the nearest enemies at once.
 void HeroWeaponRemote::AttackMagic() {
   PlayCastEffect();
   WorldMgr& world = *WorldMgr::Get();
@@ -201,6 +205,7 @@ void HeroWeaponRemote::AttackMagic() {
   for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
 }
 
+// Each shot adds 1 to the charge. With a full charge, one special bullet leaves instead, and the charge starts again.
 void HeroWeaponRemote::AttackCumulate() {
   const auto data = CurData->AtkData_CumulateAttack;
   if (!data) return;
@@ -218,6 +223,7 @@ void HeroWeaponRemote::AttackCumulate() {
   comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
 }
 
+// A fan of different bullets. The weapon's row lists their ids: "9900001|9900002".
 void HeroWeaponRemote::AttackListedBullets() {
   const int n = LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
@@ -231,24 +237,28 @@ void HeroWeaponRemote::AttackListedBullets() {
   }
 }
 
+// Bullets in all directions.
 void HeroWeaponRemote::AttackRing() {
   const int count = CurData->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   if (count <= 0) return;
-  const FP step = FP::FromFloat(360.0f / float(count));
+  const FP step = FP::FromFloat(360.0f / float(count));  // a float: FP(360) / count would differ in the last bits
   for (int i = 0; i < count; ++i) {
     CreateBullet({.rot = Heading(MathUtils::getAngle(player->transform->Forward()) + step * i)});
   }
 }
 
+// Bullets fly down from one point in the sky to places around the nearest enemy. Without an enemy, they come down as
+// far ahead as the weapon reaches.
 void HeroWeaponRemote::AttackCallBullets() {
   const int n = CurData->BulletsPerShot();
   const FP range = CurData->GetAttackRange();
   const auto enemies = EnemiesInRange();
   const TSVector center =
       enemies.empty() ? player->Position() + player->GetOffsetPos({0, 0, range}) : enemies[0]->Position();
-  const TSVector start = center + TSVector{8, 8, 0};
+  const TSVector start = center + TSVector{8, 8, 0};  // 8 m high, and as far to the side
   UpdateCallBulletTargetPos(center, n);
-  for (const TSVector& point : BulletTargetPosList) ShowEffect(8100005, point);
+  constexpr int warning = 8100005;
+  for (const TSVector& point : BulletTargetPosList) ShowEffect(warning, point);
   for (int k = 0; k < n; ++k) {
     const TSVector end = BulletTargetPosList[std::size_t(k)];
     Later(timeBetweenShots * k, [=, this] {
@@ -261,6 +271,7 @@ void HeroWeaponRemote::AttackCallBullets() {
   }
 }
 
+// Places at a distance of 3 m from the centre, in random directions.
 void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
   BulletTargetPosList.clear();
   RandomMgr& random = RandomMgr::Get();

@@ -20,6 +20,7 @@ void HeroWeapon::OnInitialize() {
   BulletCfg = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID);
 }
 
+// A hero whom this weapon has made invisible is seen again.
 void HeroWeapon::OnThrow() {
   if (CurData->IsInvisibleWeapon()) player->ResumeVisible();
 }
