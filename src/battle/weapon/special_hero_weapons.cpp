@@ -1,4 +1,5 @@
-// Weapons of heroes that do more than to shoot or to cut.
+// Weapons of heroes that do more than shoot or swing. Each class has the id of its weapon in its name. The list is at
+// the end.
 #include <algorithm>
 
 #include "battle/bullet/bombs.h"
@@ -24,6 +25,7 @@
 
 namespace {
 
+// Towards `way`, and turned to the right by `more` degrees.
 Rotation Heading(TSVector way, FP more = 0) {
   return Rotation::Euler(0, MathUtils::getAngle(way.Normalized()) + more, 0);
 }
@@ -34,7 +36,7 @@ TSVector MiddleOfRoom(const Player& player) {
   return room && room->IsPosInRoom(player.Position()) ? room->GetRoomCenterWorldPos() : player.Position();
 }
 
-// An effect that its weapon shows on the hero.
+// An effect that a weapon shows until it hides it.
 class ShownEffect {
  public:
   void Show(Ref<EffectEntity> shown) {
@@ -44,18 +46,18 @@ class ShownEffect {
   void Hide() {
     if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
   }
-  static void Once(const Ref<EffectEntity>& shown) {
+  static void Once(const Ref<EffectEntity>& shown) {  // it ends by itself after 2 s
     if (!shown) return;
     shown->AutoDeleteLogic = true;
     shown->SetAutoDeletTime(2000);
   }
-  explicit operator bool() const { return bool(effect); }
+  explicit operator bool() const { return bool(effect); }  // it is shown
 
  private:
   Ref<EffectEntity> effect;
 };
 
-// --- guns that look after their bullets
+// --- guns that keep track of their bullets
 
 class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bullets fly
   bool RecordBullets() const override { return true; }
@@ -65,15 +67,16 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
     return flying.size() < most;
   }
   void OnAttack() override {
-    if (!AttackCondition()) return;  // who changes to it may shoot unasked
+    if (!AttackCondition()) return;  // OnChange() attacks without this check
     CreatedBullets.clear();
     HeroWeaponRemote::OnAttack();
-    flying.insert(flying.end(), CreatedBullets.begin(), CreatedBullets.end());  // without those that come later
+    flying.insert(flying.end(), CreatedBullets.begin(), CreatedBullets.end());  // those that leave later don't count
   }
   std::vector<Ref<BulletBaseEntity>> flying;
 };
 
-// Its bullets gather around the hero. Once there are enough of them, the next shot sends them to his target.
+// Its bullets gather around the hero. Once there are as many as a full charge has steps, the next shot sends them to
+// his target.
 class HeroWeapon80028 : public HeroWeaponRemote {
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
@@ -96,13 +99,14 @@ class HeroWeapon80028 : public HeroWeaponRemote {
   }
 };
 
-// Beams join those of its bullets that have stuck, 3 s after the second shot, and hurt whoever stands between them.
+// Its bullets stick to walls and enemies. 3 s after the second bullet, beams join all that have stuck, and hurt the
+// enemies between them.
 class HeroWeapon80013 : public HeroWeaponRemote {
   static constexpr int TimingBulletNum = 2;
   static constexpr FP BombDelay = 3;  // s
-  int CreatedBulletNum = 0;
-  FP TimingPast;
-  bool TimingStarted = false;
+  int CreatedBulletNum = 0;           // since the last beams
+  FP TimingPast;                      // s since the second bullet
+  bool TimingStarted = false;         // there was a second bullet
 
   bool RecordBullets() const override { return true; }
   void OnInitialize() override {
@@ -110,14 +114,14 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &HeroWeapon80013::OnPassRoom});
     TimerSystem::Get()->AddToUpdater({this, &HeroWeapon80013::OnTick});
   }
-  void OnPassRoom(const std::string&, int, const EventArgs&) {
+  void OnPassRoom(const std::string&, int, const EventArgs&) {  // the fight in a room is won
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
-      bullet->IsCached = true;  // else one that has just hit would stick now
+      bullet->IsCached = true;  // a bullet that has just hit must not stick now
       bullet->DisposeAll();
     }
     OnGotoNextMap();
   }
-  void OnGotoNextMap() override {  // those that he has shot after the last fight have gone, too
+  void OnGotoNextMap() override {  // none of its bullets is left
     CreatedBulletNum = 0;
     TimingStarted = false;
   }
@@ -152,7 +156,7 @@ class HeroWeapon80013 : public HeroWeaponRemote {
   }
 };
 
-// A ring around the hero. It fires again when nobody is left of it.
+// A ring of bullets that circles the hero. The weapon fires a new one only when no bullet of the ring is left.
 class HeroWeapon81105 : public HeroWeaponRemote {
   bool RecordBullets() const override { return true; }
   void OnPickUp() override {
@@ -189,7 +193,8 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan fol
     int n = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const ShotOrigin origin = OriginNow();
-    const FP start = GetStartAngle(n);  // as wide as its last volley without a target, so one line before any
+    // The fan is as wide as its last volley without an enemy. Before the first one, all bullets leave in one direction.
+    const FP start = GetStartAngle(n);
     for (int j = 0; j < n; ++j) {
       const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
         if (IsGone(target.Get())) return;
@@ -213,7 +218,7 @@ class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the n
   }
 };
 
-class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through whomever it hits
+class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through the bodies that it hits
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
@@ -221,7 +226,7 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   }
 };
 
-class HeroWeapon80016 : public HeroWeapon81002 {  // when it was charged for long enough
+class HeroWeapon80016 : public HeroWeapon81002 {  // the same, but only after a charge of two steps
   bool CanThrough() const override {
     constexpr int ThroughMinGrid = 2;
     return CurData->GetCurCumulateGrid(player->LastCumulatedTime) >= ThroughMinGrid;
@@ -229,7 +234,7 @@ class HeroWeapon80016 : public HeroWeapon81002 {  // when it was charged for lon
 };
 
 template <int number>
-class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // so many different bullets, side by side
+class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // `number` different bullets at once, side by side
   void OnInitialize() override {
     HeroWeaponRemote::OnInitialize();
     InitBullets();
@@ -241,7 +246,7 @@ class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // so many differen
   }
 };
 
-class HeroWeapon81004 : public HeroWeaponRemote {  // breaks a box when there is no enemy
+class HeroWeapon81004 : public HeroWeaponRemote {  // breaks the nearest box if there is no enemy
   void OnAttack() override {
     if (!EnemiesInRange().empty()) return HeroWeaponRemote::OnAttack();
     PlayCastEffect();
@@ -254,7 +259,7 @@ class HeroWeapon81004 : public HeroWeaponRemote {  // breaks a box when there is
 
 // --- guns that fire from above
 
-// The weapon itself is thrown up, and comes down in the middle of the room.
+// The hero throws the weapon itself into the air, and loses it. It comes down in the middle of the room as a bomb.
 class HeroWeapon80056 : public HeroWeaponRemote {
   void OnAttack() override {
     const TSVector upPos = player->Position(), downPos = MiddleOfRoom(*player);
@@ -269,12 +274,12 @@ class HeroWeapon80056 : public HeroWeaponRemote {
   }
 };
 
-// Three bombs fall across the middle of the room, one after the other. Then it rests.
+// Three bombs fall across the middle of the room, one after the other. Then the weapon rests for 6 s.
 class HeroWeapon80062 : public HeroWeaponRemote {
   static constexpr int subBulletNum = 3, FxId = 8100008, FxId_Fire = 8100009;
   static constexpr FP bulletOffset = 8, bulletDelayTime = 0.5_fp, m_cd = 6;  // m, s
-  FP rest;
-  int fired = 0;
+  FP rest;                                                                   // s until it can fire again
+  int fired = 0;                                                             // bombs of this attack
 
   bool AttackCondition() override { return rest <= 0; }
   void FrameTick() override { rest = Max(rest - LogicFrameDeltaFP, 0); }
@@ -287,7 +292,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
     for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { Drop(first); });
   }
   void Drop(TSVector first) {
-    if (fired >= subBulletNum) return;  // quick shots were faster
+    if (fired >= subBulletNum) return;  // the bonus Bullet_QuickShoot has already repeated the first ones
     const auto place = [=, this] { return first + TSVector{bulletOffset * fired, 0, 0}; };
     const auto bind = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
@@ -306,7 +311,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
 
 // --- weapons that help their hero
 
-class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, and gives itself for his life
+class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, but gives itself for the hero's life
   ShownEffect carried;
   void OnPickUp() override {
     HeroWeaponRemote::OnPickUp();
@@ -327,9 +332,9 @@ class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, a
   }
 };
 
-class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and whoever comes near
-  ShownEffect charge;
-  FP TimePast;
+class HeroWeapon90012 : public HeroWeaponNear {  // its charge costs energy each second, and hurts enemies nearby
+  ShownEffect charge;                            // it is the effect that hurts
+  FP TimePast;                                   // s since the last payment
   void OnActiveCumulate() override {
     HeroWeaponNear::OnActiveCumulate();
     if (!charge) charge.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
@@ -338,7 +343,7 @@ class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and
     HeroWeaponNear::OnDisableCumulate();
     charge.Hide();
   }
-  void OnThrow() override {  // who leaves the battle lets go of nothing
+  void OnThrow() override {  // for a hero who leaves the battle: his charge doesn't end by itself
     HeroWeaponNear::OnThrow();
     charge.Hide();
   }
@@ -351,12 +356,14 @@ class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and
   }
 };
 
-// When a full charge is let go, it strikes every monster of the room. It costs him nearly all his life, and the weapon
-// becomes another one.
+// When the player releases a full charge, it strikes every monster of the room. For that, the hero's largest HP fall by
+// his current HP less 1, and the weapon becomes the weapon 90014.
 class HeroWeapon90013 : public HeroWeaponNear {
   ShownEffect charge;
-  FP TimePast, m_executeSkillTime = 6;
-  bool charges = false, hasExcuteSeckill = false;
+  FP TimePast;                // s of the charge
+  FP m_executeSkillTime = 6;  // s of a full charge
+  bool charges = false;
+  bool hasExcuteSeckill = false;  // it has struck
 
   void OnInitialize() override {
     HeroWeaponNear::OnInitialize();
@@ -378,6 +385,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
     HeroWeaponNear::OnDisableCumulate();
     charges = false;
     CWeaponComp& comp = *player->WeaponComp;
+    // A charge may also end because the hero dies, or changes weapons.
     const bool letGo = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
     const bool strikes = letGo && IsFull() && !hasExcuteSeckill && comp.CostMP(CurData);
     StopCharge();
@@ -410,13 +418,14 @@ class HeroWeapon90013 : public HeroWeaponNear {
   }
 };
 
-// Calls a helper in place of a cut, as often as it is ready. He stays for a while, and then it rests.
+// If the weapon is ready, an attack calls a helper instead of swinging. The helper stays for 17 s. After another 5 s
+// the weapon is ready again.
 class HeroWeapon90015 : public HeroWeaponNear {
   static constexpr int m_charId = 160001, m_activeFxId = 4000262, m_disableFxId = 4000263, m_wpActiveFxId = 4000302;
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
   Ref<AssistCalledEntity> assistEntity;
-  FP left, rest;  // of his time, and of the pause after it
-  ShownEffect ready, around;
+  FP left, rest;              // s that the helper stays, and s of the pause after that
+  ShownEffect ready, around;  // on the hero while the weapon is ready; on the helper
 
   bool IsReady() const { return !assistEntity && rest <= 0; }
   bool AttackCondition() override {
@@ -444,7 +453,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
     }
     if (assistEntity) {
       left -= LogicFrameDeltaFP;
-      if (left > 0 && !IsGone(assistEntity.Get())) return;  // his map may have ended, and he with it
+      if (left > 0 && !IsGone(assistEntity.Get())) return;  // gone: he ends with his map
       Dismiss();
       rest = m_cd;
     }
