@@ -7,15 +7,13 @@
 WeaponSlots::WeaponSlots() = default;
 WeaponSlots::~WeaponSlots() = default;
 
-WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const {
-  return main ? main : strikes ? fists : nullptr;  // one may have been taken from his hands
-}
+WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const { return main ? main : usesHands ? fists : nullptr; }
 
 std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
   auto weapons = slots;
   if (!lent) return weapons;
   const auto slot = std::ranges::find(weapons, lent);
-  if (slot == weapons.end()) {  // used up meanwhile
+  if (slot == weapons.end()) {  // the lent weapon is used up
     weapons.push_back(own);
   } else {
     *slot = own;
@@ -26,7 +24,7 @@ std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
 WeaponSlots::Change WeaponSlots::Add(Weapon fresh, int most) {
   if (main && int(slots.size()) >= most) {
     slots[std::size_t(index)] = fresh;
-  } else {  // whichever slot that is
+  } else {  // before the main weapon: so `index` becomes the slot of the new one
     index = std::min(index, int(slots.size()));
     slots.insert(slots.begin() + index, fresh);
   }
@@ -42,7 +40,7 @@ WeaponSlots::Change WeaponSlots::Select(int slot) {
 
 WeaponSlots::Change WeaponSlots::Exchange(const Weapon& old, Weapon fresh) {
   std::ranges::replace(slots, Weapon(old), fresh);
-  if (lent == old) lent = fresh;  // lent in its new form, too
+  if (lent == old) lent = fresh;  // a new form of the lent weapon is lent, too
   return Select(index);
 }
 
@@ -70,12 +68,12 @@ WeaponSlots::Change WeaponSlots::Lend(Weapon weapon) {
 WeaponSlots::Return WeaponSlots::GiveBack() {
   const Weapon mine = std::exchange(own, nullptr), temporary = std::exchange(lent, nullptr);
   auto slot = std::ranges::find(slots, temporary);
-  if (slot == slots.end()) {  // used up meanwhile
+  if (slot == slots.end()) {  // the lent weapon is used up
     slot = slots.insert(slot, mine);
   } else {
     *slot = mine;
   }
-  if (main && main != temporary) return {temporary, {main, main}};  // another one is in hand by now
+  if (main && main != temporary) return {temporary, {main, main}};  // he has taken another weapon in his hand
   index = int(slot - slots.begin());
   main = mine;
   return {temporary, {temporary, mine}};

@@ -1,5 +1,5 @@
-// The weapons that a hero carries, a slot each, and what is in his hand: the main one, which a skill may have lent him,
-// or nothing. Each change answers what the main weapon was and what it is; CWeaponComp does what follows from it.
+// The weapons that a hero carries, and which one he uses. Each change returns the main weapon before and after it;
+// CWeaponComp does what follows from that.
 #pragma once
 
 #include <vector>
@@ -8,46 +8,52 @@
 
 class WeaponNormal;
 
+// A weapon may be:
+// - carried: it has a slot;
+// - the main one: the carried weapon in his hand, if any;
+// - lent: a skill has put it in the slot of his own weapon, which is set aside until the skill ends;
+// - his bare hands: always there, without a slot. He may use them although he has a main weapon ("hand mode").
 class WeaponSlots {
  public:
   static constexpr int slotsAtFirst = 2;
   using Weapon = Ref<WeaponNormal>;
   struct Change {
-    Weapon before, now;
+    Weapon before, now;  // the main weapon; null: none
   };
 
-  const std::vector<Weapon>& WeaponList() const { return slots; }
-  int CurIndex() const { return index; }                  // of the main weapon
-  const Weapon& CurData() const { return main; }          // the main weapon, or none
-  const Weapon& HandWeaponData() const { return fists; }  // bare hands
-  bool IsInHandMode() const { return strikes; }           // attacks with them
-  bool IsWeasponReplacing() const { return bool(lent); }  // a skill has put its own weapon in place of the main one
-  Weapon GetCurWeaponData() const;                        // what he attacks with, or none
-  std::vector<Weapon> OwnWeapons() const;                 // his own in place of what a skill has lent him
+  const std::vector<Weapon>& WeaponList() const { return slots; }  // carried, also the lent one
+  int CurIndex() const { return index; }                           // slot of the main weapon
+  const Weapon& CurData() const { return main; }                   // the main weapon, or null
+  const Weapon& HandWeaponData() const { return fists; }           // null before CWeaponComp::InitHandData
+  bool IsInHandMode() const { return usesHands; }
+  bool IsWeasponReplacing() const { return bool(lent); }  // a skill has lent him a weapon
+  Weapon GetCurWeaponData() const;                        // the main weapon; without one, his bare hands in hand mode
+  std::vector<Weapon> OwnWeapons() const;                 // carried, with the one set aside instead of the lent one
   Weapon OwnMain() const { return lent && main == lent ? own : main; }
-  void UseHands(bool bare) { strikes = bare; }
+  void UseHands(bool bare) { usesHands = bare; }
 
  protected:
   WeaponSlots();
   ~WeaponSlots();
-  Change Add(Weapon fresh, int most);                // into his hand; without a free slot in place of the main one
-  Change Select(int slot);                           // or none, where there is no such slot
-  Change Exchange(const Weapon& old, Weapon fresh);  // in its slot
-  Change Drop();                                     // the main one
-  Change UseUp(const Weapon& weapon);                // and takes the first of the others
-  Change Take(std::vector<Weapon> all);              // these from now on, with the first in his hand
-  Change Lend(Weapon weapon);                        // in place of the main one
+  Change Add(Weapon fresh, int most);                // becomes the main weapon; if there are `most`, in its slot
+  Change Select(int slot);                           // no such slot: there is no main weapon then
+  Change Exchange(const Weapon& old, Weapon fresh);  // puts another weapon in a slot
+  Change Drop();                                     // removes the main weapon, and leaves his hand empty
+  Change UseUp(const Weapon& weapon);                // removes a weapon; the first slot has the main weapon then
+  Change Take(std::vector<Weapon> all);              // replaces all; the first one is the main weapon
+  Change Lend(Weapon weapon);                        // in the slot of the main weapon, which is set aside
   struct Return {
-    Weapon temporary;
+    Weapon temporary;  // the weapon that was lent
     Change change;
   };
-  Return GiveBack();            // and tells what had been lent
-  std::vector<Weapon> Clear();  // all that he had, also the one set aside
+  Return GiveBack();            // ends the loan
+  std::vector<Weapon> Clear();  // removes all, and returns them with the one that was set aside
   Weapon fists;
 
  private:
   std::vector<Weapon> slots;
   int index = 0;
-  Weapon main, own, lent;  // own: set aside for the lent one
-  bool strikes = true;
+  Weapon main, lent;
+  Weapon own;  // set aside for the lent one
+  bool usesHands = true;
 };
