@@ -1,4 +1,4 @@
-// The weapons with which a hero begins, and those that he takes over from the one whose place he takes.
+// The weapons that a hero has at the start, also if he takes the place of another hero.
 #include <algorithm>
 
 #include "battle/entity/player.h"
@@ -15,6 +15,7 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
+// In the town, a hero has the weapon of his row. In a run, he has those that the server has sent for him.
 void Player::InitWeapon() {
   WeaponComp->InitHandData();
   if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
@@ -30,7 +31,7 @@ void Player::InitWeapon() {
     weapons = member->weapon;
   } else {
     const auto& alone = BattleRun::Get().weapons;
-    if (!alone) {  // as in a new player's first run, to which he comes from no town
+    if (!alone) {  // a new player's first run begins without a visit to the town
       Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickOwn();
     }
@@ -41,6 +42,7 @@ void Player::InitWeapon() {
     WeaponNormal* const weapon = WeaponComp->OnPickWeapon(row->iWeaponID);
     if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID);
   }
+
   constexpr int magicLamp = 90015;
   const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
   if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList(), isLamp)) {
@@ -48,8 +50,9 @@ void Player::InitWeapon() {
   }
 }
 
+// The weapon of the hero's row, or its stronger form from a certain level on.
 int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
-  constexpr int strongerFrom = 2014;
+  constexpr int strongerFrom = 2014;  // the row with these levels: "1001;5|1101;8", hero;level
   const auto& tables = CDTMgr::Instance();
   const auto hero = tables.DT_Character_Char.GetItemByID(charId);
   if (!hero) return -1;
@@ -57,23 +60,23 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
   for (const auto& pair : CellEntries(global ? global->sParam1 : std::string_view(), 2)) {
     if (pair[0] != charId) continue;
     const int level = pair[1], stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
-    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
+    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;  // -1: never
   }
   return hero->iWeaponID;
 }
 
-// The new hero takes over the weapons, but the old one's own weapon becomes his own.
+// The player has chosen another hero, who takes over the weapons of the old one. Only the weapon that the old hero
+// started with is replaced: by the one that the new hero started with.
 void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> weapons) {
   if (weapons.empty()) return;
   const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
   if (oldInit == -1) return;
+
+  // What the old hero started with, unless he has put it away.
   const auto given = std::ranges::find_if(
       weapons, [&](const auto& weapon) { return weapon && weapon->ComparisonId() == oldInit && !weapon->IsTakenOver; });
-  struct Wanted {
-    int id, part;
-    bool isOwn, isMain;
-  };
-  std::vector<Wanted> wanted;
+
+  // What the new hero started with: the weapon of his row, or its stronger form.
   Ref<WeaponNormal> own;
   if (given != weapons.end() || SlotCount() >= int(weapons.size()) + 1) {
     const int id = EntSelf->RowWeapon();
@@ -83,12 +86,21 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
     });
     if (match != WeaponList().end()) own = *match;
   }
+
+  struct Wanted {
+    int id, part;
+    bool isOwn, isMain;
+  };
+  std::vector<Wanted> wanted;
   for (auto weapon = weapons.begin(); weapon != weapons.end(); ++weapon) {
     if (!*weapon) continue;
-    const bool replaced = own && weapon == given;  // one alone: he may have bought others of its kind
+    const bool replaced = own && weapon == given;  // no other one with the same ID: he may have bought those
+    // His own weapon becomes the main one. If it takes no other one's place, the last of the others does.
     const WeaponNormal& taken = replaced ? *own : **weapon;
     wanted.push_back({taken.ID, taken.Part->PartId, replaced, own ? replaced : taken.IsMainWeapon});
   }
+
+  // The main weapon comes last, since each new one gets into his hand.
   DestroyAllWeapon();
   const Wanted* main = nullptr;
   const auto pick = [this](const Wanted& weapon) {

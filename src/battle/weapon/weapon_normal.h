@@ -1,4 +1,4 @@
-// A weapon as it is carried: main or not, with a slot for one part, and with other forms into which it may change.
+// A weapon as a hero carries it: main weapon or not, with a slot for one part, and perhaps with other forms.
 #pragma once
 
 #include <array>
@@ -14,20 +14,25 @@ class WeaponNormal : public WeaponData {
   ~WeaponNormal() override;
 
   bool IsMainWeapon = false;
-  bool IsTakenOver = false;  // from the hero before, and so not its hero's own, though it may be of that kind
-  const Ref<WeaponParts> Part;
-  const bool IsTransforWeapon;  // one form of a chain
+  // From the hero whose place this one took. It isn't the weapon that this hero started with, even if it has the same
+  // ID.
+  bool IsTakenOver = false;
+  const Ref<WeaponParts> Part;  // its slot for a part; never null
 
-  int GetTransforSuperiorWeapon() const;  // weapon_cells.cpp
-  int GetTransforNextWeapon() const;
-  int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
-  static int GetStrengthWeapon(int id);  // 0: it has no stronger form
+  // Some weapons change their form when the player presses a button. All forms name the same first one.
+  const bool IsTransforWeapon;
+  int GetTransforSuperiorWeapon() const;  // the ID of the first form
+  int GetTransforNextWeapon() const;      // the ID of the next form; 0: none
+  int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }  // the same for all forms
 
-  // --- its part (weapon_parts.cpp)
-  WeaponPartErr CheckWeaponPartInstallCond(int partId) const;  // 0 asks to remove
-  WeaponPartErr InstallWeaponPart(int partId);                 // 0 removes
-  void OnWeaponBeMainUse();
-  void OnWeaponNoMainUse();
+  // The stronger weapon that a hero gets instead of this one when his level is high enough. 0: none
+  static int GetStrengthWeapon(int id);
+
+  // --- its part (weapon_parts.cpp). A partId of 0 asks to remove the part
+  WeaponPartErr CheckWeaponPartInstallCond(int partId) const;
+  WeaponPartErr InstallWeaponPart(int partId);
+  void OnWeaponBeMainUse();  // the part's buff begins
+  void OnWeaponNoMainUse();  // and ends
 
   // --- nothing here calls these
   static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }

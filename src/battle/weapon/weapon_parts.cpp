@@ -13,7 +13,7 @@
 #include "shell/events/hud.h"
 #include "shell/post.h"
 
-// --- the slot
+// --- WeaponParts: a weapon's slot
 
 WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
   if (!BelongWp) return WeaponPartErr::WeaponNoExist;
@@ -22,7 +22,7 @@ WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
     Diagnostic::Error("[WeaponParts] 没有找到指定的道具:{0}", BelongWp->ID);
     return WeaponPartErr::WeaponItemNoFind;
   }
-  for (const auto& part : CellEntries(item->sWeaponParts, 1)) {
+  for (const auto& part : CellEntries(item->sWeaponParts, 1)) {  // "70901;4000|70902;1000": part;weight
     if (part[0] == partId) return WeaponPartErr::Succ;
   }
   return WeaponPartErr::PartNoMatching;
@@ -76,16 +76,17 @@ WeaponPartErr WeaponParts::InstallWeaponAttr() {
 
 WeaponPartErr WeaponParts::UninstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
-  if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {  // else it is another one's with the same part
+  // Only the main weapon has given the buff. The hero may have the same buff from another weapon's part.
+  if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {
     WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
   }
   return result;
 }
 
-// --- of a weapon
+// --- WeaponNormal: a weapon
 
 WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
-  if (partId < 0) return WeaponPartErr::Succ;
+  if (partId < 0) return WeaponPartErr::Succ;  // changes nothing
   if (partId == 0) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
   return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
 }
@@ -101,7 +102,7 @@ void WeaponNormal::OnWeaponNoMainUse() {
   if (Part->IsInstall) Part->UninstallWeaponAttr();
 }
 
-// --- of the weapon in hand
+// --- CWeaponComp: the main weapon
 
 WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId) {
   return weaponData ? weaponData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
@@ -122,6 +123,8 @@ WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId) {
   return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : answer;
 }
 
+// A random part of those that fit, by their weights. The weights add up to 10000 or less: for the rest, there is no
+// part.
 int CWeaponComp::GetRandomWeaponPart() {
   const auto item = CurData() ? CDTMgr::Instance().DT_Item.GetItemByID(CurData()->ID) : nullptr;
   if (!item) return 0;
