@@ -1,4 +1,5 @@
-// What is asked of a weapon's row, one cell each. It stands apart so that a new column compiles only this.
+// The getters of WeaponData and WeaponNormal that return one cell of the weapon's row. They have a source of their own,
+// so that a new column of the table compiles only this one.
 #include "battle/weapon/weapon_normal.h"
 #include "config/tables/weapons.h"
 
@@ -6,7 +7,10 @@ WeaponSubType WeaponData::GetSubType() const { return WeaponSubType(Gun(&TWeapon
 WeaponRemoteAttackType WeaponData::GetRemoteAttackType() const {
   return WeaponRemoteAttackType(Gun(&TWeapon_Remote::iAttackType));
 }
-bool WeaponData::IsLaserWeapon() const { return Gun(&TWeapon_Remote::iBulletType) == 2; }
+bool WeaponData::IsLaserWeapon() const {
+  constexpr int laser = 2;
+  return Gun(&TWeapon_Remote::iBulletType) == laser;
+}
 bool WeaponData::IsCumulateWeapon() const { return Both(&TWeapon_Remote::iCumulate, &TWeapon_Near::iCumulate) == 1; }
 bool WeaponData::NeedPrepare() const { return Both(&TWeapon_Remote::iPrepare, &TWeapon_Near::iPrepare) == 1; }
 bool WeaponData::IsResistBullet() const {

@@ -1,5 +1,5 @@
-// Weapons that charge: what a charge adds, by time or by shots, what is seen of it, and how one ends. How guns that
-// charge by shots spend it stands with their other ways to shoot (gun_volleys.cpp).
+// Weapons that charge: what a charge adds to an attack, how it grows, and how the player sees it. A charge grows while
+// the trigger is held, by itself (stored shots), or with each shot. gun_volleys.cpp has what a shot takes from it.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
@@ -35,9 +35,9 @@ FP WeaponData::GetCumulateAttackMinTime() const {
          ChargeTimeFactor();
 }
 
-// A weapon whose charge has no steps has no bonus from it.
+// Steps of a charge of t seconds, with fractions. They stop at GetAttackAddMaxTime() and with the last step.
 FP WeaponData::ChargedSteps(FP t) const {
-  const FP each = GetCumulateEachTime();
+  const FP each = GetCumulateEachTime();  // 0: the charge has no steps
   return each <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / each, GetCumulateGridNum());
 }
 
@@ -90,6 +90,7 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
 
 // --- how it goes on
 
+// A gun that stores shots gets another one after each interval, while the hero neither attacks nor holds the trigger.
 void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
   const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
@@ -101,7 +102,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   if (weapon.CumulateBulletTime < interval) return;
   weapon.CumulateBulletTime -= interval;
   const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
-  if (limit < weapon.CumulateVal + 1) return;
+  if (weapon.CumulateVal >= limit) return;
   SetCumulateInfo(weapon, weapon.CumulateVal + 1);
   if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);
 }
@@ -111,6 +112,7 @@ void CWeaponComp::SetCumulateInfo(WeaponData& weapon, int cumulateVal) {
   OnCumulateInfoChange(weapon, weapon.GetCumulateGridNum());
 }
 
+// For guns whose charge grows with each shot. A full charge is shown by an effect.
 void CWeaponComp::SetCumulateInfoByCumulateAttack(WeaponData& weapon, int cumulateVal) {
   weapon.UpdateCumulateVal(cumulateVal);
   const auto data = weapon.AtkData_CumulateAttack;
@@ -131,7 +133,7 @@ void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
 void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum) {
   if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
     PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), curGridNum);
-  } else {
+  } else {  // the bar fills one frame early
     PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(), curGridNum);
   }
 }
@@ -146,7 +148,7 @@ void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime
                                               .CurGridNum = curGridNum});
 }
 
-// --- the charge of a spell: it fills by itself, and raises "CumulateFull"
+// --- a skill's own charge, which grows by itself in the weapon's charge time (skill/shield_spells.cpp)
 
 void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
   chargesForSpell = on;
@@ -159,12 +161,12 @@ void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
   PostChargeBar(weapon, on, eachTime, grids, 0);
 }
 
-// It begins anew with each weapon, and when the hero has been revived.
+// It starts again with each weapon that the hero takes in his hand, and after his revival.
 void CWeaponComp::ResumeSpellCharge() {
   if (chargesForSpell && CurData()) ChargeForSpell(*CurData(), true);
 }
 
-// If the hero is dead or has no weapon, the charge begins anew later.
+// Without a weapon or after his death, the hero gets nothing: ResumeSpellCharge() starts the charge again.
 void CWeaponComp::OnCumulateFull(FP) {
   if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }
@@ -190,7 +192,7 @@ void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
   weapon.mXuliInited = false;
 }
 
-// A melee weapon grows while it charges.
+// A melee weapon is shown larger while it charges. Every second frame is enough.
 void CWeaponComp::OnCumulateTimeUpdate() {
   const auto weapon = GetCurWeaponData();
   if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;

@@ -129,7 +129,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);  // if it charges by shooting
   void OnCumulateTimeUpdate();
   void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
-  // A skill of his charges by itself, in the weapon's charge time. Each full charge raises "CumulateFull".
+  // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
   void ChargeForSpell(const WeaponData& weapon, bool on);
   void SendChangeCostMpView(const WeaponNormal* weaponData);
   void SendChangeWeaponScale(const WeaponData& weapon, float scale);

@@ -74,14 +74,15 @@ void WeaponData::OnDisableCumulate() { HeroWeapon->OnDisableCumulate(); }
 void WeaponData::OnWeaponUseReviveAct() { HeroWeapon->OnWeaponUseReviveAct(); }
 
 bool WeaponData::IsInvisibleWeapon() const {
-  return GetRemoteAttackType() == WeaponRemoteAttackType::SpecialAction && ParseInt(GetAttackExtraParam()) == 1;
+  constexpr int invisible = 1;
+  return GetRemoteAttackType() == WeaponRemoteAttackType::SpecialAction && ParseInt(GetAttackExtraParam()) == invisible;
 }
 
 bool WeaponData::TryGetInitAttackRange(int& init, int& max, int& duration) const {
   init = Both(&TWeapon_Remote::iInitAttackRange, &TWeapon_Near::iInitAttackRange);
   max = Both(&TWeapon_Remote::iMaxAttackRange, &TWeapon_Near::iMaxAttackRange);
   duration = Both(&TWeapon_Remote::iDurationAttackRange, &TWeapon_Near::iDurationAttackRange);
-  return WpType == WeaponType::None || RemoteCfg || NearCfg;
+  return WpType == WeaponType::None || RemoteCfg || NearCfg;  // an ID of no kind has no row, which is no mistake
 }
 
 int WeaponData::GetCritDebuffID() const {
@@ -106,12 +107,12 @@ int WeaponData::GetBulletID(int idx) const {
 std::vector<int> WeaponData::GetBulletIDs() const {
   auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
   const int wanted = Gun(&TWeapon_Remote::iRandomBulletIDNum);
-  if (wanted == -1) return ids;
+  if (wanted == -1) return ids;  // all of them
   std::vector<int> drawn;
   const int count = int(ids.size());
   while (int(drawn.size()) < wanted && !ids.empty()) {
-    const int index = RandomMgr::Get().Range(0, count);
-    if (index >= int(ids.size())) continue;  // drawn again: every player draws as often
+    const int index = RandomMgr::Get().Range(0, count);  // of the whole list, also when it has become shorter
+    if (index >= int(ids.size())) continue;
     const int id = ids[std::size_t(index)];
     drawn.push_back(id);
     ids.erase(std::ranges::find(ids, id));
@@ -134,6 +135,7 @@ std::vector<int> WeaponData::GetPreloadBullets() const {
 
 namespace {
 
+// "100|0|-250;0|0|500": two vectors, in thousandths.
 std::vector<TSVector> Vectors(std::string_view text) {
   std::vector<TSVector> vectors;
   for (const std::string& piece : CDTMgr::SpliteStrToString(text, ';'))
@@ -141,7 +143,7 @@ std::vector<TSVector> Vectors(std::string_view text) {
   return vectors;
 }
 
-// One value, or four.
+// "9900001", or "9900001|3|10|3": bullet, number, degrees between them, swings for each throw.
 std::shared_ptr<ExtraBulletData> ExtraBullets(std::string_view text) {
   const auto v = CellNumbers(text, '|');
   if (v.empty()) return nullptr;

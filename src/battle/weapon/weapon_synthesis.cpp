@@ -23,11 +23,12 @@ bool WeaponComPoseFormula::CanComPose(const std::vector<int>& weapons) const {
 
 using Formulas = std::vector<std::shared_ptr<const WeaponComPoseFormula>>;
 
+// A weapon's recipe is in its row of the item table: "0;88001;2|0;88002;1", type;weapon;number.
 static Formulas ReadFormulas() {
   constexpr int weaponItem = 3;
   Formulas formulas;
   for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
-    if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;
+    if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;  // none
     const auto formula = std::make_shared<WeaponComPoseFormula>();
     for (const auto& [kind, id, count] : CellItems(row.sComPoseFormula)) {
       formula->type.push_back(kind);
@@ -40,7 +41,7 @@ static Formulas ReadFormulas() {
   return formulas;
 }
 
-// Each monster carries weapons, too: the recipes are read once for all.
+// The recipes are read once for all heroes, and again after the tables have been loaded anew.
 static const Formulas& AllFormulas() {
   static const TAllGameCfg* readFrom = nullptr;
   static Formulas formulas;
@@ -58,13 +59,14 @@ std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormula
   return nullptr;
 }
 
+// By the player's button.
 void CWeaponComp::OnSythesisWeapon() {
   const auto formula = OfferedFormula;
   if (!formula || IsLocked()) return;
   Player& player = GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
-  if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have it in his hands already
-  // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
+  if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have picked it up already
+  // All materials are found first, and then taken. The weapon on the ground has to be one of them.
   const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
   auto left = WeaponList();
   left.insert(left.begin(), ground);
@@ -73,7 +75,7 @@ void CWeaponComp::OnSythesisWeapon() {
     for (int n = std::max(formula->needNum[i], 1); n > 0; --n) {
       const auto found = std::ranges::find(left, formula->weaponId[i], [](const auto& weapon) { return weapon->ID; });
       if (found == left.end()) {
-        if (formula->needNum[i] == 0) break;
+        if (formula->needNum[i] == 0) break;  // 0: taken if he has it
         return;
       }
       used.push_back(*found);

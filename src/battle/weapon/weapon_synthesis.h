@@ -1,12 +1,12 @@
-// Weapons of which a new one is made: the recipes, and how a hero melts what he carries with what lies before him.
+// Recipes by which a hero turns weapons that he carries, and one on the ground before him, into a new one.
 #pragma once
 
 #include <vector>
 
 struct WeaponComPoseFormula {
-  std::vector<int> type, weaponId, needNum;  // a material each
-  int targetWeaponId = 0;
+  std::vector<int> type, weaponId, needNum;  // an entry for each material. Nothing here looks at the type
+  int targetWeaponId = 0;                    // the new weapon
 
-  bool Contains(int weaponId) const;
-  bool CanComPose(const std::vector<int>& weapons) const;
+  bool Contains(int weaponId) const;                       // as a material
+  bool CanComPose(const std::vector<int>& weapons) const;  // these IDs are enough
 };
