@@ -1,4 +1,4 @@
-// What monsters fire at once, one after another, and after a leap.
+// The weapons of monsters that have a class of their own: fans, rings, bursts and leaps.
 #include "battle/weapon/monster_weapon.h"
 
 #include <set>
@@ -34,10 +34,11 @@ struct WeaponObjectsTest : ArenaTest {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
     return monster;
   }
-  std::vector<double> Headings(int id, FP facing) {  // from where he faces, in the order in which they came
+  // Of the bullets in the order in which they left, in degrees to the right of the owner's heading `facing`.
+  std::vector<double> Headings(int id, FP facing) {
     std::vector<double> angles;
     for (const auto& bullet : Bullets()) {
-      if (bullet->IDType != id) continue;  // an orb that it carries
+      if (bullet->IDType != id) continue;  // an orb that the monster carries
       const double angle = (bullet->transform->GetAngle() - facing).ToFloat();
       angles.push_back(angle > 180 ? angle - 360 : angle <= -179 ? angle + 360 : angle);
     }
@@ -45,7 +46,7 @@ struct WeaponObjectsTest : ArenaTest {
   }
 };
 
-TEST_F(WeaponObjectsTest, FansAndRingsLeaveAtOnceWhicheverWayHeFaces) {
+TEST_F(WeaponObjectsTest, FansAndRingsFollowTheOwnersHeading) {
   const std::vector<double> ahead{0}, wide{-45, 0, 45}, narrow{-20, 0, 20}, star{0, 72, 144, -144, -72};
   std::vector<double> ring;
   for (int i = 0; i < 16; ++i) ring.push_back(22.5 * i - (i > 9 ? 382.5 : 22.5));
@@ -64,9 +65,9 @@ TEST_F(WeaponObjectsTest, FansAndRingsLeaveAtOnceWhicheverWayHeFaces) {
   }
 }
 
-TEST_F(WeaponObjectsTest, ARingFliesApartUntilHeFalls) {
+TEST_F(WeaponObjectsTest, RingStopsWhenItsOwnerDies) {
   std::set<int> seen;
-  const auto watch = [&](const MonsterEntity& owner, int frames) {  // how many have come
+  const auto watch = [&](const MonsterEntity& owner, int frames) {  // returns the number of new bullets
     for (const std::size_t before = seen.size();; run.Step()) {
       for (const auto& bullet : Bullets()) {
         const TSVector out = bullet->Position() - owner.Position();
@@ -94,7 +95,7 @@ TEST_F(WeaponObjectsTest, ARingFliesApartUntilHeFalls) {
   EXPECT_EQ(watch(*monster, 5), 0u);
 }
 
-TEST_F(WeaponObjectsTest, ABurstGoesOnWhileHeLiesDyingAndNotWhenHeIsGone) {
+TEST_F(WeaponObjectsTest, BurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
   const auto dying = Armed(14000401, 0);
   dying->WeaponAttack();
   run.Kill(*dying);
@@ -110,7 +111,7 @@ TEST_F(WeaponObjectsTest, ABurstGoesOnWhileHeLiesDyingAndNotWhenHeIsGone) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(WeaponObjectsTest, WhoLeapsComesDownInsideTheRoom) {
+TEST_F(WeaponObjectsTest, LeapsEndInsideTheRoom) {
   for (const int id : {10110207, 10210701}) {
     const auto monster = Armed(id, 0, {0, 0, -2});
     const auto& steps = monster->Weapon->DataMgr().ActionData;

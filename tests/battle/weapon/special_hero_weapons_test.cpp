@@ -1,4 +1,4 @@
-// Weapons with a manner of their own, in a hero's hands. Most of them are those of the sample game.
+// Heroes' weapons that have a class of their own. Most of their rows are those of the sample game.
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
@@ -34,7 +34,7 @@ iGoodID  sNotes  iBlood  sDropItem
 struct HeroWeaponsTest : ArenaTest {
   HeroWeaponsTest() : ArenaTest(rows) {
     Arms().DestroyAllWeapon();
-    for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // of the next room
+    for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // in the next room
   }
   CWeaponComp& Arms() { return *Hero().WeaponComp; }
   WeaponNormal& Pick(int id) {
@@ -59,7 +59,7 @@ struct HeroWeaponsTest : ArenaTest {
   }
 };
 
-TEST_F(HeroWeaponsTest, EachBulletHasAnEnemyOfItsOwn) {
+TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
   const auto near = Target({0, 0, 2}), far = Target({2, 0, 3});
   Pick(80009);
   Attack();
@@ -78,7 +78,7 @@ TEST_F(HeroWeaponsTest, EachBulletHasAnEnemyOfItsOwn) {
   EXPECT_THAT(Bullets(), SizeIs(3)) << "one straight ahead";
 }
 
-TEST_F(HeroWeaponsTest, BeamsJoinWhatHasStuck) {
+TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
   const auto left = Target({-2, 0, 2}), between = Target({0, 0, 2}), right = Target({2, 0, 2});
   Pick(80013);
   for (const auto& target : {left, right}) {
@@ -92,8 +92,8 @@ TEST_F(HeroWeaponsTest, BeamsJoinWhatHasStuck) {
   EXPECT_GT(Lost(*between), 0);
 }
 
-// The one that has long stuck in a wall, and the one that kills.
-TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
+// Both the bullet that has stuck in a wall for long, and the one that kills the last enemy.
+TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   Pick(80013);
   Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
   Attack();
@@ -110,7 +110,7 @@ TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
   EXPECT_TRUE(inEnemy->IsDisposed());
 
   Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
-  Attack();  // the first one of the next fight
+  Attack();  // the first bullet of the next fight is alone: no beam
   const auto single = Bullets().back();
   run.Step(60);
   EXPECT_TRUE(single->AttachedToTarget);
@@ -127,7 +127,7 @@ TEST_F(HeroWeaponsTest, RodsGoWithTheFight) {
   EXPECT_FALSE(first->IsDisposed());
 }
 
-TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
+TEST_F(HeroWeaponsTest, BulletsPassThroughEnemiesAfterALongChargeOrFromTheRightGun) {
   const auto through = [&](int id, FP charged) {
     Pick(id);
     Hero().LastCumulatedTime = charged;
@@ -141,7 +141,7 @@ TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
   EXPECT_TRUE(through(81002, 0));
 }
 
-TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
+TEST_F(HeroWeaponsTest, ShowsEachFullChargeOnce) {
   Pick(80016);
   std::set<int> shown;
   for (std::size_t charge = 1; charge <= 2; ++charge) {
@@ -160,7 +160,7 @@ TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
   }
 }
 
-TEST_F(HeroWeaponsTest, SomeCountTheirBullets) {
+TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   Pick(80021);
   for (int i = 0; i < 6; ++i) Attack();
   EXPECT_THAT(Bullets(), SizeIs(4));
@@ -203,7 +203,7 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - weapon.GetMPCost());
 }
 
-TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
+TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   Pick(80062);
   EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
   const auto enemy = Target({2, 0, 2});
@@ -220,7 +220,7 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
   EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
 }
 
-TEST_F(HeroWeaponsTest, AWeaponThatIsThrownIsGone) {
+TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   Pick(80001);
   Pick(80056);
   Set(Hero(), "BulletQuickShoot", 1);
@@ -235,7 +235,7 @@ TEST_F(HeroWeaponsTest, AWeaponThatIsThrownIsGone) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, AGunBreaksABoxWhenThereIsNoEnemy) {
+TEST_F(HeroWeaponsTest, BreaksABoxWhenThereIsNoEnemy) {
   const auto box = run.World().CreateEntityByTypeID(13013, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
   run.Step();
   Pick(81004);
@@ -247,8 +247,8 @@ TEST_F(HeroWeaponsTest, AGunBreaksABoxWhenThereIsNoEnemy) {
   EXPECT_THAT(Bullets(), SizeIs(1));
 }
 
-TEST_F(HeroWeaponsTest, ARingComesBackWhenNobodyIsLeftOfIt) {
-  Pick(81105);  // and fires at once
+TEST_F(HeroWeaponsTest, FiresANewRingWhenNoBulletOfTheLastOneIsLeft) {
+  Pick(81105);  // fires at once: the ring's middle and three bullets
   EXPECT_THAT(Bullets(), SizeIs(4));
   run.Step(5);
   Attack();
@@ -269,7 +269,7 @@ TEST_F(HeroWeaponsTest, ARingComesBackWhenNobodyIsLeftOfIt) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, NothingCirclesOnForAWeaponThatIsGone) {
+TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   Pick(80028);
   Attack();
   run.Step(20);
@@ -277,7 +277,7 @@ TEST_F(HeroWeaponsTest, NothingCirclesOnForAWeaponThatIsGone) {
   Arms().DestroyAllWeapon();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
-  for (int held = 1; held < 15; ++held) {  // a shot may just be waiting
+  for (int held = 1; held < 15; ++held) {  // a shot may be queued at that moment
     Pick(81105);
     HoldTrigger(held);
     Arms().DestroyAllWeapon();
@@ -286,7 +286,7 @@ TEST_F(HeroWeaponsTest, NothingCirclesOnForAWeaponThatIsGone) {
   }
 }
 
-TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
+TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
   Pick(80025);
   Attack();
   EXPECT_THAT(Bullets(), IsEmpty());
@@ -298,7 +298,7 @@ TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
+TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
   Pick(90012);
   const auto enemy = Target({0, 0, 1});
   const int before = Hero().DataEntity->GetCurrentMPValue();
@@ -307,7 +307,7 @@ TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
   EXPECT_GT(Lost(*enemy), 0);
 }
 
-TEST(Charge, EndsWithAMateWhoLeaves) {
+TEST(Charge, EndsWhenATeammateLeaves) {
   for (const int weapon : {90012, 90013}) {
     Device device(0);
     device.Hero(1).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(1).Position()});
@@ -337,7 +337,7 @@ TEST(Charge, EndsWithAMateWhoLeaves) {
   }
 }
 
-TEST_F(HeroWeaponsTest, AFullChargeClearsTheRoomOnceItIsLetGo) {
+TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   const auto enemy = Target({3, 0, 3});
   Pick(80001);
   Pick(90013);
@@ -357,7 +357,7 @@ TEST_F(HeroWeaponsTest, AFullChargeClearsTheRoomOnceItIsLetGo) {
   EXPECT_EQ(Hero().HPMaxValue(), 1);
 }
 
-TEST_F(HeroWeaponsTest, AHelperStaysForAWhile) {
+TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
   Pick(90015);
   HoldTrigger(10);
   EXPECT_EQ(Helpers(), 1u);
@@ -376,7 +376,7 @@ TEST_F(HeroWeaponsTest, AHelperStaysForAWhile) {
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, AHelperLeavesWithAWeaponThatASkillHadLentAndWithItsHero) {
+TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
   const Ref<Player> hero(&Hero());
   const std::function<void()> ends[] = {[&] { Arms().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
   for (const auto& end : ends) {

@@ -22,10 +22,29 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int shot = 9900001, other = 9900002, fiery = 9900005, rifle = 88001, fan = 88002, volley = 88003,
-              charger = 88004, bell = 88005, formA = 88006, formB = 88007, laser = 88008, helper = 88009, made = 88010,
-              gauge = 88011, bow = 88012, staff = 88013, quiver = 88014, star = 88015, storm = 88016, torch = 88018,
-              ray = 88019, amulet = 88020, oddity = 88021, lantern = 88022, axe = 98001;
+// The bullets and weapons in `rows`.
+constexpr int shot = 9900001, other = 9900002, fiery = 9900005;
+constexpr int rifle = 88001;                 // single shots
+constexpr int fan = 88002;                   // four bullets side by side
+constexpr int volley = 88003;                // three bullets, one after another
+constexpr int charger = 88004;               // charges with each shot
+constexpr int bell = 88005;                  // gives itself for 50 HP when its hero would die
+constexpr int formA = 88006, formB = 88007;  // A changes into B, and has a skill
+constexpr int laser = 88008;
+constexpr int helper = 88009;   // brings a secondary gun
+constexpr int made = 88010;     // by synthesis
+constexpr int gauge = 88011;    // stores shots
+constexpr int bow = 88012;      // charges while the trigger is held
+constexpr int staff = 88013;    // hits without bullets
+constexpr int quiver = 88014;   // different bullets
+constexpr int star = 88015;     // a ring of bullets
+constexpr int storm = 88016;    // bullets from the sky
+constexpr int torch = 88018;    // charges, and has a damaging area around its hero
+constexpr int ray = 88019;      // a laser that charges
+constexpr int amulet = 88020;   // has skills that raise the largest HP and energy
+constexpr int oddity = 88021;   // a boomerang gun whose bullets don't come back
+constexpr int lantern = 88022;  // brings the torch as its secondary weapon
+constexpr int axe = 98001;      // a melee weapon that charges, and throws bullets
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -130,7 +149,7 @@ struct WeaponsTest : ArenaTest {
   }
 };
 
-TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
+TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   Pick(rifle);
   Pick(fan);
   EXPECT_THAT(Carried(), ElementsAre(fan, rifle));
@@ -148,14 +167,14 @@ TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
   const auto weapons = Arms().GetWeapons();
   EXPECT_EQ(weapons.size(), 2u);
 
-  // The town gives all anew this way.
+  // This is how the town gives a hero his weapons.
   Arms().DestroyAllWeapon();
   EXPECT_EQ(Arms().CurData(), nullptr);
   EXPECT_EQ(Pick(rifle).ID, rifle);
   EXPECT_EQ(Arms().CurIndex(), 0);
 }
 
-TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
+TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
   const int64_t bare = Attack();
   Pick(rifle);
   EXPECT_EQ(Arms().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);
@@ -182,7 +201,7 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
 }
 
-TEST_F(WeaponsTest, ThePartInHandStaysWhenTheOtherWeaponGetsStronger) {
+TEST_F(WeaponsTest, KeepsTheBuffOfTheMainWeaponWhenAnotherOneIsReplaced) {
   const int64_t bare = Attack();
   const int other = Pick(formA).UID;
   Arms().OnPickWeaponPart(70901);
@@ -197,7 +216,7 @@ TEST_F(WeaponsTest, ThePartInHandStaysWhenTheOtherWeaponGetsStronger) {
   EXPECT_EQ(Attack(), bare);
 }
 
-TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
+TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
   Set(Hero(), "WeaponSlotNum", 1);
   Pick(rifle);
   Pick(fan);
@@ -205,7 +224,7 @@ TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   Pick(volley);
   EXPECT_EQ(Arms().GetMainWeaponID(), volley);
 
-  Arms().DestroyMainWeapon(middle);  // somebody took it
+  Arms().DestroyMainWeapon(middle);
   EXPECT_EQ(Arms().CurData(), nullptr);
   for (const auto& left : Arms().WeaponList()) EXPECT_NE(Arms().GetCurWeaponData(), left);
   Pick(formA);
@@ -213,7 +232,7 @@ TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   EXPECT_EQ(Arms().GetCurWeaponData()->ID, formA);
 }
 
-TEST_F(WeaponsTest, OfABeginnerHitAlongAWall) {
+TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
   Hero().SetPosition(middle + TSVector{1.1_fp, 0, 0});  // from here his steps bring him close to it
   run.stick = {1, 0};
   run.Step(30);
@@ -227,7 +246,7 @@ TEST_F(WeaponsTest, OfABeginnerHitAlongAWall) {
   }
 }
 
-TEST_F(WeaponsTest, ABladeReachesWhoStandsBeforeItsHero) {
+TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
   for (const TSVector way : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
     const auto ahead = Target(way);
     Pick(90001);
@@ -238,8 +257,8 @@ TEST_F(WeaponsTest, ABladeReachesWhoStandsBeforeItsHero) {
   }
 }
 
-// The other core may read it much later.
-TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
+// The main core may read an event much later.
+TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(rifle);
   Arms().OnPickWeaponPart(70901);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
@@ -253,7 +272,7 @@ TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   EXPECT_THAT(over.weapons, ElementsAre(over.curWeapon));
 }
 
-TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
+TEST_F(WeaponsTest, SkillsAndLentWeaponsGoWithoutTakingTheHerosOwn) {
   CSkillAgent& skills = *Hero().SkillAgent;
   constexpr int skill = 10011;
   Hero().RemovePassiveSkill(skill);
@@ -286,13 +305,13 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
 }
 
-// One that burns does nothing else.
-TEST_F(WeaponsTest, ASecondWeaponFiresAlongUntilAllAreTaken) {
+// The helper's secondary gun shoots, and the lantern's doesn't: it has a damaging area instead.
+TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
   for (const auto& [brings, fires] : {std::pair(helper, true), {lantern, false}}) {
     Pick(rifle);
     Pick(brings);
     EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
-    Arms().ChangeWeapon();  // only while another one is the main one
+    Arms().ChangeWeapon();  // the secondary weapon comes while another one is the main one
     ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
     HoldTrigger(20);
     std::set<int> shots;
@@ -304,7 +323,7 @@ TEST_F(WeaponsTest, ASecondWeaponFiresAlongUntilAllAreTaken) {
   }
 }
 
-TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
+TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
   Pick(rifle);
   const int64_t max = Hero().HPMaxValue();
   Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
@@ -326,14 +345,14 @@ TEST_F(WeaponsTest, ChangesHealNobodyAndGiveNoEnergy) {
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
 }
 
-TEST_F(WeaponsTest, WhatNeverComesBackIsNotWaitedFor) {
+TEST_F(WeaponsTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
   Pick(oddity);
   HoldTrigger(20);
   EXPECT_THAT(Bullets(), testing::Not(IsEmpty()));
   EXPECT_TRUE(Hero().WeaponHolded);
 }
 
-TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
+TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
   const int64_t bare = Attack();
   Pick(torch);
   ASSERT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
@@ -349,7 +368,7 @@ TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
   EXPECT_TRUE(field->IsDisposed());
 }
 
-TEST_F(WeaponsTest, AFieldComesBackWithItsHerosLife) {
+TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
   Pick(torch);
   run.Kill(Hero());
   EXPECT_THAT(Arms().CurData()->ColliderEffect, IsEmpty());
@@ -357,7 +376,7 @@ TEST_F(WeaponsTest, AFieldComesBackWithItsHerosLife) {
   EXPECT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
 }
 
-TEST_F(WeaponsTest, ALongPressIsForTheWeaponOfNow) {
+TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
   Pick(rifle);
   const Ref before(&Pick(ray));
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true, .touchState = 3});
@@ -378,7 +397,7 @@ TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
   EXPECT_FALSE(beam->CurBullet);
 }
 
-TEST_F(WeaponsTest, ATiredHeroTakesAWeaponThatIsNot) {
+TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(laser);
   Pick(rifle);
   Arms().UseHands(true);
@@ -386,7 +405,7 @@ TEST_F(WeaponsTest, ATiredHeroTakesAWeaponThatIsNot) {
   EXPECT_EQ(Arms().CurData()->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
 }
 
-TEST_F(WeaponsTest, FistsReachAsFarAsTheySay) {
+TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
   const auto enemy = Target({0, 0, Arms().HandWeaponData()->GetAttackRange()});
   HoldTrigger(20);
   EXPECT_GT(Lost(*enemy), 0);
@@ -427,8 +446,8 @@ TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
 }
 
-// Three within one frame, in an order that is drawn; the weapon is gone before they leave.
-TEST_F(WeaponsTest, ShotsThatWaitSurviveTheirWeapon) {
+// The three bullets leave within one frame, in a random order.
+TEST_F(WeaponsTest, DelayedBulletsLeaveEvenIfTheWeaponIsGone) {
   Pick(volley).HeroWeapon->Attack();
   Arms().DestroyAllWeapon();
   Pick(rifle);
@@ -437,14 +456,14 @@ TEST_F(WeaponsTest, ShotsThatWaitSurviveTheirWeapon) {
   EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
 }
 
-TEST_F(WeaponsTest, ShotsThatWaitStayInTheirMap) {
+TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
   Pick(volley).HeroWeapon->Attack();
   ++run.Map().CurMapIndex;
   run.Step(3);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
+TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
   Set(Hero(), "CritRate%", -20000);
   const auto near = Target({0, 0, 3}), far = Target({0, 0, 3.5_fp}), farthest = Target({0, 0, -4});
   const auto attack = [&](int gun) {
@@ -471,7 +490,7 @@ TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
   }
 }
 
-TEST_F(WeaponsTest, ABulletsElementHasTheHerosBonusForIt) {
+TEST_F(WeaponsTest, ABulletHasTheHerosBonusForItsElement) {
   Set(Hero(), "CritRate%", -20000);
   Set(Hero(), "Att_Fire_Add", 20);
   Set(Hero(), "Att_Ice_Add", 50);
@@ -487,7 +506,7 @@ TEST_F(WeaponsTest, ABulletsElementHasTheHerosBonusForIt) {
   EXPECT_EQ(hurt(fiery), 120);
 }
 
-TEST_F(WeaponsTest, AHeldTriggerMakesTheShotStronger) {
+TEST_F(WeaponsTest, ALongerChargeMakesTheShotStronger) {
   Pick(bow);
   const auto shoot = [&](int frames) {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
@@ -500,7 +519,7 @@ TEST_F(WeaponsTest, AHeldTriggerMakesTheShotStronger) {
   EXPECT_NEAR(double(shoot(40) - quick), 30, 3);  // three steps of ten
 }
 
-TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
+TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
   WeaponNormal& weapon = Pick(charger);
   EXPECT_EQ(weapon.CumulateVal, 1);
   std::vector<int> charges;
@@ -528,7 +547,7 @@ TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
   EXPECT_EQ(shown[0].CurGridNum, 4);
 }
 
-TEST_F(WeaponsTest, ChargedStepsAndListsOfBulletsAreRead) {
+TEST_F(WeaponsTest, ReadsChargesBulletsAndVectorsFromTheRows) {
   const WeaponNormal& weapon = Pick(axe);
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
@@ -582,7 +601,7 @@ TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   EXPECT_THAT(Arms().ShootFuncList, IsEmpty());
 }
 
-TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
+TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   Pick(rifle);
   Pick(fan);
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
@@ -634,7 +653,7 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
   }
 }
 
-TEST_F(WeaponsTest, AnUnknownOneIsAnErrorAndFiresNothing) {
+TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
   ErrorLog log;
   Pick(88999);
   HoldTrigger(30);
@@ -642,8 +661,7 @@ TEST_F(WeaponsTest, AnUnknownOneIsAnErrorAndFiresNothing) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-// What the player holds the trigger for.
-TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
+TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
   const auto enemy = Target({0, 0, 3});
   WeaponNormal& gun = Pick(80001);
   const int64_t energy = Hero().DataEntity->CurrentMP;
@@ -662,8 +680,8 @@ TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
   EXPECT_GT(Lost(*enemy), before);
 }
 
-// As the screen's button has it: by the first frame of the battle the finger lies there for long.
-TEST_F(WeaponsTest, ALaserBeginsWithAPressThatIsLongAtOnce) {
+// The finger may lie on the screen's button for long before the first frame of the battle.
+TEST_F(WeaponsTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
   const Ref beam(&Pick(laser));
   for (const bool begins : {true, false, false}) {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = begins, .isLongPress = true});
@@ -696,8 +714,8 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
   }
 }
 
-// A finger that stays presses only once.
-TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
+// The trigger is pressed once, and held while the player changes weapons.
+TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
   for (const int next : {axe, laser, bow}) {
     const auto enemy = Target({0, 0, 1.5_fp});
     Arms().DestroyAllWeapon();
@@ -707,7 +725,7 @@ TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
       run.stick = {frame / 4 % 2 ? -1 : 1, 0};
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = frame == 0, .isLongPress = true});
       run.Step(1, frame == 10 ? 3 : 0);
-      if (frame == 40) Heal(*enemy);  // the last bullets of the first have come
+      if (frame == 40) Heal(*enemy);  // the rifle's last bullets have hit by now
     }
     EXPECT_EQ(Arms().GetMainWeaponID(), next);
     EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), next == bow);
@@ -716,7 +734,7 @@ TEST_F(WeaponsTest, AHeldTriggerIsForTheNextWeaponToo) {
   }
 }
 
-TEST_F(WeaponsTest, ThatWereChargedHoldNobodyWhoShootsWithTheNext) {
+TEST_F(WeaponsTest, AHeroCanWalkAndShootAfterChangingFromAChargedWeapon) {
   Pick(rifle);
   Pick(ray);
   HoldTrigger(20);
@@ -728,7 +746,7 @@ TEST_F(WeaponsTest, ThatWereChargedHoldNobodyWhoShootsWithTheNext) {
   EXPECT_GT(Hero().Position().DistanceTo(middle), 2);
 }
 
-TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
+TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
   const auto enemy = Target({0, 0, 3});
   Pick(laser);
   HoldTrigger(20);
@@ -748,8 +766,8 @@ TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
-// A mate may press its button while he fires.
-TEST_F(WeaponsTest, RestWhileTheirHeroesVanishThroughThePortal) {
+// A teammate may use the portal while the hero fires.
+TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
   const auto hold = [this](int frames, bool begins) {
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -765,12 +783,12 @@ TEST_F(WeaponsTest, RestWhileTheirHeroesVanishThroughThePortal) {
     hold(8, false);
     EXPECT_FALSE(Hero().IsContinusAttackState);
     EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
-    hold(80, false);  // and go on when they are there
+    hold(80, false);  // the hero has arrived
     EXPECT_LT(Hero().DataEntity->CurrentMP, energy);
   }
 }
 
-TEST_F(WeaponsTest, MonstersDashWhileTheyWindUpUntilTheyAreStunned) {
+TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
   const auto enemy = Target({0, 0, -2});
   const auto weapon = Make<WpObj_SprintBase>();
   weapon->Initialize(*enemy, shot);
@@ -789,7 +807,7 @@ TEST_F(WeaponsTest, MonstersDashWhileTheyWindUpUntilTheyAreStunned) {
   EXPECT_EQ(dash(10), 0);
 }
 
-TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
+TEST_F(WeaponsTest, MonstersFireRowsAndFansByTheirAttributes) {
   const auto enemy = Target({});
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   enemy->transform->SetRotation(Rotation::identity);
@@ -805,7 +823,7 @@ TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
   }
   EXPECT_THAT(across, UnorderedElementsAre(-FP(1) / 4, FP(1) / 4));
 
-  // Weapons change before each skill, and stuns come and go: the attacks grow neither faster nor slower.
+  // Monsters change weapons before each skill. Neither that nor stuns change the speed of their attacks in the end.
   const auto speed = [&] { return enemy->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
   const FP before = speed();
   for (int i = 0; i < 3; ++i) enemy->ChangeWeapon(9900002);
