@@ -270,16 +270,18 @@ class HeroWeapon80056 : public HeroWeaponRemote {
       CWeaponComp& comp = *player->WeaponComp;
       if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
     };
-    CreateBulletOne({.pos = upPos}, bind);
+    CreateBulletOne({.pos = upPos}, bind);  // without axes: a bomb has no heading
   }
 };
 
 // Three bombs fall across the middle of the room, one after the other. Then the weapon rests for 6 s.
 class HeroWeapon80062 : public HeroWeaponRemote {
   static constexpr int subBulletNum = 3, FxId = 8100008, FxId_Fire = 8100009;
-  static constexpr FP bulletOffset = 8, bulletDelayTime = 0.5_fp, m_cd = 6;  // m, s
-  FP rest;                                                                   // s until it can fire again
-  int fired = 0;                                                             // bombs of this attack
+  static constexpr FP bulletOffset = 8;          // m between two bombs
+  static constexpr FP bulletDelayTime = 0.5_fp;  // s between them
+  static constexpr FP m_cd = 6;                  // s that the weapon rests
+  FP rest;                                       // s until it can fire again
+  int fired = 0;                                 // bombs of this attack
 
   bool AttackCondition() override { return rest <= 0; }
   void FrameTick() override { rest = Max(rest - LogicFrameDeltaFP, 0); }
@@ -297,7 +299,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
     const auto bind = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
       if (!bomb) return;
-      if (fired >= subBulletNum) return bomb->DisposeAll();
+      if (fired >= subBulletNum) return bomb->DisposeAll();  // a repeated one, after the last place is taken
       const TSVector down = place();
       ShowEffect(FxId, down);
       bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, [bomb] {
@@ -332,9 +334,10 @@ class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, b
   }
 };
 
-class HeroWeapon90012 : public HeroWeaponNear {  // its charge costs energy each second, and hurts enemies nearby
-  ShownEffect charge;                            // it is the effect that hurts
-  FP TimePast;                                   // s since the last payment
+// Its charge costs energy each second, and hurts enemies nearby.
+class HeroWeapon90012 : public HeroWeaponNear {
+  ShownEffect charge;  // an area that hurts
+  FP TimePast;         // s since the last payment
   void OnActiveCumulate() override {
     HeroWeaponNear::OnActiveCumulate();
     if (!charge) charge.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));

@@ -15,7 +15,8 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
-// In the town, a hero has the weapon of his row. In a run, he has those that the server has sent for him.
+// In the town, a hero starts with the weapon of his row. In a run, he starts with the weapons that he had in the town.
+// In a team, the room's data say which ones these are.
 void Player::InitWeapon() {
   WeaponComp->InitHandData();
   if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();

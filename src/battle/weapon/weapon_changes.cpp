@@ -17,7 +17,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-static constexpr int changeSound = 20023;
+static constexpr int changeSound = 20023;  // a row of the sound table
 
 void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
 

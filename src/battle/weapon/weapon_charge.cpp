@@ -88,7 +88,7 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
   return 0;
 }
 
-// --- how it goes on
+// --- how a charge grows
 
 // A gun that stores shots gets another one after each interval, while the hero neither attacks nor holds the trigger.
 void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
@@ -104,7 +104,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
   if (weapon.CumulateVal >= limit) return;
   SetCumulateInfo(weapon, weapon.CumulateVal + 1);
-  if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);
+  if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);  // shows that it is full
 }
 
 void CWeaponComp::SetCumulateInfo(WeaponData& weapon, int cumulateVal) {

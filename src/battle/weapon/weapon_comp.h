@@ -38,7 +38,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   static constexpr int HandWeaponID = 90006;  // bare hands are a melee weapon
 
   std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // the secondary weapon that is in use: none or one
-  std::vector<std::function<void()>> ShootFuncList;  // shots that wait until their weapon has cooled down
+  std::vector<std::function<void()>> ShootFuncList;  // queued shots of all his weapons: see TickShootList
   // A recipe that he can carry out with the weapon on the ground before him. Null: none
   std::shared_ptr<const WeaponComPoseFormula> OfferedFormula;
 

@@ -47,6 +47,7 @@ std::vector<std::string> WeaponData::GetModelPath(int wpID) {
   }
 }
 
+// Unlike GetBulletID(), this draws no random number.
 int WeaponData::GetBulletIdByWeaponId(int wpID) {
   switch (GetTypeByID(wpID)) {
     case WeaponType::Gun:

@@ -208,7 +208,7 @@ class WeaponData : public Object {
   int GetAttackAddByTime(FP t) const;
   int GetCritFacAddByTime(FP t) const;     // rounded down: less than 100 % more damage is nothing
   int GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit. Rounded down, too
-  int GetRangeAddByTime(FP t) const;
+  int GetRangeAddByTime(FP t) const;       // this and the next two are rounded up
   FP GetBackRatioAddByTime(FP t) const;
   FP GetDecRandAngleByTime(FP t) const;
   FP GetWeaponScaleByTime(FP t) const;  // of a melee weapon, on top of its own size

@@ -112,7 +112,8 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
-  CSoundMgr::LPlaySound(20023);
+  constexpr int partSound = 20023;
+  CSoundMgr::LPlaySound(partSound);
   if (EntSelf->IsSelf) X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
   ReportWeapons();
   return result;
