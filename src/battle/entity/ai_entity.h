@@ -12,7 +12,6 @@ class AIEntity : public Entity {
 
   static constexpr int restAtFirst = 1000;  // ms. Who appears in a fight stands still for a moment
   int RoomIndex = -1;                       // none
-  int DivideID = 0;
   int ActionMode = 0;
   Ref<::CallManager> CallManager;  // of those whom it summons
   Ref<::DivideManager> DivideManager;

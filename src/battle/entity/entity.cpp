@@ -67,7 +67,6 @@ void Entity::CallAwake() {
   SkillAgent = Make<CSkillAgent>();
   SkillAgent->Init(*this);
   SkillAgent->AddInitSkills();
-  EntityState = EEntityState::Normal;
   AnimComp->InitAnim();
   AnimInitOver = true;
 }

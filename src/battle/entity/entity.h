@@ -10,8 +10,6 @@
 
 struct TCharacter_Char;
 
-enum class EEntityState { Normal, Hitted, Dead };
-
 // Why it stays where it is. Whoever holds it lets it go again, and nobody else does.
 enum class Stays {
   Strikes,
@@ -74,7 +72,6 @@ class Entity : public BaseEntity, public IAttackable {
   bool IsInvisible = false, IsInvincible = false;
   FP invincibleTime;
   bool WeaponHolded = true;  // no boomerang is out
-  EEntityState EntityState = EEntityState::Normal;
   FP HitBackRatio, ExtraBackRatio, CurBackRatio;
   static constexpr int HitBackFrameCnt = 6;
   Ref<BaseEntity> HittedSrc;
@@ -145,7 +142,7 @@ class Entity : public BaseEntity, public IAttackable {
   virtual void SendChangeHPView(int64_t deltaHP);
   bool GetCanHitted() const;
   CAttackedData GetHittedData();
-  virtual bool SetHitted(const CAttackedData* data);
+  void SetHitted(const CAttackedData* data);
   bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
   virtual bool SetHittedBack(FP backRatio);
   void UpdateHittedBack();
@@ -267,6 +264,7 @@ class Entity : public BaseEntity, public IAttackable {
   TSVector Muzzle(int index) const;
 
   unsigned stays = 0;  // a bit for each reason
+  bool isPushed = false;
   std::vector<Ref<CAttackedBase>> _AttackList;
   std::vector<int> DebuffList, NeedReturnBulletList;
   int HitBackCurIndex = 0;

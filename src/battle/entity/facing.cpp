@@ -42,7 +42,6 @@ void AttackControl::RotateUpdate(Entity* target) {
 
 void AttackControl::UpdateProgress() {
   if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
-  if (EntSelf->TypeEntity == ETypeEntity::Hero) return;
   // Who has no target does not turn, but he does look where he walks: he would never get there else.
   if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
   updateangley = RotateAngle;
@@ -51,10 +50,6 @@ void AttackControl::UpdateProgress() {
 
 void AttackControl::OnMoveStart(const JoyData& data) {
   if (data.name != "AttackJoy") return;
-  if (EntSelf->TypeEntity == ETypeEntity::Hero) {
-    EntSelf->GetMoving() ? EntSelf->SetAttackTarget(nullptr) : RotateHero(data.angle);
-    return;
-  }
   RotateHero(data.angle);
   if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeState("AttackPrev");
   if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(EntSelf->AttackTarget());

@@ -26,7 +26,7 @@ class AttackControl : public Object {
   void OnMoveStart(const JoyData& data);  // the attack stick is pressed
 
   virtual bool GetAttacking() const;
-  virtual void UpdateProgress();
+  void UpdateProgress();
 
   // --- nothing here calls these
   bool CanRotate() const { return bCanRotateP; }

@@ -160,10 +160,9 @@ CAttackedData Entity::GetHittedData() {
 }
 
 // A bullet also breaks off what others than heroes prepare.
-bool Entity::SetHitted(const CAttackedData* data) {
-  if (data && !data->GetPlayHitted()) return true;
+void Entity::SetHitted(const CAttackedData* data) {
+  if (data && !data->GetPlayHitted()) return;
   if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();
-  return true;
 }
 
 // --- knock-back and magnets
@@ -171,17 +170,17 @@ bool Entity::SetHitted(const CAttackedData* data) {
 bool Entity::SetHittedBack(FP backRatio) {
   if (backRatio <= 0) return false;
   const bool hero = TypeEntity == ETypeEntity::Hero;
-  EntityState = hero ? EEntityState::Normal : EEntityState::Hitted;
-  Stay(Stays::Pushed, !hero);
+  isPushed = !hero;
+  Stay(Stays::Pushed, isPushed);
   HitBackCurIndex = 0;
   CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : backRatio;
   return true;
 }
 
 void Entity::UpdateHittedBack() {
-  if (EntityState != EEntityState::Hitted) return;
+  if (!isPushed) return;
   if (++HitBackCurIndex > HitBackFrameCnt) {
-    EntityState = EEntityState::Normal;
+    isPushed = false;
     ExtraBackRatio = 0;
     Stay(Stays::Pushed, false);
     return;

@@ -125,7 +125,6 @@ void Player::FrameTick() {
   }
   UpdateHittedBack();
   if (!AllowMove()) return;
-  AttackCtrl->UpdateProgress();
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
   const auto weapon = WeaponComp->GetCurWeaponData();  // his button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
