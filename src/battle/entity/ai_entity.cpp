@@ -55,10 +55,10 @@ void AIEntity::SetRoomIndex() {
   if (room) RoomIndex = room->index;
 }
 
-// Monsters act while the room in play is theirs and fights, creatures of the pastures also in peace. The others act
-// wherever they are.
+// Monsters act only in the current room, and while it fights. Pasture creatures also act without a fight. Helpers,
+// townspeople and traps act wherever they are.
 void AIEntity::FrameTick() {
-  const Ref<AIEntity> keep(this);
+  const Ref<AIEntity> keep(this);  // this frame may dispose the entity
   Entity::FrameTick();
   const auto tree = BehaviorTree;
   if (IsDisposed() || mWorldMgr->PauseAction() || !tree) return;
@@ -81,7 +81,7 @@ void AIEntity::RangelandAnimalFrameTick() {
 }
 
 void AIEntity::DisposeAI() {
-  if (!std::exchange(CallManager, nullptr)) return;
+  if (!std::exchange(CallManager, nullptr)) return;  // already done, or never woken
   DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
   const auto* const summoner = dynamic_cast<AIEntity*>(m_Parent.Get());
@@ -110,7 +110,8 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
   if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
     BindPhysicsByCfg(id, *collider);
   } else {
-    OnCreatePhxCapsule(id, 3, defaultRadius);
+    constexpr int length = 3;
+    OnCreatePhxCapsule(id, length, defaultRadius);
   }
   if (GoLogic) GoLogic->SetLayer(layer);
 }
@@ -122,7 +123,7 @@ MonsterEntity::~MonsterEntity() = default;
 
 void MonsterEntity::OnBindPhysics(int id) { BindBody(id, 0.8_fp, CLayerMgr::Monster); }
 
-// The main thread looks at the kind as soon as it hears of the monster.
+// Before the view is bound, since the main thread chooses it by the kind of the entity.
 void MonsterEntity::OnBeforeBindView() {
   IsBoss = CMapMgr::IsBoss(IDType);
   if (IsBoss) TypeEntity = ETypeEntity::Boss;
@@ -133,7 +134,7 @@ bool AIEntity::TickAndMove() {
   AIEntity::FrameTick();
   if (IsDisposed()) return false;
   if (IsDead()) {
-    if (std::exchange(bodyGoes, false)) DisposeLogicGo();
+    if (std::exchange(removesCorpse, false)) DisposeLogicGo();
     return false;
   }
   UpdateHittedBack();

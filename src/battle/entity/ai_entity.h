@@ -1,4 +1,4 @@
-// Entities that a behaviour tree drives, and the monsters among them.
+// Entities that a behaviour tree controls: monsters, bosses, summoned helpers, townspeople and traps.
 #pragma once
 
 #include "battle/entity/entity.h"
@@ -10,20 +10,20 @@ class AIEntity : public Entity {
   AIEntity();
   ~AIEntity() override;
 
-  static constexpr int restAtFirst = 1000;  // ms. Who appears in a fight stands still for a moment
-  int RoomIndex = -1;                       // none
-  int ActionMode = 0;
-  Ref<::CallManager> CallManager;  // of those whom it summons
-  Ref<::DivideManager> DivideManager;
-  Ref<AIBehaviorTree_entity> BehaviorTree;  // none for a class that has none
-  Ref<CAttackBase> AttackManager;
-  Row<TSoldier_soldier> m_SoldierData;  // none for some
-  void SetParent(Entity* parent);
+  static constexpr int restAtFirst = 1000;  // ms that the entity stands still after it has appeared
+  int RoomIndex = -1;                       // -1: in no room
+  int ActionMode = 0;                       // 1: a boss has let it out, and it begins with a leap
+  Ref<::CallManager> CallManager;           // counts the monsters that this one summons. null once DisposeAI() has run
+  Ref<::DivideManager> DivideManager;       // splits this monster into several
+  Ref<AIBehaviorTree_entity> BehaviorTree;  // null once DisposeAI() has run
+  Ref<CAttackBase> AttackManager;           // the attack that started last. null: none yet
+  Row<TSoldier_soldier> m_SoldierData;      // drops and the rage of bosses. null: the table lacks this entity's id
+  void SetParent(Entity* parent);           // the monster that summoned this one
   Entity* GetParent() const { return m_Parent.Get(); }
 
-  void SetRoomIndex();
-  void DisposeAI();
-  void UpdateAttackManager(int idWeapon, bool needRotate);
+  void SetRoomIndex();  // from the entity's place
+  void DisposeAI();     // ends the tree, and tells the summoner that this monster is gone
+  void UpdateAttackManager(int idWeapon, bool needRotate);  // attacks once. needRotate false: straight ahead
 
   void CallAwake() override;
   void CallDestroy() override;
@@ -31,28 +31,29 @@ class AIEntity : public Entity {
   void OnBindView() override;
   void LetGo() override;
 
-  // --- its end (monster_death.cpp)
+  // --- death (monster_death.cpp)
   void OnDead() override;
-  const std::vector<Ref<BattleDropObject>>& dropItemList();
-  void OnDeadAnimEnd();  // it dissolves, and is gone
+  const std::vector<Ref<BattleDropObject>>& dropItemList();  // what it drops. The first call draws it
+  void OnDeadAnimEnd();                                      // the body dissolves, and is disposed
 
   // --- nothing here calls these
-  void RangelandAnimalFrameTick();  // in place of FrameTick: it thinks wherever it is, in peace, too
+  void RangelandAnimalFrameTick();  // in place of FrameTick(): the tree runs in each room, also without a fight
 
  protected:
-  void BindBody(int id, FP defaultRadius, int layer);
-  bool TickAndMove();  // false when it does not live, or is not there yet; the caller holds it
-  void DropLocal();
-  void LeaveAfterDeath();  // bit by bit, while it still lies there
-  void LeaveAlive();       // without drops, and without a scene
-  bool bodyGoes = false;   // of the dead, at the next tick
+  void BindBody(int id, FP defaultRadius, int layer);  // defaultRadius: for ids without a file in ColliderCfg
+  // One logic frame. False if the entity is dead, disposed or hasn't woken yet. The caller has to hold a reference.
+  bool TickAndMove();
+  void DropLocal();            // its drops appear around it
+  void LeaveAfterDeath();      // followers, buffs and body go one after the other, within 4 s
+  void LeaveAlive();           // at once, without drops and without a death
+  bool removesCorpse = false;  // the next tick removes the body from the physics, and heroes can walk there
 
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);
 
-  Ref<Entity> m_Parent;
+  Ref<Entity> m_Parent;  // null: nobody summoned it
   std::vector<Ref<BattleDropObject>> _dropItemList;
-  bool dropsMade = false;
+  bool areDropsDrawn = false;
 };
 
 class MonsterEntity : public AIEntity {
@@ -61,24 +62,24 @@ class MonsterEntity : public AIEntity {
   ~MonsterEntity() override;
 
   bool IsBoss = false;
-  bool IsCrazy = false;  // the boss below its share of HP
-  bool playAnimWhenDead = true;
-  FP deadDelay;
-  static constexpr int FXID_BOMB = 4000212;
+  bool IsCrazy = false;                      // a boss rages, since he has little HP left
+  bool playAnimWhenDead = true;              // false: it dies without a sound and without the clip "Dead"
+  FP deadDelay;                              // s from its death to its drops. Bosses have 3 s of their own
+  static constexpr int FXID_BOMB = 4000212;  // explodes at a dead boss
 
-  bool IsAttack() const;  // hostile
+  bool IsAttack() const;  // it is hostile, and keeps the doors shut
 
-  // --- a creature of the pastures (creatures/eco_monster.cpp). Nothing happens to others
+  // --- pasture creatures (creatures/eco_monster.cpp). These calls do nothing to other monsters
   bool IsEcoMonster() const;
-  bool IsCanDocile() const;      // it is being tamed
-  void Feed(int feedID);         // with an item
-  void Docile(bool GetIntoBag);  // else its egg drops
+  bool IsCanDocile() const;      // it can be tamed now
+  void Feed(int feedID);         // feedID: the item
+  void Docile(bool GetIntoBag);  // tames it. false: its egg drops to the ground
   void CatchByGun();
   void Talk();
 
-  // --- the life of bosses (boss_life.cpp)
-  virtual int64_t GetBossHp();
-  void InitBossHP();
+  // --- the HP bar of bosses (boss_life.cpp)
+  virtual int64_t GetBossHp();  // the bar's maximum
+  void InitBossHP();            // shows the bar
 
   void FrameTick() override;
   void OnDead() override;
@@ -94,7 +95,7 @@ class MonsterEntity : public AIEntity {
   void OnCancelHatred() override;
 
  private:
-  void DeadProper();
+  void DeadProper();  // drops, the death clip, and the end of the fight if it was the last monster
 
-  Ref<PureEffectEntity> crazyEff;
+  Ref<PureEffectEntity> crazyEff;  // the rage's effect
 };

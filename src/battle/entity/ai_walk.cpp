@@ -23,7 +23,7 @@ void CWalkCtrl::AIMoveEnd(const ::JoyData& data) {
 
 void CWalkCtrl::OnMoveStart(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  MoveDirection = {};  // not the last walk's
+  MoveDirection = {};  // of the last walk
   MoveStart();
   m_Entity->MoveStart();
 }
@@ -67,7 +67,7 @@ void CWalkCtrl::OnMoveSpeedUpdate() {
   const FP speed = m_Entity->DataEntity->GetSpeed();
   if (!bTouchMove) {
     MoveDirection = {};
-  } else if (m_JoyData._moveDirection == TSVector::zero) {  // the way it faces
+  } else if (m_JoyData._moveDirection == TSVector::zero) {  // no direction: the entity walks the way it faces
     const FP angle = m_Entity->AttackCtrl->GetCurrentAngle();
     MoveDirection = TSVector{Sin(angle), 0, Cos(angle)} * speed * m_JoyData.MoveDirection().Length();
   } else {

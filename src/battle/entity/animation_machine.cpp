@@ -17,7 +17,7 @@ bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::ranges::find(names, name) != names.end();
 }
 
-// What may follow a state. "Dead", "Skill01" to "Skill06" and the raw clip may follow any.
+// The states that may follow a state. "Dead", "Skill01" to "Skill06" and "RAW" aren't listed: they may follow each one.
 struct Link {
   std::string_view from;
   std::initializer_list<std::string_view> to;
@@ -60,7 +60,7 @@ const Link heroLinks[] = {
     {"BackPrepare", CHARGE_LINKS},
     {"BackCumulate", CHARGE_LINKS}};
 #undef CHARGE_LINKS
-const Link links[] = {
+const Link links[] = {  // of all others
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
       "Skill03", "Skill04", "Skill05", "Skill06"}},
@@ -85,12 +85,14 @@ const Link links[] = {
     {"Skill05", {"Run", "Idle"}},
     {"Skill06", {"Run", "Idle"}}};
 
+// Tells the state which others may follow it.
 void LinkUp(AniFSMState& state, std::span<const Link> table) {
   const auto link = std::ranges::find(table, state.Name, &Link::from);
   if (link == table.end()) return;
   for (const std::string_view to : link->to) state.AddTransition(to);
 }
 
+// The attack speed changes these.
 constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
                                         "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
                                         "Prepare",          "FowardPrepare", "BackPrepare"};
@@ -190,16 +192,16 @@ void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
   Ref(_curState)->OnFrameTick(deltaTime);
 }
 
-// The dead may only get up.
-bool AniFSMMachine_entity::LinkAllows(std::string_view nameState) const {
+// A dead entity can only get up.
+bool AniFSMMachine_entity::DeathAllows(std::string_view nameState) const {
   return CurStateName() != "Dead" || nameState == "Idle";
 }
 
 bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
   AniFSMState* const target = GetState(nameState);
-  if (!target || !LinkAllows(nameState)) return false;
+  if (!target || !DeathAllows(nameState)) return false;
   if (!target->IsAnyToState) {
-    if (!_curState) _curState = _initState;  // without entering it
+    if (!_curState) _curState = _initState;  // before the first frame: it was never entered
     if (!_curState->IsAnyFromState && !_curState->CanTransition(nameState)) return false;
   }
   return Enter(target);
@@ -207,12 +209,12 @@ bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
 
 bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
   AniFSMState* const target = GetState(nameState);
-  return target && LinkAllows(nameState) && Enter(target);
+  return target && DeathAllows(nameState) && Enter(target);
 }
 
 void AniFSMMachine_entity::ResumeHistory() {
   if (CurStateName() == "Dead") return;
-  const bool stands = hero && WorldMgr::Get()->PauseAction();  // as all do while a boss is shown
+  const bool stands = hero && WorldMgr::Get()->PauseAction();  // a hero who ran stands still while a boss is shown
   Enter(stands ? _initState.Get() : _historyState.Get());
 }
 
@@ -234,6 +236,7 @@ bool AniFSMMachine_entity::Enter(AniFSMState* target) {
   return true;
 }
 
+// Hands a hero's charge from one charge state to the next, and ends it with the last one.
 void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   if (!hero || !prev) return;
   if (IsShooting(prev->Name) && !IsShooting(cur.Name)) entity.DispatchEvent(EntityEvent::ShootEnd, 0);
@@ -279,7 +282,7 @@ void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed) {
   if (!state) return;
   if (atkSpeed == 0) atkSpeed = 1;
   const FP length = ani.GetClipLen(state->AniClipName), speed = state->Speed();
-  if (length <= 0 || speed == 0) return;  // a missing clip leaves it as it is
+  if (length <= 0 || speed == 0) return;  // there is no such clip
   state->MulSpeedAdjust(length / (1 / atkSpeed) / speed);
 }
 
@@ -331,7 +334,7 @@ AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, Animato
       AniClipName(std::move(aniClipName)),
       Ani(ani),
       EntSelf(entity),
-      // An attack lasts one second until its rate is set.
+      // This speed makes an attack last one second. SetAniSpeed() and the attack speed change that.
       SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName) : speedInit) {}
 
 void AniFSMState::AddTransition(std::string_view nameState) {
@@ -345,7 +348,7 @@ FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
 
 FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName); }
 
-// A clip without a length or a speed is over at once.
+// Seconds. A clip without a length or a speed is over at once.
 static FP RunLength(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
 
 FP AniFSMState::Time() const {
@@ -353,15 +356,16 @@ FP AniFSMState::Time() const {
 }
 
 void AniFSMState::ShowClip() {
-  if (Speed() > 0) Ani.SetSpeed(AniClipName, Speed());  // 0: only the figure knows how long it takes
+  // AnimCfg has no length for some charge clips, so their speed is 0. They play as fast as the model's clip does.
+  if (Speed() > 0) Ani.SetSpeed(AniClipName, Speed());
   Ani.SetClipTime(AniClipName, 0);
   if (IsOnlyCallback) return;
-  fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
+  fades ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
 }
 
 void AniFSMState::ShowInstead(AniFSMState& other) {
-  if (&other == &Seen()) return;
-  instead = &other == this ? nullptr : Ref(&other);
+  if (&other == &Shown()) return;
+  shownInstead = &other == this ? nullptr : Ref(&other);
   other.ShowClip();
 }
 
@@ -380,14 +384,14 @@ void AniFSMState::Enter() { BeginRun(); }
 void AniFSMState::Exit() {
   ++exits;
   StopRun();
-  Ani.StopView(Seen().AniClipName);
-  instead = nullptr;
+  Ani.StopView(Shown().AniClipName);
+  shownInstead = nullptr;
 }
 
-// Each step may leave the state, or enter it again: then the others are not for this frame.
+// Each step may leave the state, and even enter it again. The remaining steps are left out then.
 void AniFSMState::OnFrameTick(FP deltaTime) {
   const int before = exits;
-  if (Abs(_tickAniPlayEnd) > 0.001_fp) {
+  if (Abs(_tickAniPlayEnd) > 0.001_fp) {  // a run is on
     const FP now = Now();
     if (now > _tickAniPlayEnd) {
       StopRun();

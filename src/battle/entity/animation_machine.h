@@ -1,5 +1,6 @@
-// Which state the animations of a living entity are in, and which may follow which. It runs on the logic's clock,
-// however long the view shows a clip.
+// The animation states of a living entity, such as "Idle", "Run" and "AttackPrev", and which state may follow which.
+// Attacks happen when their state says so. So all devices compute the states alike, by the battle's own clock, and the
+// view only shows clips for them.
 #pragma once
 
 #include <array>
@@ -13,27 +14,29 @@
 class AniFSMState;
 enum class WeaponType;
 
-// Which state an entity is in. States that a machine lacks are refused without a word.
+// The state machine of one entity. Names of states that it doesn't have are ignored.
 class AniFSMMachine_entity : public Object {
  public:
   AniFSMMachine_entity(Entity& entity, AnimatorComp& ani);
   ~AniFSMMachine_entity() override;
   virtual void Initialize();
   void Terminate();
-  void RegisterUpdater(bool isRegister);  // false: it stands still
+  void RegisterUpdater(bool isRegister);  // true: the machine runs each logic frame
 
-  // --- its states, and which may follow which
-  void AddState(Ref<AniFSMState> state);  // in the place of the one with its name, where there is one
-  // The new one takes over the old one's name, and, unless they are cleared, the ways that lead there.
+  // --- states
+  void AddState(Ref<AniFSMState> state);  // replaces the state with the same name
+  // The new state gets the old one's name. isClearTransition: no state may change to it any more.
   void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition = false);
   void SetInitState(std::string_view nameInitState);
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;
-  int CurStateNumber() const;                    // the same on all devices; -1 before the first state
-  bool ChangeState(std::string_view nameState);  // where the tables allow it
-  bool ForceState(std::string_view nameState);   // always, but for the dead
-  void ResumeHistory();                          // but the dead stay down
-  void EndSkill();                               // on to "SkillEnd", where there is one
+  int CurStateNumber() const;  // the same on all devices. -1: the machine hasn't run yet
+  // Both return false if the change is refused. A dead entity can only be forced into "Idle".
+  bool ChangeState(std::string_view nameState);  // if the tables of animation_machine.cpp allow it
+  bool ForceState(std::string_view nameState);   // from each state
+  // The history state is what comes back after an attack, a hit or a stun: "Run" if the entity walks, else "Idle".
+  void ResumeHistory();
+  void EndSkill();  // changes to "SkillEnd", or else to the history state
   std::string_view HistoryState() const;
   void SetHistoryState(std::string_view nameState);
 
@@ -45,31 +48,34 @@ class AniFSMMachine_entity : public Object {
   bool IsPreparing() const { return IsPreparing(CurStateName()); }
   bool IsNearAttacking() const;
 
-  // A clip beside the named states. isResume: the state from before comes back at its end.
+  // A clip that has no state of its own. It runs in the state "RAW".
   struct RawClip {
     std::string aniClipName;
     FP speed = 1;
-    bool isResume = false, canAbort = false;
+    bool isResume = false;  // at its end, the history state comes back. false: the machine stays in "RAW"
+    bool canAbort = false;  // each state may follow early. false: only death, skills and forced states may
     std::function<void()> begin;
-    std::function<void(FP percent)> ani;
+    std::function<void(FP percent)> ani;  // each frame. percent: the part that has been played, from 0 to 1
     std::function<void()> end;
-    std::function<void(FP percent)> abort;
+    std::function<void(FP percent)> abort;  // called in place of end if the clip is left early
   };
   void PlayAni(RawClip clip);
-  void ChangeAni(std::string_view nameState, std::string aniClipName);
-  void SetAniSpeed(std::string_view name, FP atkSpeed);  // runs a second
-  void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);
-  void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
-  void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack
-  void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);
+  void ChangeAni(std::string_view nameState, std::string aniClipName);  // the state shows another clip from now on
+  void SetAniSpeed(std::string_view name, FP atkSpeed);  // the state runs atkSpeed times a second. 0: once
+  void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);  // 0.2: 20 % faster
+  void ChangeAttackSpeedAdd(FP attackSpeed);                             // the same for all states of an attack
+  void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);    // s
 
   // --- nothing here calls these
-  void RemoveState(std::string_view aniName);  // who is in it stays until he leaves it
-  bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);  // false: it lacks one of them
+  void RemoveState(std::string_view aniName);  // if it is the current state, it runs on until another one follows
+  // Lets a state follow another one. False: the machine doesn't have both.
+  bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);
   const std::vector<Ref<AniFSMState>>& GetStates() const { return states; }
   void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
+  void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
   void ChangeAttackSpeedMul(FP attackSpeed);
-  void CancelAni(std::string_view nameState, bool isCancel);  // the state runs as ever, but the view does not play it
+  // isCancel: the state runs as usual, but the view doesn't show its clip.
+  void CancelAni(std::string_view nameState, bool isCancel);
 
  protected:
   Entity& entity;  // owns this through its animator
@@ -80,41 +86,45 @@ class AniFSMMachine_entity : public Object {
   bool Enter(AniFSMState* target);
   void OnFrameTick(FP deltaTime);
   void OnChangeState(AniFSMState* prev, AniFSMState& cur);
-  bool LinkAllows(std::string_view nameState) const;
+  bool DeathAllows(std::string_view nameState) const;
 
-  std::vector<Ref<AniFSMState>> states;          // in the order in which they came
-  std::array<Ref<AniFSMState>, 2> _arrRawState;  // in turns, so that one can end while the next begins
+  std::vector<Ref<AniFSMState>> states;          // in the order in which they were added
+  std::array<Ref<AniFSMState>, 2> _arrRawState;  // "RAW" takes turns, so that one clip can end while the next begins
   Ref<AniFSMState> _initState, _curState, _historyState;
-  bool ended = false;
+  bool ended = false;  // Terminate() was called
 };
 
-// Of one who throws flames: his wind-up strikes no blow, and lasts until something else follows.
+// Nothing here uses this. It is for an entity that throws flames: the end of its wind-up fires nothing, and the state
+// stays until another one follows.
 class AniFSMMachine_roleFire : public AniFSMMachine_entity {
  public:
   using AniFSMMachine_entity::AniFSMMachine_entity;
   void Initialize() override;
 };
 
-// A node of the machine. A run lasts the clip's length divided by the speed, whatever the view shows.
+// A state of the machine. It calls AniBegin(), runs for its clip's length divided by its speed, and calls AniEnd().
+// What follows then is up to AniEnd(): the state itself stays until another one is entered.
 class AniFSMState : public Object {
  public:
   AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit, Entity& entity);
 
-  std::string Name;  // in its machine
-  std::string AniClipName;
+  std::string Name;
+  std::string AniClipName;                  // weapons change it: "GunIdle" for the state "Idle"
   AniFSMMachine_entity* Machine = nullptr;  // owns this
-  int Number = 0;                           // in it, from 1 on
-  bool IsAnyToState = false, IsAnyFromState = false;
-  bool IsOnlyCallback = false;  // the view does not play its clip
+  int Number = 0;                           // in Machine, from 1 on
+  bool IsAnyToState = false;                // each state may change to this one
+  bool IsAnyFromState = false;              // this state may change to each other one
+  bool IsOnlyCallback = false;              // the view doesn't show its clip
 
-  // The view plays that one's clip until this is left. How long it takes, and what it does, stay its own.
+  // The view shows the clip of the other state until this state is left. Nothing else changes: shots and charge go on.
   void ShowInstead(AniFSMState& other);
 
-  // The states that may follow it, by their names.
+  // --- the names of the states that may follow
   void AddTransition(std::string_view nameState);
   void RemoveTransition(std::string_view nameState) { std::erase(_listTransitions, nameState); }
   bool CanTransition(std::string_view nameState) const;
 
+  // --- speed: 2 plays the clip in half its length
   FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
   void SetSpeedExtra(FP value) { _speedExtra = value; }
   void AddSpeedExtra(FP value) { _speedExtraAdd += value; }
@@ -122,7 +132,8 @@ class AniFSMState : public Object {
   void MulSpeedAdjust(FP value) { _speedAdjust *= value; }
   void ResetSpeedAdjust() { _speedAdjust = 1; }
   void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
-  FP Time() const;
+
+  FP Time() const;  // s that a run takes
   void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }
 
   virtual void Enter();
@@ -132,29 +143,31 @@ class AniFSMState : public Object {
 
  protected:
   virtual void AniBegin() {}
-  virtual void Aning(FP) {}  // the share played
-  virtual void AniEnd() {}   // not when it is left early
-  virtual void Tick(FP) {}   // each frame, after these, as long as it is on
+  virtual void Aning(FP) {}  // each frame of a run. The argument is the part that has been played, from 0 to 1
+  virtual void AniEnd() {}   // isn't called if the state is left early
+  virtual void Tick(FP) {}   // each frame, after the others, also when the run is over. The argument is in seconds
   void ShowClip();
-  bool BeginRun();  // false: what begins with it has left the state again
+  bool BeginRun();  // false: AniBegin() has left the state already
   void StartRun() { _tickAniPlayEnd = Now() + _timeAni; }
-  void StopRun() { _tickAniPlayEnd = 0; }
-  int Exits() const { return exits; }  // another number once it was left, or entered again
-  FP Now() const;
-  AniFSMState& Seen() { return instead ? *instead : *this; }  // whose clip the view plays
+  void StopRun() { _tickAniPlayEnd = 0; }  // AniEnd() won't come
+  int Exits() const { return exits; }      // has grown if the state was left meanwhile, even if it was entered again
+  FP Now() const;                          // s, by the battle's clock
+  AniFSMState& Shown() { return shownInstead ? *shownInstead : *this; }  // the state whose clip the view shows
 
   AnimatorComp& Ani;
   Entity& EntSelf;
-  bool fade = false;             // the view fades over to its clip
-  bool startsLate = false;       // the run counts from the end of the next tick
-  FP _timeAni, _tickAniPlayEnd;  // 0: nothing runs
+  bool fades = false;       // the view fades over to the clip
+  bool startsLate = false;  // the run lasts one frame longer: its time counts from the first tick on
+  FP _timeAni;              // s that this run takes
+  FP _tickAniPlayEnd;       // when it ends, by Now(). 0: nothing runs
 
  private:
   const FP SpeedInit;
+  // Factors of the speed: of a raw clip, added to by weapons and attributes, multiplied, and of SetAniSpeed().
   FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
   int exits = 0;
-  Ref<AniFSMState> instead;
+  Ref<AniFSMState> shownInstead;  // see ShowInstead(). null: none
   std::vector<std::string> _listTransitions;
-  FP time = -1;  // in place of the computed one, for that clip
-  std::string timeClip;
+  FP time = -1;          // of SetTime(). -1: none
+  std::string timeClip;  // the clip for which time holds
 };

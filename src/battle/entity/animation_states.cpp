@@ -18,14 +18,21 @@ bool AnimatorComp::IsAttacking(std::string_view state) {
 
 namespace {
 
-enum class AtEnd { Nothing, Resume, Idle, Blow };
+// What happens when a state's clip is over.
+enum class AtEnd {
+  Nothing,  // the state stays
+  Resume,   // the history state comes back
+  Idle,
+  Blow,  // a hero's tool hits the tree, and the history state comes back
+};
 
+// A state that only plays a clip.
 class SimpleState : public AniFSMState {
  public:
   SimpleState(std::string_view name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity, bool crossFade,
               AtEnd atEnd)
       : AniFSMState(name, clip, ani, speed, entity), atEnd(atEnd) {
-    fade = crossFade;
+    fades = crossFade;
     IsAnyToState = name == "Dead";
   }
 
@@ -46,14 +53,16 @@ class SimpleState : public AniFSMState {
   const AtEnd atEnd;
 };
 
-class MonsterSkill : public AniFSMState {  // "Skill01" to "Skill06"
+// "Skill01" to "Skill06", which most monsters use as they like.
+class MonsterSkill : public AniFSMState {
  public:
   MonsterSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {
-    fade = true;
+    fades = true;
     IsAnyToState = true;
   }
   void Enter() override {
     if (!BeginRun()) return;
+    // By the clip's own length: GetClipLen() would take that of "Skill".
     const FP length = Ani.GetClipLen(AniClipName, false);
     SetTime(length <= 0 || Speed() <= 0 ? FP(0) : length / Speed());
     StartRun();
@@ -63,7 +72,7 @@ class MonsterSkill : public AniFSMState {  // "Skill01" to "Skill06"
   void AniEnd() override { Machine->ResumeHistory(); }
 };
 
-// The wind-up of everybody but heroes: the attack comes at its end.
+// "AttackPrev" of all but heroes: the wind-up of an attack. The weapon fires at its end.
 class AttackPrev : public AniFSMState {
  public:
   AttackPrev(AnimatorComp& ani, FP speed, Entity& entity)
@@ -82,6 +91,7 @@ class AttackPrev : public AniFSMState {
   }
 };
 
+// See AniFSMMachine_roleFire.
 class AniFSMState_attackPrev_roleFire : public AttackPrev {
  public:
   using AttackPrev::AttackPrev;
@@ -90,6 +100,7 @@ class AniFSMState_attackPrev_roleFire : public AttackPrev {
   void AniEnd() override {}
 };
 
+// "Skill" of all but heroes.
 class SkillState : public AniFSMState {
  public:
   SkillState(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
@@ -108,6 +119,8 @@ Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani) {
 }
 
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
+  // A cell is "1|1|1|1|1|1|1|1|1|1": the speeds of Idle, Run, Hitted, AttackPrev, AttackEnd, nothing, Call, nothing,
+  // Continuous and Dizzy.
   std::vector<FP> speeds;
   if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity.IDType)) {
     speeds = CellDecimals(row->sActionSpeed, '|');
@@ -177,7 +190,7 @@ void AniFSMState_raw::AniEnd() {
   ResetSpeedExtras();
   const int before = Exits();
   if (ended.end) ended.end();
-  if (ended.isResume && Exits() == before) Machine->ResumeHistory();  // unless something else has begun at its end
+  if (ended.isResume && Exits() == before) Machine->ResumeHistory();  // unless end() has started something else
 }
 
 void AniFSMState_raw::Exit() {

@@ -1,11 +1,12 @@
-// The states of the animation machine that others than the machine know, and how all of them are made.
+// The states of the animation machine: two classes that the machine has to know, and the functions that make the
+// others.
 #pragma once
 
 #include <vector>
 
 #include "battle/entity/animator.h"
 
-// Plays whatever clip it is given.
+// The state "RAW": plays any clip. See AniFSMMachine_entity::PlayAni().
 class AniFSMState_raw : public AniFSMState {
  public:
   AniFSMState_raw(AnimatorComp& ani, Entity& entity);
@@ -19,31 +20,32 @@ class AniFSMState_raw : public AniFSMState {
 
  private:
   AniFSMMachine_entity::RawClip clip;
-  bool _isAniEnd = false;
-  FP _percent;
+  bool _isAniEnd = false;  // the clip was played to its end
+  FP _percent;             // the part that has been played, from 0 to 1
 };
 
-// charge_states.cpp: the hero charges as long as fire is held. The three charge states (standing, forward, back) hand
-// their charge on.
+// The states "Cumulate" (the hero stands), "FowardCumulate" and "BackCumulate": he charges his weapon as long as fire
+// is held. If he starts, stops or turns meanwhile, the next state takes the charge over (charge_states.cpp).
 class AniFSMState_cumulateBase : public AniFSMState {
  public:
   using AniFSMState::AniFSMState;
-  void SetCumulateTime(FP cumulateTime);  // right after it was entered
-  void ExitCumulate();
-  static void SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst);
+  // The machine calls these after each change of the state.
+  void SetCumulateTime(FP cumulateTime);  // this state was entered. cumulateTime: s that he has charged already
+  void ExitCumulate();                    // the charge has ended
+  static void SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst);  // takes it over
   void Enter() override;
 
  private:
   void Tick(FP deltaTime) override;
   void DisposeEff();
   Ref<EffectEntity> CumulateEff;
-  bool FullEffectPlayed = false;
-  Ref<WeaponData> WpData;
+  bool FullEffectPlayed = false;  // once for each charge
+  Ref<WeaponData> WpData;         // the weapon that charges. null: none does
 };
 
-// The states of an entity, in the order in which they join its machine.
+// All states of an entity, in the order of their numbers, which have to be the same on all devices.
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero);
-// Those of a hero's attacks (shooting_states.cpp), charges (charge_states.cpp) and melee (melee_states.cpp).
+// A hero's shots (shooting_states.cpp), charges (charge_states.cpp) and melee (melee_states.cpp). Speeds: from his row.
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd);
 Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani);
 std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity, AnimatorComp& ani);

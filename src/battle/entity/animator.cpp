@@ -55,7 +55,7 @@ void AnimatorComp::BindEntity(BaseEntity& ent) {
 }
 
 void AnimatorComp::InitAnim() {
-  if (AniFSMMachine) AniFSMMachine->Terminate();  // else it would go on beside the new one
+  if (AniFSMMachine) AniFSMMachine->Terminate();  // otherwise both would run
   auto* const entity = dynamic_cast<Entity*>(mEntity);
   if (!entity) return;
   AniFSMMachine = Make<AniFSMMachine_entity>(*entity, *this);
@@ -73,7 +73,7 @@ void AnimatorComp::Play(std::string_view aniName) {
                       mEntity ? mEntity->IDType : 0);
     return;
   }
-  CurAniName = aniName;  // also when the machine refuses: the same clip is not asked for again
+  CurAniName = aniName;  // even if the machine refuses the state: a caller in each frame asks only once
   AniFSMMachine->ChangeState(aniName);
 }
 
@@ -102,7 +102,7 @@ void AnimatorComp::SetClipLen(std::string_view clipName, FP len) {
 
 namespace {
 
-// Weapons' clips whose speed the view knows from the start.
+// Clips of weapons for which SetSpeed() sends each speed.
 constexpr std::string_view weaponClips[] = {"GunIdle",
                                             "GunRun",
                                             "HandFowardAttackPrev",
@@ -172,6 +172,8 @@ constexpr std::string_view weaponClips[] = {"GunIdle",
 
 }  // namespace
 
+// For a clip that is neither the entity's nor listed above, the first call sends nothing: the clip begins at its own
+// speed.
 void AnimatorComp::SetSpeed(std::string_view aniName, FP speed) {
   const bool known = HasClip(aniName) || std::ranges::find(weaponClips, aniName) != std::end(weaponClips) ||
                      std::ranges::find(knownClips, aniName) != knownClips.end();
@@ -190,7 +192,7 @@ void AnimatorComp::PostPlay(std::string_view aniName, float fadeLen) {
 }
 
 void AnimatorComp::StopView(std::string_view aniName) {
-  if (mEntity && mEntity->IsDisposed()) return;  // its view has gone
+  if (mEntity && mEntity->IsDisposed()) return;  // the view may show another entity by now
   X2MBridge::Post(LMEvent_AniStop{
       .View = AniView, .AniName = std::string(aniName), .EntView = mEntity ? mEntity->BaseEntView : nullptr});
 }

@@ -1,4 +1,4 @@
-// The clips of a living entity: how long they take, and what the view is asked to show of them.
+// The animation clips of a living entity: how long they take, and the requests to the view that shows them.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 #include "battle/entity/animation_machine.h"
 #include "battle/world/config_mgr.h"
 
-// The clips that the animation files number, and the states of the same names.
+// The numbers of the clips in the files of AnimCfg. States have the same names.
 enum class EAnimDefine {
   Raw,
   Idle,
@@ -47,36 +47,37 @@ std::string_view NameOf(EAnimDefine clip);  // "" for a number without a name
 
 class AnimatorComp : public BaseComponent {
  public:
-  Ref<IAnimatorView> AniView;               // none until the view is bound
-  Ref<AniFSMMachine_entity> AniFSMMachine;  // from the moment its entity wakes
+  Ref<IAnimatorView> AniView;               // null until the view is bound
+  Ref<AniFSMMachine_entity> AniFSMMachine;  // the states. null until the entity wakes
 
   void BindEntity(BaseEntity& ent) override;
   void CallDestroy() override;
-  void InitAnim();
+  void InitAnim();  // makes a new AniFSMMachine
 
-  void Play(std::string_view aniName);       // a clip of the entity, once
-  void ForgetClip() { CurAniName.clear(); }  // Play plays it again
+  void Play(std::string_view aniName);       // changes to the state aniName, unless the last call had the same name
+  void ForgetClip() { CurAniName.clear(); }  // the next Play() may repeat the last name
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
-  static bool IsAttacking(std::string_view state);
+  static bool IsAttacking(std::string_view state);  // also while he charges
   bool IsAttacking() const { return AniFSMMachine && IsAttacking(AniFSMMachine->CurStateName()); }
 
-  // A weapon's clip ("GunIdle") has the length of its base clip ("Idle").
+  // The base clip ("Idle") of a weapon's clip ("GunIdle"). AnimCfg has lengths for base clips only.
   static std::string_view TransferAnimName(std::string_view clipName);
   bool HasClip(std::string_view clipName) const;
+  // Seconds. 0: there is no such clip. transfername: takes the length of the base clip.
   FP GetClipLen(std::string_view clipName, bool transfername = true) const;
-  void SetClipLen(std::string_view clipName, FP len);
+  void SetClipLen(std::string_view clipName, FP len);  // of the base clip, for this entity alone
 
   // --- requests to the view
   void SetSpeed(std::string_view aniName, FP speed);
-  void CrossFade(std::string_view aniName) { PostPlay(aniName, 0.2f); }
+  void CrossFade(std::string_view aniName) { PostPlay(aniName, 0.2f); }  // fades over to the clip within 0.2 s
   void PlayView(std::string_view aniName) { PostPlay(aniName, 0); }
   void StopView(std::string_view aniName);
-  void Sample(FP time);
-  void SetClipTime(std::string_view clipName, FP time);
+  void Sample(FP time);                                  // shows the clip as it is after so many seconds
+  void SetClipTime(std::string_view clipName, FP time);  // the clip goes on from there
 
  private:
   void PostPlay(std::string_view aniName, float fadeLen);
-  AnimatorConfig clips;  // its own: weapons change their lengths
-  std::string CurAniName;
-  std::vector<std::string> knownClips;  // whose speed the view has been told
+  AnimatorConfig clips;                 // a copy, since weapons change the lengths
+  std::string CurAniName;               // of the last Play()
+  std::vector<std::string> knownClips;  // names for which SetSpeed() was called: see there
 };

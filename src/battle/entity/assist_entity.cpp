@@ -26,11 +26,11 @@ void AssistEntity::FrameTick() {
   TickAndMove();
 }
 
-// It comes along with its hero.
+// Follows its hero into the next room.
 void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args) {
   if (!CallerEntity || args.empty()) return;
   const auto* const player = args[0].Entity<Player>();
-  const bool lives = GoLogic && GoLogic->IsInWorld();  // else it stays where it fell
+  const bool lives = GoLogic && GoLogic->IsInWorld();  // a dead helper has no body any more, and stays behind
   if (lives && player && player->ID == CallerEntity->ID) SetPosition(CallerEntity->Position());
 }
 
@@ -38,7 +38,7 @@ void AssistEntity::OnDead() {
   AIEntity::OnDead();
   DropLocal();
   DisposeAI();
-  bodyGoes = true;
+  removesCorpse = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
   LeaveAfterDeath();
 }

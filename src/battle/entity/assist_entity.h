@@ -1,4 +1,4 @@
-// Who fights on the heroes' side: summoned helpers.
+// Summoned helpers: creatures that fight on the heroes' side, and follow their hero from room to room.
 #pragma once
 
 #include "battle/entity/ai_entity.h"
@@ -10,17 +10,19 @@ class AssistEntity : public AIEntity {
   AssistEntity();
   ~AssistEntity() override;
 
-  bool playAnimWhenDead = true;
+  bool playAnimWhenDead = true;  // false: it dies without the clip "Dead"
 
-  virtual FP PhxCapsuleRadius() const { return 0.8_fp; }
-  virtual ::AssistEntityType AssistEntityType() const { return ::AssistEntityType::None; }
+  virtual FP PhxCapsuleRadius() const { return 0.8_fp; }  // for ids without a file in ColliderCfg
   virtual bool IsCanBeHatred() const { return true; }
-  virtual int GoLogicLayer() const;
+  virtual int GoLogicLayer() const;  // of its body
 
   void CallAwake() override;
   void FrameTick() override;
   void OnDead() override;
   void Dispose() override;
+
+  // --- nothing here calls these
+  virtual ::AssistEntityType AssistEntityType() const { return ::AssistEntityType::None; }
 
  protected:
   void OnBindPhysics(int id) override;
@@ -30,10 +32,13 @@ class AssistEntity : public AIEntity {
   void OnEnterNewRoom(const std::string& eventstring, int ntype, const EventArgs& args);
 };
 
+// The class of all helpers in the game. Monsters don't aim at them.
 class AssistCalledEntity : public AssistEntity {
  public:
   FP PhxCapsuleRadius() const override { return 0; }
-  ::AssistEntityType AssistEntityType() const override { return ::AssistEntityType::Called; }
   bool IsCanBeHatred() const override { return false; }
-  void Leave(int fxID);  // with an effect, and without drops
+  void Leave(int fxID);  // in 0.8 s, with this effect and without drops
+
+  // --- nothing here calls these
+  ::AssistEntityType AssistEntityType() const override { return ::AssistEntityType::Called; }
 };

@@ -10,7 +10,7 @@ void CAttackBase::Initialize(Entity& entity, int AttackID) {
   _DataMgr.DataAtk.name = "AttackJoy";
   _DataMgr.AtkID = AttackID;
   EntSelf = &entity;
-  if (!OnInitialize() || std::exchange(IsActAddFinish, true)) return;
+  if (!OnInitialize() || std::exchange(IsActAddFinish, true)) return;  // no target
   if (EntSelf->Weapon) EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Add({this, &CAttackBase::OnAttackActionEnd});
 }
 

@@ -1,31 +1,30 @@
-// One attack of an entity that thinks: it takes the attack's weapon, aims, and presses the attack stick once. The
-// entity is through when its animation is.
+// One attack of an entity that a behaviour tree controls: it takes the attack's weapon into its hand, aims, and presses
+// the attack stick once. The attack is over when its animation is.
 #pragma once
 
 #include "battle/forward.h"
 #include "shell/events/player_input.h"
 
-// The state of a script.
 struct CAtkDataMgr {
-  JoyData DataAtk;
-  bool IsRotate = true;  // aims at the target; else straight ahead
-  int AtkID = 0;         // the weapon's
+  JoyData DataAtk;       // the attack stick
+  bool IsRotate = true;  // false: attacks straight ahead, and not towards the target
+  int AtkID = 0;         // the weapon's id
   void SetIsRotate(bool value) { IsRotate = value; }
-  bool GetIsFinish() const { return true; }
+  bool GetIsFinish() const { return true; }  // pressing the stick takes no time
 };
 
 class CAttackBase : public Object {
  public:
   CAtkDataMgr& DataMgr() { return _DataMgr; }
-  void Initialize(Entity& entity, int AttackID);
+  void Initialize(Entity& entity, int AttackID);  // attacks. AttackID: the weapon's id
   void UnLoad();
-  void RefreshAtkAng();  // aims the stick at the attacker's target
+  void RefreshAtkAng();  // points the stick at the attacker's target
 
   // --- nothing here calls these
-  void UpdateEntityAngle();  // turns the attacker himself there
+  void UpdateEntityAngle();  // turns the attacker towards his target
 
  protected:
-  virtual bool OnInitialize() = 0;  // false: there is nobody to attack
+  virtual bool OnInitialize() = 0;  // false: there is no target
   virtual void OnUnLoad() {}
   void AttackStart();
 
@@ -35,7 +34,7 @@ class CAttackBase : public Object {
  private:
   void OnAttackActionEnd();
   void UnregistAttackEnd();
-  bool IsActAddFinish = false;
+  bool IsActAddFinish = false;  // listens to the weapon's Act_FightEnd
 };
 
 class CAttack : public CAttackBase {

@@ -1,4 +1,4 @@
-// Whom somebody attacks, and how one hides from it.
+// How an entity finds its target, and how a hero hides from monsters.
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/fighting_trap.h"
@@ -13,12 +13,14 @@
 Entity* Entity::AttackTarget() {
   if (ForceHatredFlag) return nullptr;
   Entity* const stored = _AttackTarget.Get();
+  // A hero's walk and his weapon search for him, and a trap's behaviour tree for the trap.
   if (TypeEntity == ETypeEntity::Hero || TypeEntity == ETypeEntity::NeutralTrap) return stored;
   if (!ForceUpdateAtkTarget && stored && !stored->IsDead() && !stored->IsInvisible) {
     return stored->CanBeHatred ? stored : nullptr;
   }
+  constexpr int everywhere = 999999;
   Entity* const found = TypeEntity == ETypeEntity::Assist ? mWorldMgr->FindTargetInRange(*this, GetAttackRange())
-                                                          : mWorldMgr->FindTarget(*this, 999999);
+                                                          : mWorldMgr->FindTarget(*this, everywhere);
   _AttackTarget = found;
   return found && found->CanBeHatred && !found->IsInvisible ? found : nullptr;
 }
@@ -31,19 +33,20 @@ int Entity::RowWeapon() const { return Data_table ? Data_table->iWeaponID : 0; }
 FP Entity::GetAttackRange() const { return Data_table ? ParseFP(Data_table->sAttackRange) : FP(0); }
 FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscoutRange) : FP(0); }
 
-// --- whom he finds
+// --- searches
 
 namespace {
 
-// The nearest, and of two as near the weaker one.
+// The nearest target. Of two at the same distance, the one with less HP.
 struct Choice {
-  FP curDis;
+  FP curDis;  // of target, or the range of the search
   Entity* target = nullptr;
   bool Better(FP distance, const Entity& candidate) const {
     return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
   }
 };
 
+// Monsters first, then traps that are awake. Both at a distance between minDist and dist.
 Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
   Choice best{.curDis = dist};
   const auto look = [&](Entity& other) {
@@ -63,7 +66,7 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist
   return best.target;
 }
 
-// The last one in range, not the nearest.
+// The last hero in range, which need not be the nearest.
 Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist) {
   Entity* target = nullptr;
   for (Player* const player : world.GetPlayers()) {
@@ -89,19 +92,20 @@ Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, F
   return entSelf.IsOnHeroesSide() ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
 }
 
+// The nearest living hero who is nearer than nearDis.
 Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
   Player* nearest = nullptr;
   const auto players = World().GetPlayers();
   for (Player* const player : players) {
     const TSVector way = player->Position() - ent.Position();
-    if (player->IsDead() || way.IsLongerThan(nearDis - FP::FromRaw(1))) continue;
+    if (player->IsDead() || way.IsLongerThan(nearDis - FP::FromRaw(1))) continue;  // >= nearDis
     nearest = player;
-    if (players.size() > 1) nearDis = way.Length();
+    if (players.size() > 1) nearDis = way.Length();  // a hero alone needs no root
   }
   return nearest;
 }
 
-// --- hidden: monsters lose him until he is seen again
+// --- invisibility: monsters have no target until it ends
 
 void Entity::SetInvisible() {
   if (!std::exchange(IsInvisible, true)) SetViewInvisible();

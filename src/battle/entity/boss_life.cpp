@@ -1,4 +1,4 @@
-// The bar that all bosses of a fight share, and the rage of a boss who has little left.
+// The HP bar that all bosses of a fight share, and the rage of a boss who has little HP left.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -32,7 +32,7 @@ void CGameData::AddBossMaxHP(int64_t hp) {
 }
 
 void CGameData::BossChangeHP(int64_t hp) {
-  const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);
+  const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);  // healing ends at the maximum
   BossCurrentHP += change;
   SendChange(change, 0);
   if (BossCurrentHP <= 0) BossHPClear();
@@ -53,11 +53,11 @@ void MonsterEntity::InitBossHP() {
   if (!IsBoss) return;
   CGameData& game = GameMgr::Get()->GameData();
   game.InitBossHP(GetBossHp(), IDType);
-  if (HPValue() < HPMaxValue()) game.BossChangeHP(HPValue() - HPMaxValue());  // hurt while everybody looked at him
+  if (HPValue() < HPMaxValue()) game.BossChangeHP(HPValue() - HPMaxValue());  // he was hit before his bar appeared
 }
 
 void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {
-  if (!IsBoss) AIEntity::OnHpChange(before, after, current);
+  if (!IsBoss) AIEntity::OnHpChange(before, after, current);  // the bar of bosses keeps its maximum
 }
 
 void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
@@ -70,9 +70,9 @@ void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
     return;
   }
   if (std::exchange(IsCrazy, true)) return;
-  constexpr int rage = 4000195;
+  constexpr int rage = 4000195;  // effect
   crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>({.effPath = CSkillUtil::EffectPath(rage), .caller = this});
   crazyEff->SetActive(true);
   crazyEff->SetPosition(Position());
-  DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});
+  DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});  // his behaviour tree ends the effect with itself
 }

@@ -1,4 +1,5 @@
-// A part of a boss that can be hit on its own. Each stands with its boss in battle/creatures.
+// A part of a boss that is an entity of its own, such as a shield. Its subclasses are in battle/creatures, next to the
+// boss.
 #pragma once
 
 #include "battle/world/base_entity.h"
@@ -8,8 +9,8 @@ class EntityComp : public BaseEntity {
   EntityComp();
   ~EntityComp() override;
 
-  Ref<Entity> entOwner;
-  virtual void SetOwner(Entity* owner);
+  Ref<Entity> entOwner;                  // the boss
+  virtual void SetOwner(Entity* owner);  // null: changes nothing
   void LetGo() override;
-  bool StaysListed() const override { return true; }  // the world has a list of its own for them
+  bool StaysListed() const override { return true; }
 };

@@ -1,4 +1,5 @@
-// The hero charges his weapon as long as fire is held.
+// How a hero charges his weapon. First he prepares: "Prepare" if he stands, "FowardPrepare" and "BackPrepare" if he
+// walks. If fire is still held at the end of that clip, he charges until it is released, and then he attacks.
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-// Before a charge: it begins at the end, when the trigger is still held from the same press.
+// The clip before a charge. If the player has released fire or pressed it again meanwhile, a plain attack follows.
 class Prepare : public AniFSMState {
  public:
   Prepare(const char* name, const char* cumulateState, AnimatorComp& ani, Entity& entity)
@@ -18,7 +19,7 @@ class Prepare : public AniFSMState {
 
   void Enter() override {
     if (!BeginRun()) return;
-    if (Name == "Prepare") _timeAni = Time();
+    if (Name == "Prepare") _timeAni = Time();  // weapons may set its length
     EnterCumulate = startsLate = true;
     EnterTick = WorldMgr::Get()->CurTick;
     WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
@@ -48,10 +49,10 @@ class Prepare : public AniFSMState {
   }
 
  private:
-  const char* const cumulateState;
-  Ref<WeaponData> WpData;
-  bool EnterCumulate = true;
-  int EnterTick = 0;
+  const char* const cumulateState;  // the charge that follows
+  Ref<WeaponData> WpData;           // in his hand when the state was entered
+  bool EnterCumulate = true;        // false: fire was pressed again
+  int EnterTick = 0;                // logic frame
 };
 
 }  // namespace
@@ -77,7 +78,7 @@ void AniFSMState_cumulateBase::Enter() {
 
 namespace {
 
-// An effect of the weapon at the muzzle.
+// Shows an effect at the weapon's first muzzle.
 Ref<PureEffectEntity> ChargeEffect(Entity& hero, const WeaponData& weapon, int fxID) {
   const auto offsets = weapon.GetOffsetPos();
   return hero.CreatePureEffectByID(fxID, hero.transform->GetRotation(), offsets.empty() ? TSVector() : offsets[0]);
@@ -86,9 +87,9 @@ Ref<PureEffectEntity> ChargeEffect(Entity& hero, const WeaponData& weapon, int f
 }  // namespace
 
 void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
-  StopRun();  // it does not end by time
+  StopRun();  // the charge ends when fire is released, and not with the clip
   EntSelf.IsInCumulateState = true;
-  if (EntSelf.CumulatedTime > 0) {  // goes on from another charge state
+  if (EntSelf.CumulatedTime > 0) {  // the charge goes on from another state, and so does the clip
     const FP length = GetClipLength(), time = Clamp(cumulateTime, 0, length);
     Ani.Sample(time);
     if (Speed() <= 0) return;
@@ -119,16 +120,18 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
     FullEffectPlayed = true;
     const int id = WpData->GetCumulateFullFxID();
     if (const auto effect = id > 0 ? ChargeEffect(EntSelf, *WpData, id) : nullptr) {
-      effect->AutoDeleteLogic = true;  // nobody else ends it
+      effect->AutoDeleteLogic = true;
       effect->SetAutoDeletTime(2000);
     }
   }
-  auto& hero = static_cast<Player&>(EntSelf);
+  auto& hero = static_cast<Player&>(EntSelf);  // only heroes have charge states
   CWeaponComp& comp = *EntSelf.WeaponComp;
   const auto weapon = comp.GetCurWeaponData();
   if (!weapon) return;
   comp.UpdateAttackTarget(weapon.Get());
   if (hero.IsTriggerFire()) return;
+
+  // fire was released
   hero.LastCumulatedTime = hero.CumulatedTime;
   const bool strikes = weapon->WpType != WeaponType::Gun &&
                        weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);
@@ -144,9 +147,9 @@ void AniFSMState_cumulateBase::ExitCumulate() {
   const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
   EntSelf.IsInCumulateState = false;
   FullEffectPlayed = false;
-  const auto weapon = std::exchange(WpData, nullptr);  // it may have left his hand already
+  const auto weapon = std::exchange(WpData, nullptr);  // he may hold another weapon by now
   if (!weapon) return;
-  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {
+  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {  // the charge becomes bullets
     int bullets = weapon->GetCurCumulateGrid(charged);
     if (bullets < 1 && weapon->IsDynamicUseCumulateMinBulletNum()) bullets = weapon->DynamicUseCumulateMinBulletNum();
     weapon->UpdateCumulateVal(std::min(bullets, weapon->GetCumulateGridNum()));

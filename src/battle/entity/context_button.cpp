@@ -11,7 +11,8 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
-ContextThing::~ContextThing() {  // after its end it only has to be forgotten
+// Without Withdraw(), which would ask the other things while this one is half deleted.
+ContextThing::~ContextThing() {
   if (!served) return;
   ContextButton& button = served->Button;
   std::erase(button.things, this);
@@ -20,7 +21,7 @@ ContextThing::~ContextThing() {  // after its end it only has to be forgotten
 
 void ContextThing::Serve(Player& hero, FP reach) {
   if (served && served.Get() != &hero) return;
-  const auto isNear = [&] {  // without a root: all things ask
+  const auto isNear = [&] {  // distance < reach. All things ask this at each step, so it has to be fast
     return !(Thing().Position() - hero.Position()).IsLongerThan(reach - FP::FromRaw(1));
   };
   if (reach == 0 || hero.IsDead() || !isNear()) return Withdraw();
@@ -38,12 +39,12 @@ void ContextThing::Withdraw() {
   hero->Button.Choose();
 }
 
-// At a friend's everything is the friend's.
+// In a friend's town, the player can't use anything.
 static bool IsVisit() { return BattleRun::Get().InTown() && TownRun::Get().visitsFriend; }
 
 void ContextButton::Choose() {
   ContextThing* nearest = nullptr;
-  std::pair<bool, FP> least;
+  std::pair<bool, FP> least;  // ComesLast(), distance
   const bool isVisit = IsVisit();
   for (ContextThing* const thing : things) {
     if (isVisit || !thing->WantsButton()) continue;
@@ -72,7 +73,8 @@ void ContextButton::WithdrawAll() {
 
 namespace {
 
-class MainCoreWish : public ContextThing {  // it stands nowhere: he himself takes its place
+// Has no entity, so the hero himself stands in for it.
+class MainCoreWish : public ContextThing {
  public:
   MainCoreWish(Player& hero, SkillBtnState use, std::function<void()> press)
       : hero(hero), use(use), press(std::move(press)) {
@@ -116,6 +118,7 @@ void ContextButton::Press() {
 void SkillComp::OnContextButton(Player& player) {
   player.ResumeVisible();
   if (player.GetSkillBtnState() == SkillBtnState::eNull) return;
-  CSoundMgr::LPlaySound(10001);
+  constexpr int click = 10001;
+  CSoundMgr::LPlaySound(click);
   player.Button.Press();
 }

@@ -1,5 +1,5 @@
-// The hero's context button. It belongs to the nearest of all things that he can reach, and is asked again at each of
-// his steps: an item, the portal, a fallen friend, whatever there is to operate.
+// The hero's context button: it picks up an item, opens the portal, fells a tree, talks, or revives a friend. With each
+// step of the hero, the nearest of the things in his reach gets the button.
 #pragma once
 
 #include <functional>
@@ -10,44 +10,47 @@
 
 enum class SkillBtnState;
 
-// A thing for the button. It serves one hero at a time, with or without his button, and nobody who is dead.
+// A thing that the button can be for. It serves one living hero at a time: the first who comes into reach, until he
+// leaves. If something else is nearer to him, that has his button, but this thing still serves him.
 class ContextThing {
  public:
   virtual ~ContextThing();
-  Player* Served() const { return served ? served.Get() : nullptr; }
-  void Withdraw();  // from its hero: he left it, used it up, or it ended
+  Player* Served() const { return served ? served.Get() : nullptr; }  // null: nobody is in reach
+  void Withdraw();  // stops serving: the hero has left, or the thing is used up
 
  protected:
-  void Serve(Player& hero, FP reach);                // at each step of each hero; 0 while it is of no use
-  virtual BaseEntity& Thing() = 0;                   // where it is
-  virtual SkillBtnState Use() const = 0;             // what the button does with it
-  virtual bool WantsButton() const { return true; }  // else it keeps its hero without
-  virtual bool ComesLast() const { return false; }   // when nothing else wants it, however near it is
-  virtual void OnButton(Player&, bool /*gets*/) {}   // the button has become its, or is no longer
+  // To be called at each step of each hero. Serves him if he is nearer than reach. reach 0: the thing is of no use now.
+  void Serve(Player& hero, FP reach);
+  virtual BaseEntity& Thing() = 0;                   // the entity with its place
+  virtual SkillBtnState Use() const = 0;             // what the button shows and does
+  virtual bool WantsButton() const { return true; }  // false: serves its hero, but leaves the button to others
+  virtual bool ComesLast() const { return false; }   // true: gets the button only if no other thing wants it
+  virtual void OnButton(Player&, bool /*gets*/) {}   // has got the button. false: has lost it
   virtual void OnPress(Player& hero) = 0;
 
  private:
   friend class ContextButton;
-  Ref<Player> served;
+  Ref<Player> served;  // null: nobody
 };
 
 class ContextButton {
  public:
   explicit ContextButton(Player& hero) : hero(hero) {}
-  void Choose();
+  void Choose();  // gives the button to the nearest thing
   void Press();
-  void WithdrawAll();  // he fell, or left the battle
+  void WithdrawAll();  // the hero is dead, or leaves the battle
 
-  // For what only the main core knows of, as the animals of the ranch: it has the own hero's button when nothing else
-  // wants it, and a press is done on the main core. It replaces the wish before; eNull is none. Main thread.
+  // For things that only the main core knows, such as the animals of the ranch. They get the own hero's button if
+  // nothing else wants it, and press() runs on the main core. A new wish replaces the last one; eNull only takes that
+  // back. Main thread.
   static void Wish(SkillBtnState use, std::function<void()> press);
 
  private:
   friend class ContextThing;
   void Grant(SkillBtnState use, std::function<void()> press);
 
-  Player& hero;  // owns this
-  std::unique_ptr<ContextThing> wish;
-  std::vector<ContextThing*> things;  // that serve him; each leaves before it ends
-  ContextThing* holder = nullptr;
+  Player& hero;                        // owns this
+  std::unique_ptr<ContextThing> wish;  // of the main core. null: none
+  std::vector<ContextThing*> things;   // all that serve the hero. Each removes itself before it is deleted
+  ContextThing* holder = nullptr;      // the thing that has the button. null: none
 };

@@ -78,7 +78,7 @@ void Entity::CallStart() {
 
 void Entity::CallDestroy() {
   BaseEntity::CallDestroy();
-  if (!DataEntity) return;  // it never woke
+  if (!DataEntity) return;  // CallAwake() never ran
   DataEntity->DeInit();
   DataEntity->attribute->OnMoveSpeedUpdate = {};
   mEventMgr->RemoveEvent(EntityEvent::MaxHpChange, {this, &Entity::OnMaxHpChange});
@@ -128,7 +128,7 @@ void Entity::ForgetView() {
   if (AnimComp) AnimComp->AniView = nullptr;
 }
 
-// Both buses hear of it: the patterns of those who think listen on their own.
+// Contacts of the body go to the game's bus and to the entity's own, where its behaviour tree listens.
 void Entity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionEnter(col);
   TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
@@ -156,6 +156,7 @@ void Entity::DispatchEvent(std::string_view eventKey, int nType, const EventArgs
 // --- commands and their controllers
 
 void Entity::ExeCmd(GameBattleActType action, const BattleCommand& data) {
+  // A command may add or remove controllers. New ones don't get it.
   const std::size_t count = _AttackList.size();
   for (std::size_t i = 0; i < count && i < _AttackList.size(); ++i) Ref(_AttackList[i])->ExeCmd(action, data);
 }
@@ -181,6 +182,7 @@ void Entity::RemoveControllers() {
 // --- buffs and skills
 
 void Entity::AddBuffInternal(int buffID, std::vector<FP> args) { mWorldMgr->SendBuff(this, buffID, std::move(args)); }
+// The buffs of BuffComp are configured in code, those of the controller CBuffMgr in the buff table.
 void Entity::RemoveBuff(int buffID) {
   if (BuffComp) BuffComp->RemoveBuff(buffID);
   RemoveBuffByID(buffID);
@@ -215,7 +217,7 @@ void Entity::DispatchPassiveSkillEvent(const std::string& eventType) {
 void Entity::InitWeapon(int weaponID) {
   if (Weapon) {
     Weapon->UnLoad();
-    Weapon->DataMgr().HoldSpeed(0);
+    Weapon->DataMgr().HoldSpeed(0);  // takes back what it has added to the attack speed
   }
   Weapon = WpObj_Base::CreateWeapon(weaponID);
   if (Weapon) Weapon->Initialize(*this, weaponID);
@@ -242,7 +244,7 @@ void Entity::ExcuteDead(LogicGo* src) {
     if (TypeEntity == ETypeEntity::Boss) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_BOSS, 1);
   }
   if (CMapMgr* const map = CMapMgr::Get()) {
-    map->DispatchEvent(EntityEvent::BeKill, 0, {Ref<BaseEntity>(this), killer ? killer->ID : 0});
+    map->DispatchEvent(EntityEvent::BeKill, 0, {Ref<BaseEntity>(this), killer ? killer->ID : 0});  // 0: nobody's kill
   }
   DispatchEvent(EntityEvent::WillDead, 0);
   OnDead();
@@ -274,8 +276,8 @@ void Entity::SelfMoveBy(TSVector pos, const StepRules& rules) {
   if (!rules.throughEntity) mask |= LayerMask(CLayerMgr::Player);
   const TSVector from = Position();
   TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, rules.slipping && CanSlipping);
-  if (Position() != from)  // who was stuck stands elsewhere by now
-    delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical);
+  // An obstacle raises MoveIsBlocked. The behaviour tree may then have put an entity that got stuck elsewhere.
+  if (Position() != from) delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical);
   SetPosition(Position() + delta);
   DispatchEvent(EntityEvent::PosBy, 0, {delta, Position()});
 }
@@ -292,6 +294,7 @@ FP Entity::GetRadius() const {
   return 0;
 }
 
+// The offset's x goes to the right, y up and z forward.
 static TSVector Along(TSVector offset, TSVector right, TSVector up, TSVector forward) {
   return right * offset.x + up * offset.y + forward * offset.z;
 }
@@ -324,11 +327,12 @@ void Entity::OnMoveSpeedUpdate() {
 void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
   const FP given = row ? ParseFP(row->sBodyScale) : FP(0), scale = given != 0 ? given : FP(1);
-  const auto units = [&](int value) { return FP(value) * scale / 1000; };
+  const auto units = [&](int value) { return FP(value) * scale / 1000; };  // the file has thousandths
   const TSVector center{units(data.centerX), units(data.centerY), units(data.centerZ)};
   switch (data.ColliderType) {
     case CostomColliderType::Box: return OnCreatePhxBox(id, {units(data.x), units(data.y), units(data.z)}, center);
-    case CostomColliderType::Capsule: return OnCreatePhxCapsule(id, units(data.y), units(data.x), center);
+    case CostomColliderType::Capsule:  // y: length, x: radius
+      return OnCreatePhxCapsule(id, units(data.y), units(data.x), center);
   }
 }
 
@@ -365,7 +369,7 @@ void Entity::SetHatredEffectScale(FP scale) {
 }
 
 void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb) {
-  constexpr int appear = 6000002, vanish = 6000003;
+  constexpr int appear = 6000002, vanish = 6000003;  // effects
   Stay(Stays::Flashes);
   SetActive(false);
   const Ref<Entity> self(this);
@@ -388,7 +392,7 @@ void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishC
               if (!self->IsDisposed()) self->SetActive(true);
               done();
             },
-            0.2_fp);
+            0.2_fp);  // the effect's flash hides that he comes out of nothing
       },
       waitTime);
 }

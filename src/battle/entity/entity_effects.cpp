@@ -1,4 +1,4 @@
-// Effects that go with an entity: seen ones, and such as hurt.
+// Effects that an entity plays, or that follow it.
 
 #include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -25,7 +25,7 @@ void Entity::PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP eff
   if (hittedFxID > 0) PlayEffect(hittedFxID, pos, rot, effectScale.ToFloat());
 }
 
-// An effect of the table that goes with the entity.
+// The arguments for an effect of the table that follows the entity.
 static EffectArgs Following(Entity& entity, const TFx_fx& fx, Rotation rot, TSVector offset) {
   return {.pos = entity.Position(),
           .rot = rot,
@@ -63,7 +63,7 @@ Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID, Rotation rot) {
   EffectArgs args = Following(*this, *fx, rot, shape.offsetPos);
   args.center = shape.center;
   args.size = {shape.width, shape.height, shape.radius};
-  args.targetMask = int(1u << (fx->iTargetMaskType & 31));
+  args.targetMask = int(1u << (fx->iTargetMaskType & 31));  // one of EffectEntity::Target, by the number of its bit
   return mWorldMgr->CreateEffect<EffectEntity>(args);
 }
 Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID) {

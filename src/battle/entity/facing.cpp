@@ -36,13 +36,13 @@ void AttackControl::RotateUpdate(Entity* target) {
   if (!target || target->IsDead() || EntSelf->GetMoving()) return;
   const TSVector delta = target->Position() - EntSelf->Position();
   FP length = TSVector2{delta.x, delta.z}.Length();
-  if (length == 0) length = 1;
+  if (length == 0) length = 1;  // both stand at the same place
   RotateHero(MathUtils::getAngle(delta.x / length, delta.z / length));
 }
 
 void AttackControl::UpdateProgress() {
   if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
-  // Who has no target does not turn, but he does look where he walks: he would never get there else.
+  // Without a target, a monster turns only while it walks: walks may go straight ahead, and would miss their goal.
   if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
   updateangley = RotateAngle;
   RotateDir();
@@ -62,7 +62,7 @@ bool AttackControl::GetAttacking() const {
   return state == "AttackPrev" || state == "AttackEnd";
 }
 
-// --- the hero's
+// --- heroes
 
 void HeroAttackControl::OnStart() {
   if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(QVMapEvent::PassRoom, {this, &HeroAttackControl::OnPassRoom});

@@ -1,4 +1,7 @@
-// Where an entity faces when it attacks. Angles are headings in degrees: 0 to +z, 90 to +x.
+// Where an entity faces when it attacks. Angles are headings in degrees: 0 is towards +z, 90 towards +x.
+//
+// RotateHero() only sets the wanted angle. The body takes it with the next UpdateProgress(), which heroes don't have:
+// their weapons read GetHeroRotate() and turn them at once.
 #pragma once
 
 #include <string>
@@ -14,19 +17,19 @@ class AttackControl : public Object {
   void Dispose() { OnDispose(); }
 
   FP GetCurrentAngle() const { return updateangley; }
-  FP GetHeroRotate() const { return RotateAngle; }
-  void SetCanRotate(bool value) { bCanRotateP = value; }
-  void RotateHero(FP angle);  // from the next UpdateProgress on
-  void RotateHero(TSVector position);
-  void RotateHero(const BaseEntity* entity);
-  void SetRotate(FP angle);
-  void RotateDir();
-  bool RotateOver();
-  void RotateUpdate(Entity* target);      // only while it stands
-  void OnMoveStart(const JoyData& data);  // the attack stick is pressed
+  FP GetHeroRotate() const { return RotateAngle; }        // the wanted angle, of monsters, too
+  void SetCanRotate(bool value) { bCanRotateP = value; }  // false: UpdateProgress() doesn't turn the body
+  void RotateHero(FP angle);                              // wants this angle
+  void RotateHero(TSVector position);                     // wants to face this place
+  void RotateHero(const BaseEntity* entity);              // the same. null: changes nothing
+  void RotateUpdate(Entity* target);                      // the same, but only while the entity stands
+  void SetRotate(FP angle);                               // wants this angle, and counts as turned
+  void RotateDir();                                       // turns the body to GetCurrentAngle()
+  bool RotateOver();                                      // the body has turned to the wanted angle
+  void OnMoveStart(const JoyData& data);                  // the attack stick is pressed: the wind-up starts
 
   virtual bool GetAttacking() const;
-  void UpdateProgress();
+  void UpdateProgress();  // each logic frame: turns the body to the wanted angle
 
   // --- nothing here calls these
   bool CanRotate() const { return bCanRotateP; }
@@ -37,8 +40,9 @@ class AttackControl : public Object {
   Entity* EntSelf = nullptr;  // owns this
 
  private:
-  FP RotateAngle = 270, updateangley;  // wanted, applied
-  TSVector Direction = {0, 0, -1};
+  FP RotateAngle = 270;             // wanted
+  FP updateangley;                  // applied
+  TSVector Direction = {0, 0, -1};  // of the wanted angle
   bool bCanRotateP = true;
 };
 
@@ -51,5 +55,5 @@ class HeroAttackControl : public AttackControl {
   void OnDispose() override;
 
  private:
-  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
+  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);  // the room is won: no target
 };

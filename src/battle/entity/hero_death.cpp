@@ -1,4 +1,5 @@
-// A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: teammate_revive.h.
+// The death of a hero. The run is lost when all heroes are dead. Before that, a friend can revive him
+// (teammate_revive.h), and a player without a team is asked whether his hero shall get up again.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
@@ -18,7 +19,8 @@
 
 void Player::OnDead() {
   const bool team = BattleRun::Get().team;
-  // In a team the scene stops the battle for everybody, whoever falls last.
+  // The camera shows the last hero's death before the result comes. In a team it does so on all devices, since the
+  // battle pauses meanwhile.
   if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
   Button.WithdrawAll();
@@ -34,7 +36,9 @@ void Player::OnDead() {
     if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
     return;
   }
-  if (DelaySendGameOver <= 0) {
+
+  // --- without a team
+  if (DelaySendGameOver <= 0) {  // a hero of the debug tool
     SetIsDeleate(true);
   } else if (m_ReviveCount < 1) {
     mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
@@ -42,7 +46,7 @@ void Player::OnDead() {
   if (!IsSelf) return;
   if (m_ReviveCount < 1) return DeadToSendGameOver();
   X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
-  DelaySendGameOver = 0;
+  DelaySendGameOver = 0;  // if the player gives up, the result comes at once
 }
 
 void Player::DeadToSendGameOver() {
@@ -60,6 +64,7 @@ void Player::DeadToSendGameOver() {
 }
 
 LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
+  // In a team, this may be another hero: the last who died.
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
   const CBattleData run = host.BattleData().Settled();
@@ -88,7 +93,7 @@ void Player::StandUp(int64_t hp) {
 }
 
 void Player::ShowRevived() {
-  constexpr int revived = 4000225;
+  constexpr int revived = 4000225;  // effect
   X2MBridge::Send_LMEvent_PlayerDead(ID, false, mWorldMgr->AllPlayerIsDead());
   PlayEffect(revived);
 }
@@ -98,12 +103,12 @@ void Player::OnRevive() {
     comp->CallDestroy();
     UnRegisterComp(*comp);
   }
-  if (IsDead()) StandUp(1);  // his largest HP may have grown, and he has some
+  if (IsDead()) StandUp(1);
   ShowRevived();
 }
 
 void Player::ReviveInAlone() {
-  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // a second answer of the window
+  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // the button was tapped twice
   StandUp(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;
   X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
@@ -117,8 +122,9 @@ void Player::OnRoleReviveSucc() {
   if (WeaponComp) WeaponComp->OnRoleReviveSucc();
 }
 
-// --- a weapon gives itself for his life
+// --- some weapons save their hero's life, and are used up
 
+// True: the hero lives on.
 bool CWeaponComp::LimitDead() {
   const auto saviour =
       std::ranges::find_if(WeaponList(), [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });

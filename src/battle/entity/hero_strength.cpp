@@ -1,4 +1,5 @@
-// What each level of his strength brings to a hero: attributes, skills, a buff, and a better weapon of his own.
+// A hero's strength levels, which players see as stars. Each one brings attributes, skills, a buff, or a better version
+// of the hero's own weapon.
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
@@ -10,6 +11,7 @@
 #include "core/log/diagnostic.h"
 #include "shell/app/common_function.h"
 
+// Adds only the levels that are new.
 void Player::SetStrengthenLevel(int nLv) {
   for (int level = std::exchange(StrengthenLevel, nLv) + 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
 }

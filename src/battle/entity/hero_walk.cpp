@@ -56,10 +56,11 @@ void MoveComp::FrameTick() {
   Player& player = GetPlayer();
   WorldMgr& world = *WorldMgr::Get();
   if (world.PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
-  if (player.IsDead()) return;  // no wall would stop him, and he might stand up in one
+  if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
   const TSVector2 stick = player.Input.inputDir;
   CWeaponComp& weapons = *player.WeaponComp;
 
+  // --- he stands
   if (!bIsSetTemporarily && (stick.Length() <= 0 || player.IsDizzy())) {
     const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
     const auto weapon = weapons.GetCurWeaponData();
@@ -71,11 +72,11 @@ void MoveComp::FrameTick() {
     return;
   }
 
-  // However far the stick is pushed, he walks at full speed.
+  // --- he walks, and at full speed however far the stick is pushed
   const TSVector2 facing = bIsSetTemporarily ? TSVector2() : stick.Normalized();
   const TSVector2 step = bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : facing * player.MoveSpd * LogicFrameDeltaFP;
   const TSVector moved = AllowedStep(transform->Position(), {step.x, 0, step.y});
-  if (moved != TSVector::zero) {
+  if (moved != TSVector::zero) {  // at a wall he keeps his target
     player.SetAttackTarget(world.FindTargetInRange(player, weapons.GetAttackRangeByCurWeapon()));
   }
   if (player.GoLogic) {
@@ -89,12 +90,13 @@ void MoveComp::FrameTick() {
     transform->SetRotation(Rotation::Facing(direction, transform->GetRotation()));
   }
   InvokePlayerMove();
-  if (world.PauseAction()) return;  // the step has led him to a boss, and all stand still
+  if (world.PauseAction()) return;  // he has met a boss: everybody stands still
   UpdateAnimOnRun(moved);
 }
 
 // --- animations
 
+// history: the state also comes back after an attack.
 void MoveComp::ForceState(std::string_view name, bool history) {
   AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
   machine.ForceState(name);
@@ -118,7 +120,7 @@ void MoveComp::UpdateAnimOnRun(TSVector step) {
       if (dir == MoveDirType::Foward) ForceState("Foward" + state);
       return;
     }
-    if (state != "AttackPrev" || !moved) return;  // with his face to the wall he stands, and shoots on
+    if (state != "AttackPrev" || !moved) return;  // if a wall stops him, he goes on as if he stood
     const std::string next = player.GetMoveAttackStateName();
     if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);
   } else if (moved) {
@@ -128,14 +130,15 @@ void MoveComp::UpdateAnimOnRun(TSVector step) {
   }
 }
 
-// Who turns on his way goes on with his shots or his charge, which another state would begin anew. Only his legs turn,
-// and not at once: those of who wavers would tremble.
+// A hero who shoots or charges while he walks keeps his state when he changes his direction, since a new state would
+// begin the shots or the charge anew. Only the view changes to the clip of the other direction. This takes 3 frames, so
+// that his legs don't tremble while his stick wavers.
 void MoveComp::TurnLegs(std::string_view state, TSVector step) {
-  const FP along = step.Normalized().Dot(transform->Forward());  // a wall may lead him another way than his stick
+  const FP along = step.Normalized().Dot(transform->Forward());  // step, not the stick: he may slide along a wall
   const bool goesSideways = Abs(along) < 0.3_fp;
   const MoveDirType dir = goesSideways ? MoveDirType::None : along < 0 ? MoveDirType::Back : MoveDirType::Foward;
-  sameDir = std::exchange(lastDir, dir) == dir ? sameDir + 1 : 1;
-  if (sameDir < 3 || dir == MoveDirType::None) return;
+  legsDirFrames = std::exchange(legsDir, dir) == dir ? legsDirFrames + 1 : 1;
+  if (legsDirFrames < 3 || dir == MoveDirType::None) return;
   const AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
   constexpr std::string_view ways[][2] = {{"FowardAttackPrev", "BackAttackPrev"}, {"FowardCumulate", "BackCumulate"}};
   for (const auto& [ahead, back] : ways) {
@@ -144,11 +147,12 @@ void MoveComp::TurnLegs(std::string_view state, TSVector step) {
   }
 }
 
+// He stands: ends the states in which he walks.
 void MoveComp::UpdateAnimOnStand() {
   Player& player = GetPlayer();
   const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
   const bool charging = state == "FowardCumulate" || state == "BackCumulate";
-  if (player.IsContinusAttackState) {
+  if (player.IsContinusAttackState) {  // his laser goes on
     if (charging) ForceState("Cumulate");
     if (state == "FowardAttackPrev" || state == "BackAttackPrev") ForceState("Idle");
     return;
@@ -167,13 +171,13 @@ void MoveComp::UpdateAnimOnStand() {
   if (weapon && weapon->WpType == WeaponType::Gun) ForceState("AttackPrev");
 }
 
-// --- the view's question
+// --- the view asks how far the own hero can go
 
 bool MoveComp::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() != M2L_PlayerPosDelta::Key) return false;
   const auto* const question = &inEvent.As<M2L_PlayerPosDelta>();
   Player& player = GetPlayer();
-  if (question->entityID != player.ID) return false;  // another hero's component answers
+  if (question->entityID != player.ID) return false;  // the component of that hero answers
   if (!player.IsDead()) {
     X2MBridge::Send_L2M_PlayerPosDelta(player.ID, AllowedStep(question->pos, question->posDelta), question->bPlayAnim);
   }

@@ -1,5 +1,7 @@
-// Walks the hero by his stick: one step each logic frame, limited by what stands in the way, and the animations with
-// it. Between the frames it tells the view, which moves the own hero ahead of the logic, how far it may go.
+// Walks the hero by his stick: one step each logic frame, as far as nothing is in the way, with the animations for it.
+//
+// The view moves the own hero ahead of the logic, so that he obeys at once. For each such move it asks this component
+// how far he can go (M2L_PlayerPosDelta).
 #pragma once
 
 #include <map>
@@ -13,21 +15,24 @@ enum class MoveDirType;
 
 class MoveComp : public BaseComponent, public IGEventListener {
  public:
-  HandlerList<Player&> ActionPlayerMoveCallBack;  // told of each step, also one that leads nowhere
+  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops it
   void AddActionPlayerMove(Handler<Player&> callback) { ActionPlayerMoveCallBack.Add(callback); }
   void RemoveActionPlayerMove(const Handler<Player&>& callback) { ActionPlayerMoveCallBack.Remove(callback); }
   void InvokePlayerMove();
 
-  void SetSpdAndDirTemporarily(TSVector2 newdir);  // he walks so, whatever the stick says; units a second
+  // --- quicksand (objects/theme_hazards.cpp)
+  void SetSpdAndDirTemporarily(TSVector2 newdir);  // he moves like this, whatever his stick does. Units a second
   void ResetSpdAndDir() { bIsSetTemporarily = false; }
-  void SetEnablePlayRunAnim(bool enable) { isEnablePlayRunAni = enable; }
+  void SetEnablePlayRunAnim(bool enable) { isEnablePlayRunAni = enable; }  // false: he moves with the clip "Idle"
 
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void TakeSnapShot(int frame) override;  // the first one of a frame stays
-  void RollbackTo(int frame) override;    // a Failure when it was not saved
   bool HandleEvent(BaseEvent& inEvent) override;
+
+  // --- nothing here calls these
+  void TakeSnapShot(int frame) override;  // keeps the first one of each frame
+  void RollbackTo(int frame) override;    // throws Failure if there is no snapshot
 
  private:
   Player& GetPlayer() const;
@@ -39,9 +44,9 @@ class MoveComp : public BaseComponent, public IGEventListener {
   void ForceState(std::string_view name, bool history = false);
 
   bool bIsSetTemporarily = false, isEnablePlayRunAni = true;
-  TSVector2 tempDir;
-  MoveDirType lastDir{};
-  int sameDir = 0;  // frames
+  TSVector2 tempDir;      // of SetSpdAndDirTemporarily()
+  MoveDirType legsDir{};  // the way he goes, seen from where he faces
+  int legsDirFrames = 0;  // logic frames since legsDir changed
   struct Snapshot {
     TSVector2 inputDir;
     Ref<CustomTSTransform> transform;

@@ -1,4 +1,4 @@
-// What a hit does to whom it meets: what he loses, whether he flinches, and how far it throws him back.
+// What a hit does to an entity: how much HP it loses, whether it flinches, and how far it is pushed back.
 #include <algorithm>
 #include <limits>
 
@@ -23,7 +23,7 @@
 
 // --- a hit
 
-// Whom it counts for: a hero, also when somebody assists him. 0: nobody.
+// The account of the player who gets the hit's credit. His hero's summoned helpers count for him. 0: nobody.
 static int64_t CreditedPlayer(BaseEntity* source) {
   const auto* entity = dynamic_cast<const Entity*>(source);
   if (entity && entity->TypeEntity == ETypeEntity::Assist) entity = entity->CallerEntity.Get();
@@ -32,6 +32,7 @@ static int64_t CreditedPlayer(BaseEntity* source) {
 }
 
 void Entity::BeHit(const HpChange& hit) {
+  // --- does it count?
   const Ref<BaseEntity> source(hit.src ? hit.src->Entity() : nullptr);
   const int sourceID = source ? source->ID : 0;
   CMapMgr* const map = CMapMgr::Get();
@@ -43,31 +44,33 @@ void Entity::BeHit(const HpChange& hit) {
   }
   if (IsDead() || IsDisposed()) return;
 
+  // --- how much damage is left? Below 0, the hit heals
   int d = hit.num;
   if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;
   if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) d = 0;
   if (!hero && BattleRun::Get().mHackAttack) d = 999999;
-  if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();
-  if (hit.num >= 0 && !GetCanHitted()) return;  // he can still be healed
-  if (trap) d = 1;
+  if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
+  if (hit.num >= 0 && !GetCanHitted()) return;                              // an invincible entity can still be healed
+  if (trap) d = 1;  // the HP of a trap are the number of hits that it stands
   const FP more = DataEntity->attribute->BeHitAddPercent.Value();
-  if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {
+  if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {  // the over-shield takes this hit
     if (--DataEntity->CurOverShieldNum == 0) AddOverShieldEffect(false);
     AddOverShieldEndEffect();
     d = 0;
-  } else if (d >= 1 && more > 0) {  // the blow that kills at once is near the largest number
+  } else if (d >= 1 && more > 0) {  // in 128 bits: hits that kill at once are near the largest int
     d = int(std::min<Int128>(Int128(d) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
   }
   const int damage = DataEntity->ChangeDecreaseHurt(d);
   const int lost = damage >= 1 ? DataEntity->ChangeShieldValue(damage, false) : damage;
 
+  // --- HP, and the number over the entity's head
   const int64_t before = HPValue(), max = HPMaxValue();
   int64_t after = before - lost, shown = -int64_t(lost);
   if (after > max) {
     OnOverHp();
     after = max;
   } else if (after < 0) {
-    shown -= after;
+    shown -= after;  // only what the entity still had
     after = 0;
   }
   SetHPValue(after);
@@ -79,12 +82,13 @@ void Entity::BeHit(const HpChange& hit) {
                                      .SrcGo = Ref<LogicGo>(hit.src),
                                      .AtkType = hit.atkType,
                                      .PlayerUin = CreditedPlayer(source.Get())});
-  if (lost < 0) return;
+  if (lost < 0) return;  // healed
 
+  // --- flinch, death, push
   OnBeHit();
   if (EnableHittedAni && !IsBusy()) Flinch();
   if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(hit.src);
-  HittedSrc = source;
+  HittedSrc = source;  // also if the entity is dead now
   if (!source) return;
   ExtraBackRatio = hit.backRatio;
   lastHittedTime = mWorldMgr->CurTime();
@@ -92,13 +96,13 @@ void Entity::BeHit(const HpChange& hit) {
   SetHittedBack();
 }
 
-// It charges or prepares a blow, or is a hero who strikes one.
+// The entity charges or prepares an attack, or is a hero who attacks. A hit doesn't make it flinch then.
 bool Entity::IsBusy() const {
   if (IsInCumulateState || (TypeEntity == ETypeEntity::Hero && AnimComp && AnimComp->IsAttacking())) return true;
   return AnimComp && AnimComp->AniFSMMachine && AnimComp->AniFSMMachine->IsPreparing();
 }
 
-// A boss does only when he has nothing else to do.
+// A boss flinches only while he stands or walks.
 void Entity::Flinch() {
   if (!AnimComp || !AnimComp->AniFSMMachine) return;
   const std::string_view state = AnimComp->AniFSMMachine->CurStateName();
@@ -106,8 +110,8 @@ void Entity::Flinch() {
 }
 
 void Entity::BeHitAdd(HpChange change) {
-  if (change.num > 0) change.bNeedFight = false;                         // monsters can be healed at any time
-  change.num = -std::max(change.num, -std::numeric_limits<int>::max());  // the lowest number has no opposite
+  if (change.num > 0) change.bNeedFight = false;                         // monsters can be healed without a fight
+  change.num = -std::max(change.num, -std::numeric_limits<int>::max());  // the lowest int has no opposite
   BeHit(change);
 }
 
@@ -128,7 +132,7 @@ static Ref<PlayerView> HeroView(const Entity& entity) {
 
 void Entity::SendChangeHPView(int64_t deltaHP) {
   if (TypeEntity != ETypeEntity::Hero) return;
-  constexpr int healed = 20012;
+  constexpr int healed = 20012;  // sound
   if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
   if (deltaHP > 0) CSoundMgr::LPlaySound(healed);
   X2MBridge::Post(
@@ -159,7 +163,7 @@ CAttackedData Entity::GetHittedData() {
   return data;
 }
 
-// A bullet also breaks off what others than heroes prepare.
+// A bullet makes all but heroes flinch even while they prepare an attack, and so breaks it off.
 void Entity::SetHitted(const CAttackedData* data) {
   if (data && !data->GetPlayHitted()) return;
   if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();
@@ -167,6 +171,7 @@ void Entity::SetHitted(const CAttackedData* data) {
 
 // --- knock-back and magnets
 
+// Heroes are never pushed. A boss stays at his place, but he can't walk for as long as others are pushed.
 bool Entity::SetHittedBack(FP backRatio) {
   if (backRatio <= 0) return false;
   const bool hero = TypeEntity == ETypeEntity::Hero;
@@ -187,7 +192,8 @@ void Entity::UpdateHittedBack() {
   }
   const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && room->IsPosInRoom(Position() + step, {1.2_fp, 0, 1.2_fp})) SelfMoveBy(step);
+  const TSVector fromWalls{1.2_fp, 0, 1.2_fp};  // the push ends there
+  if (room && room->IsPosInRoom(Position() + step, fromWalls)) SelfMoveBy(step);
 }
 
 void Entity::BeDrag(TSVector destPos, FP magneticFactor) {

@@ -1,4 +1,4 @@
-// What a hero gets for hits and kills: life, energy, tasks and achievements.
+// What a hero gets for hits and kills: HP, energy, progress of tasks, achievements.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
@@ -15,7 +15,7 @@
 void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
   if (args.size() < 2 || args[1].As<int>() != ID) return;
   const CAttributeBase& attribute = *DataEntity->attribute;
-  if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);
+  if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);  // heals
   const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
   if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
   const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
@@ -27,11 +27,12 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   const auto* const victim = args[0].Entity<BaseEntity>();
   const bool own = args[1].As<int>() == ID;
   const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
-  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
+  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);  // gives energy
   const int64_t life = DataEntity->attribute->KillVampireResult;
-  if (own && life > 0) ChangeHP(-life);
+  if (own && life > 0) ChangeHP(-life);  // heals
 
   const int deadID = victim ? victim->IDType : 0;
+  // In a team, the captain's device reports the kills of all heroes for the captain's tasks.
   if (BattleRun::Get().InBattle() && BattleRun::Get().team) {
     const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
     if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
@@ -39,13 +40,14 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
     CheckReportKillTask(BattleRun::Get().tasks, deadID);
   }
 
-  constexpr int keyboard = 83022, bomb = 80021;
+  constexpr int keyboard = 83022, bomb = 80021;  // weapons. The first one that he carries counts
   if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList().empty() || !WeaponComp->WeaponList()[0]) return;
   const int weapon = WeaponComp->WeaponList()[0]->ID;
   if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
   if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }
 
+// Reports the victim for each task that runs and wants kills.
 void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
   std::vector<int> reported;
   for (const auto& task : tasks) {

@@ -1,4 +1,4 @@
-// The states of a hero's melee: a combo of phases, and strikes while walking.
+// The states in which a hero strikes: "Skill" while he stands, "FowardSkill" and "BackSkill" while he walks.
 #include "battle/entity/animation_states.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
@@ -13,6 +13,8 @@
 
 namespace {
 
+// "Skill": a single strike, or the combo of a weapon whose row has several phases. A phase follows if the player
+// presses fire again while the last one runs.
 class HeroSkill : public AniFSMState {
  public:
   HeroSkill(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
@@ -29,7 +31,8 @@ class HeroSkill : public AniFSMState {
     }
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
     PhaseCnt = comp.GetCurWeaponData()->GetPhaseCnt();
-    // An interrupted combo goes on where it was, unless the weapon in hand has fewer phases.
+    // A combo that was interrupted, such as by a hit, goes on with the same phase. The weapon may have changed: then it
+    // begins anew if the new one has fewer phases.
     OnEnterPhase(CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? CurPhase : 0);
   }
 
@@ -49,16 +52,17 @@ class HeroSkill : public AniFSMState {
     TickPhaseFx(deltaTime);
   }
   void AniEnd() override {
-    if (Phase() && !Phase()->AllowMove) Travel(_timeAni);
+    if (Phase() && !Phase()->AllowMove) Travel(_timeAni);  // the rest of the way
     if (!PhaseList.empty() && EnterNextPhase) {
-      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);  // and it ticks in this same frame
+      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);
       return OnEnd();
     }
+    // The hero rests for three frames. This also runs if he has left the state meanwhile.
     TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::OnEndLater), LogicFrameDeltaFP * 3);
   }
 
  private:
-  const PhaseData* Phase() const {
+  const PhaseData* Phase() const {  // null: a single strike, or the combo is over
     return CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? &PhaseList[std::size_t(CurPhase)]
                                                                            : nullptr;
   }
@@ -78,7 +82,7 @@ class HeroSkill : public AniFSMState {
     BeginRun();
   }
 
-  void OnTrigAttack(const std::string&, int, const EventArgs&) {
+  void OnTrigAttack(const std::string&, int, const EventArgs&) {  // fire was pressed. The first frames are too early
     if (WorldMgr::Get()->CurTick - PrevEnterPhaseTick > 1) EnterNextPhase = true;
   }
 
@@ -95,12 +99,13 @@ class HeroSkill : public AniFSMState {
     EntSelf.AllowAttack = EntSelf.CanSlipping = true;
   }
 
-  // The hero travels the phase's way, evenly over its run, and no further.
+  // Moves the hero evenly along the phase's Offset. time: s since the phase began.
   void Travel(FP time) {
     const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1), step = share - std::exchange(travelled, share);
     if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step));
   }
 
+  // The hero turns to his target, and lunges.
   void TickSelfMove(FP deltaTime) {
     PhaseTimePast += deltaTime;
     if (Phase()->AllowMove) return;
@@ -115,8 +120,9 @@ class HeroSkill : public AniFSMState {
     Travel(PhaseTimePast);
   }
 
+  // Starts the effects of the phase, which hit, when their delays have passed.
   void TickPhaseFx(FP deltaTime) {
-    const PhaseData phase = *Phase();  // what a hit causes may end this state
+    const PhaseData phase = *Phase();  // a copy, since a hit may end this state
     CWeaponComp& comp = *EntSelf.WeaponComp;
     for (std::size_t i = phase.FxIDList.size(); i-- > 0;) {
       const FP delay = FP(phase.DelayList[i]) / 1000;
@@ -128,18 +134,21 @@ class HeroSkill : public AniFSMState {
       comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
-      EntSelf.Stay(Stays::Strikes, false);
+      EntSelf.Stay(Stays::Strikes, false);  // after the hit he can walk again
     }
   }
 
-  int CurPhase = 0, PhaseCnt = 0, PrevEnterPhaseTick = 0;
-  std::vector<PhaseData> PhaseList;  // none: a single strike
-  std::string PrevAniClipName;
-  FP PhaseTimePast, travelled;  // s; the share of the way
-  bool EnterNextPhase = false;
+  int CurPhase = 0, PhaseCnt = 0;
+  int PrevEnterPhaseTick = 0;        // the logic frame in which the phase began
+  std::vector<PhaseData> PhaseList;  // empty: a single strike
+  std::string PrevAniClipName;       // comes back when the state is left
+  FP PhaseTimePast;                  // s
+  FP travelled;                      // the part of the phase's way that the hero has made, from 0 to 1
+  bool EnterNextPhase = false;       // fire was pressed in time
 };
 
-class DirectedSkill : public AniFSMState {  // "FowardSkill" and "BackSkill": again and again while fire is held
+// "FowardSkill" and "BackSkill": strikes again if fire is pressed when the clip ends.
+class DirectedSkill : public AniFSMState {
  public:
   DirectedSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {}
   void Enter() override { startsLate = BeginRun(); }

@@ -1,4 +1,4 @@
-// A monster falls: what it leaves behind, and the scene in which everybody watches a boss's end.
+// The death of a monster: what it drops, how its body disappears, and the scene in which everybody watches a boss die.
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
@@ -18,20 +18,20 @@
 
 void AIEntity::OnDead() {
   Entity::OnDead();
-  if (const auto tree = BehaviorTree) tree->Abort();  // takes back what it has changed: the dead are seen
+  if (const auto tree = BehaviorTree) tree->Abort();  // takes back what a move has changed: a hidden monster appears
   GameMgr::RemoveEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
 }
 
-// What the soldier's row lets fall, drawn when it is first asked for.
 const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
-  if (std::exchange(dropsMade, true)) return _dropItemList;
+  if (std::exchange(areDropsDrawn, true)) return _dropItemList;
   if (!m_SoldierData) return _dropItemList;
   const auto add = [&](std::string_view cell, bool bAlone) {
-    if (cell.empty()) return;  // some let nothing fall
+    if (cell.empty()) return;
     const auto drops =
         BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
   };
+  // iRandomType 0: the first list, 1: the second one, else both.
   if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, true);
   if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, false);
   std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
@@ -41,7 +41,8 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
 void AIEntity::DropLocal() {
   const auto& drops = dropItemList();
   if (drops.empty()) return;
-  mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? 3 : m_SoldierData->iDropRadius);
+  constexpr int aroundBoss = 3;
+  mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? aroundBoss : m_SoldierData->iDropRadius);
 }
 
 void AIEntity::LeaveAfterDeath() {
@@ -73,7 +74,8 @@ void AIEntity::LeaveAlive() {
 
 void MonsterEntity::OnDisappear() { LeaveAlive(); }
 
-// A boss ends in a scene of its own: everybody stands still while the camera looks at him.
+// A boss dies in a scene of 5 s: everybody stands still while the camera looks at him. He explodes after 1 s, and drops
+// his things after 3 s.
 void MonsterEntity::OnDead() {
   AIEntity::OnDead();
   const Ref<MonsterEntity> self(this);
@@ -81,19 +83,19 @@ void MonsterEntity::OnDead() {
     mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
   };
   if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.DeadProper(); });
-  for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // nothing of him hurts who stands there
+  for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // his bullets would hit heroes who can't move
     if (bullet->EntityOwn.Get() == this) bullet->DisposeAll();
   }
   if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    player->DataEntity->UpdateInvincible(true);  // he cannot evade
+    player->DataEntity->UpdateInvincible(true);  // he can't evade traps
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
   mWorldMgr->Pause(Pauses::Fall, this);
   later(5, [](MonsterEntity& boss) {
     boss.mWorldMgr->Resume(Pauses::Fall, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
-    if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
+    if (boss.mWorldMgr->PauseAction()) return;  // another scene runs: a second boss has died
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
   later(1, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
@@ -101,10 +103,10 @@ void MonsterEntity::OnDead() {
 }
 
 void MonsterEntity::DeadProper() {
-  SetPosition({Position().x, 0, Position().z});  // who dies in a leap falls, with all that he leaves
+  SetPosition({Position().x, 0, Position().z});  // a monster that dies in a leap falls down, and its drops with it
   DropLocal();
   DisposeAI();
-  bodyGoes = true;
+  removesCorpse = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
     if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
     AnimComp->ForceState("Dead");

@@ -61,13 +61,13 @@ void Player::CallAwake() {
   AttackCtrl = Make<HeroAttackControl>();
   AttackCtrl->Init(*this);
   AttackCtrl->Start();
-  DataEntity->ExcuteAttributes("AttackSpeed%", 5000);
+  DataEntity->ExcuteAttributes("AttackSpeed%", 5000);  // 50 %, which are 0.5 attacks more per second
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->AddEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});
     map->AddEvent(QVMapEvent::PassRoom, {this, &Player::OnPassRoom});
     map->AddEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
-  constexpr int soloRevives = 1002, invincibleAfterRevive = 1004;
+  constexpr int soloRevives = 1002, invincibleAfterRevive = 1004;  // ids of global settings
   const auto& global = CDTMgr::Instance().DT_Global;
   m_ReviveCount = global.Number(soloRevives).value_or(0);
   invincibleTime = FP(global.Number(invincibleAfterRevive).value_or(0)) * 0.001_fp;
@@ -76,7 +76,8 @@ void Player::CallAwake() {
 void Player::CallStart() {
   Entity::CallStart();
   MoveComp->AddActionPlayerMove({CMapMgr::Get(), &CMapMgr::OnPlayerMove});
-  if (IsSelf) CHeroSkillRandom::Instance().Init(*this);  // now he has what his weapons and his strength bring along
+  // Skills that his weapons and his strength bring aren't offered again, so this comes after them.
+  if (IsSelf) CHeroSkillRandom::Instance().Init(*this);
 }
 
 void Player::CallDestroy() {
@@ -126,7 +127,7 @@ void Player::FrameTick() {
   UpdateHittedBack();
   if (!AllowMove()) return;
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
-  const auto weapon = WeaponComp->GetCurWeaponData();  // his button may just have changed it
+  const auto weapon = WeaponComp->GetCurWeaponData();  // a skill button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
     if (!IsDizzy()) WeaponComp->Attack();
@@ -145,7 +146,7 @@ void Player::MakeSelfViewFollowEnt() {
 
 void Player::SetSelfViewFollowEnt(bool follow) {
   isSelfViewCanFollowEnt = follow || IsViewMustFollowEnt();
-  mWorldMgr->Shown.SetChanged();  // a step is sent also while no frame comes
+  mWorldMgr->Shown.SetChanged();  // the view learns it even if no logic frame follows
 }
 
 void Player::ExcludeSkillInRandList(int skillid) { CHeroSkillRandom::Instance().ExcludeSkillInRandList(skillid); }
@@ -184,7 +185,7 @@ std::string Player::GetMoveAttackStateName() {
 }
 
 int Player::PropPos(int Type, const std::map<int, int>& Loca) {
-  constexpr int bag = 110101, anyPlace = 4, atHand = 6;  // types from the former on stay out of the first places
+  constexpr int bag = 110101, anyPlace = 4, atHand = 6;  // sorts from 4 on can't be in the first 6 places
   const auto row = CDTMgr::Instance().Dt_Box_Bag.GetItemByID(bag);
   for (int place = Type < anyPlace ? 0 : atHand; row && place < row->iMaxBox; ++place) {
     if (!Loca.contains(place)) return place;
@@ -196,7 +197,7 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;
   if (!item || item->nItemID == 0) return;
   CBattleData& run = BattleData();
-  run.OnBroughtBack(*item);
+  run.OnBroughtBack(*item);  // it was on its way through the battle server
   const PropData moved{.Numebr = item->nItemCount,
                        .Locaposint = item->nPos,
                        .IiD = item->nItemID,
@@ -235,5 +236,6 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   const auto* const change = inputData ? inputData->oprateAttrs.Get() : nullptr;
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
+  // Such as "Attack + 1.5".
   DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
 }

@@ -1,4 +1,5 @@
-// The states in which a hero shoots.
+// The states in which a hero shoots: "AttackPrev" while he stands, "FowardAttackPrev" and "BackAttackPrev" while he
+// walks, and "AttackEnd", with which some weapons recover.
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
@@ -22,12 +23,13 @@ class HeroState : public AniFSMState {
   Player& Hero() const { return static_cast<Player&>(EntSelf); }
   CWeaponComp& WpComp() const { return *EntSelf.WeaponComp; }
   Ref<WeaponNormal> CurWeapon() const { return WpComp().GetCurWeaponData(); }
-  void ReleaseShot() {  // the weapon component queues it
+  void ReleaseShot() {  // CWeaponComp listens to this event, and fires as soon as the weapon is ready
     EntSelf.DispatchEvent("AttackPrevEnd", 0, {EventArg(CurWeapon())});
   }
 };
 
-// Fires as long as the trigger is held: first one run of the clip, then at each end of the weapon's cooldown.
+// Shoots as long as fire is held. The first shot comes at once. While the hero stands, the clip then runs to its end,
+// and from there on a shot comes after each cooldown of the weapon. While he walks, this holds from the first shot on.
 class AttackContinus : public HeroState {
  public:
   AttackContinus(const char* name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity)
@@ -44,7 +46,7 @@ class AttackContinus : public HeroState {
     startsLate = !IsInContinus;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
     if (Name != "AttackPrev" || EntSelf.LastCumulatedTime <= 0 || !CurWeapon()) return;
-    if (!CurWeapon()->IsAttackCanMove()) EntSelf.Stay(Stays::Shoots);  // the charge leaves the weapon
+    if (!CurWeapon()->IsAttackCanMove()) EntSelf.Stay(Stays::Shoots);  // he stands still while a charged shot leaves
   }
 
   void Exit() override {
@@ -76,7 +78,7 @@ class AttackContinus : public HeroState {
     if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));  // the run lasts until it may shoot
   }
 
-  void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }
+  void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }  // no boomerang may be out
 
   void AniEnd() override {
     if (InitIsInContinus) return;
@@ -88,16 +90,16 @@ class AttackContinus : public HeroState {
   }
 
  private:
-  void TrigShoot() {
+  void TrigShoot() {  // fire was pressed
     ReleaseShot();
     PrevEnterPhaseTick = CurFrame();
     ExitPhaseTime = Now() + Max(_timeAni, 0.2_fp);
   }
 
-  void Attack() {
+  void Attack() {  // fire is held, and the cooldown is over
     if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
     ReleaseShot();
-    if (auto& seen = static_cast<AttackContinus&>(Seen()); !seen.IsLoopAnim) seen.ShowClip();
+    if (auto& seen = static_cast<AttackContinus&>(Shown()); !seen.IsLoopAnim) seen.ShowClip();
     UpdateNextAttackTime();
   }
 
@@ -129,7 +131,7 @@ class AttackContinus : public HeroState {
     }
   }
 
-  // Some weapons make the hero stronger the longer he fires.
+  // Some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). It ends with his shots.
   void TickAttrs() {
     const auto weapon = CurWeapon();
     if (!weapon || weapon->GetAddAttrMaxTime() == 0) return;
@@ -149,14 +151,20 @@ class AttackContinus : public HeroState {
     EntSelf.DataEntity->Hold(std::exchange(lstEffs, {}), -1);
   }
 
-  const bool InitIsInContinus, IsLoopAnim;
-  bool IsInContinus = false, AllowLongPress = true, EnterNextPhase = false;
-  FP NextAttackTime, ContinueFirstAttackTime, ExitPhaseTime;
-  int PrevEnterPhaseTick = 0;
-  FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;
-  std::vector<GoodData> lstEffs;
+  const bool InitIsInContinus;  // IsInContinus at the beginning: he walks
+  const bool IsLoopAnim;        // the view repeats the clip. false: each shot starts it again
+  bool IsInContinus = false;    // shots follow the cooldown, and not the clip
+  bool AllowLongPress = true;   // false: the weapon needs a press for each shot
+  bool EnterNextPhase = false;  // fire was held or pressed during the clip: he goes on
+  FP NextAttackTime;            // by Now(), as the next two. 0: none
+  FP ContinueFirstAttackTime;   // the first shot after IsInContinus has begun
+  FP ExitPhaseTime;             // with a weapon that needs presses: he stops then
+  int PrevEnterPhaseTick = 0;   // the logic frame of the last press that counted
+  FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;  // s, for TickAttrs()
+  std::vector<GoodData> lstEffs;                               // what TickAttrs() has added
 };
 
+// "AttackEnd": the hero recovers from a shot, and can't walk.
 class AttackEndHero : public HeroState {
  public:
   AttackEndHero(AnimatorComp& ani, FP speed, Entity& entity)
@@ -177,6 +185,7 @@ class AttackEndHero : public HeroState {
 }  // namespace
 
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd) {
+  // The clips for the way back are those for the way ahead, unless the weapon has its own.
   return {Make<AttackContinus>("AttackPrev", "AttackPrev", ani, speedPrev, entity),
           Make<AttackEndHero>(ani, speedEnd, entity),
           Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", ani, 1, entity),

@@ -13,7 +13,7 @@
 Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }
 
 void CReviveComp::CallStart() {
-  constexpr int reviveTime = 1001;
+  constexpr int reviveTime = 1001;  // id of a global setting
   BaseComponent::CallStart();
   reviveTimeCfg = CDTMgr::Instance().DT_Global.Number(reviveTime).value_or(0);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
@@ -65,13 +65,13 @@ void CReviveComp::StopRevive(bool isUp) {
 
 void CReviveComp::FrameTick() {
   BaseComponent::FrameTick();
-  if (reviver && reviver->IsDisposed()) StopRevive();          // he left the game
-  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // with the last one the game is over
+  if (reviver && reviver->IsDisposed()) StopRevive();          // the friend has left the game
+  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // the run is lost, and the friend is dead, too
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {
     return X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .progress = curReviveTime / reviveTimeCfg});
   }
-  constexpr int revived = 20011;
+  constexpr int revived = 20011;  // sound
   CSoundMgr::LPlaySound(revived);
   StopRevive(true);
   Dead().OnRevive();

@@ -1,4 +1,5 @@
-// A dead hero of a team waits for somebody who stands beside him and presses the context button.
+// A dead hero has this component in a team. A friend who stands beside him can press the context button and revive him.
+// It takes a while, and the friend has to stay.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -9,7 +10,7 @@ class CReviveComp : public BaseComponent, public ContextThing {
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void TriggerOprate(Player& player);  // he pressed it: the countdown starts
+  void TriggerOprate(Player& player);  // the friend has pressed the button: the countdown starts
 
  protected:
   BaseEntity& Thing() override;
@@ -20,10 +21,11 @@ class CReviveComp : public BaseComponent, public ContextThing {
 
  private:
   void OnPlayerMove(Player& player);
-  void StopRevive(bool isUp = false);
+  void StopRevive(bool isUp = false);  // isUp: the dead hero gets up. false: the friend has left
   Player& Dead() const;
 
-  bool bRevive = false;             // the countdown runs
-  Ref<Player> reviver;              // who began it, and must stay until its end
-  FP reviveTimeCfg, curReviveTime;  // ms
+  bool bRevive = false;  // the countdown runs
+  Ref<Player> reviver;   // the friend. null: no countdown
+  FP reviveTimeCfg;      // ms that a revival takes
+  FP curReviveTime;      // ms that have passed
 };

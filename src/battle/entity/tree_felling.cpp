@@ -1,4 +1,4 @@
-// How a hero fells trees and breaks ores: his tool, the stroke and what it costs the tool.
+// How a hero fells trees and breaks ores: which tool he takes, the stroke, and how it wears the tool.
 #include <algorithm>
 #include <tuple>
 
@@ -30,7 +30,9 @@ int Player::IsCanHitBreak() {
     return row.iUseType == use && std::ranges::find(tools, row.iID) != tools.end();
   };
 
-  const PropData* best = nullptr;  // the cheapest, and of these the one that is worn most
+  // --- the tool in his bag with the lowest quality, and of these the one with the lowest Wear, which is nearest its
+  // end
+  const PropData* best = nullptr;
   const auto worth = [&](const PropData& item) { return std::tuple(table.GetItemByID(item.IiD)->iQuality, item.Wear); };
   for (const PropData& item : BattleData().GetItemList()) {
     const auto row = table.GetItemByID(item.IiD);
@@ -41,6 +43,7 @@ int Player::IsCanHitBreak() {
     return 0;
   }
 
+  // --- or the simplest tool that would do
   const TItem* missing = nullptr;
   for (const TItem& row : table.GetAllItems()) {
     if (!fits(row, target->FellItemType == axe ? axe : pickaxe)) continue;
@@ -54,14 +57,15 @@ void Player::FellDown() {
   if (!target) return;
   AttackCtrl->RotateHero(target.Get());
   transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
-  CSoundMgr::LPlaySound(target->FellItemType == axe ? 20045 : 20046);
+  constexpr int chop = 20045, hack = 20046;
+  CSoundMgr::LPlaySound(target->FellItemType == axe ? chop : hack);
   const auto& machine = AnimComp->AniFSMMachine;
   if (!machine || machine->CurStateName() == "Fell") return;
   felling = target;
   machine->ForceState("Fell");
 }
 
-// Whatever the button has turned to meanwhile, the blow is for the tree that it began with.
+// Hits the tree for which the stroke began, even if the button has changed to another thing meanwhile.
 void Player::FellDownToBeak() {
   const auto target = std::exchange(felling, nullptr);
   if (!target || !target->BeHit(*this)) return;
@@ -70,7 +74,7 @@ void Player::FellDownToBeak() {
   }
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(curFellTool.IiD);
   if (!row) return;
-  const auto durable = CellNumbers(row->sDurable, ';');  // at first, and what a blow costs
+  const auto durable = CellNumbers(row->sDurable, ';');  // "100;5": Wear of a new tool; what a stroke takes of it
   if (durable.size() > 1) curFellTool.Wear = int16_t(std::clamp(curFellTool.Wear - durable[1], 0, INT16_MAX));
   if (this == mWorldMgr->EntHost()) {
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(this), .PropData = curFellTool});

@@ -6,13 +6,14 @@
 
 namespace {
 
-// Someone alive stops only steps toward him: whoever lands on a hero does not hold him.
+// A living entity stops only steps towards it. So a monster that lands on a hero doesn't hold him.
 bool LetsPass(const CustomTSRaycastHit& hit, TSVector pos, TSVector dir) {
   const Entity* const other = hit.gameObject->EntityAs<Entity>();
-  constexpr FP across = 0.001_fp;  // the stick is no finer
+  constexpr FP across = 0.001_fp;  // about 0: sticks have steps of a thousandth
   return other && (other->Position() - pos).Dot(dir) <= across;
 }
 
+// slipping: slides along the obstacle, by a second call without slipping.
 TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical, bool slipping) {
   const CustomTSCollider* const collider = ent.GoLogic ? ent.GoLogic->Collider() : nullptr;
   if (!collider) return originDelta;
@@ -20,10 +21,10 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   const TSVector dir = originDelta.Normalized();
   FP front = collider->Front();
   if (const auto* box = dynamic_cast<const CustomTSBoxCollider*>(collider)) front = box->Size().z;
-  // From the middle and not from the front, which reaches into a wall after a turn beside it: there is no surface to
-  // slide along in there.
+  // The ray starts in the middle of the body. Its front may reach into a wall after a turn, and a ray from inside a
+  // wall finds no surface.
   TSVector origin = pos + collider->ScaledCenter();
-  if (ent.Position().y < 1) origin.y = 0;  // who is on the ground looks along it
+  if (ent.Position().y < 1) origin.y = 0;  // entities on the ground: along the floor
 
   TSVector final = originDelta;
   std::optional<CustomTSRaycastHit> blocker;
@@ -31,10 +32,10 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
     if (!CustomLayerCollisionMatrix::StopEachOther(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
     if (LetsPass(hit, pos, dir)) continue;
     const FP way = Max(hit.distance - front, 0);
-    if (way >= length) break;  // he only comes up to it
+    if (way >= length) break;  // the step ends before it
     final = dir * way;
     blocker = hit;
-    break;  // the nearest
+    break;  // hits are sorted by distance
   }
   if (slipping && blocker) {
     if (auto* const entity = dynamic_cast<Entity*>(&ent)) entity->DispatchEvent(EntityEvent::MoveIsBlocked, 0);

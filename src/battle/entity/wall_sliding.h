@@ -1,11 +1,12 @@
-// How much of a step an entity may take before it meets something, and where it slides to when it does.
+// How much of a step an entity can take before something stops it, and where it slides instead.
 #pragma once
 
 #include "battle/forward.h"
 
 struct MoveUtil {
-  // The mask names the layers that are looked at; of these, those stop it whose layer stops its own
-  // (world/layer_collisions.h).
+  // The part of the step originDelta that the entity can take from pos. An obstacle counts if mask has a bit for its
+  // layer, and if CustomLayerCollisionMatrix lets that layer stop the entity's own.
+  // moveVertical: the step may go up and down. slipping: the entity slides along the obstacle.
   static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask,
                                bool moveVertical = false, bool slipping = false);
 };
