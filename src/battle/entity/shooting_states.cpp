@@ -93,6 +93,7 @@ class AttackContinus : public HeroState {
   void TrigShoot() {  // fire was pressed
     ReleaseShot();
     PrevEnterPhaseTick = CurFrame();
+    // At the first shot, _timeAni is still that of the last time when he was in this state.
     ExitPhaseTime = Now() + Max(_timeAni, 0.2_fp);
   }
 
@@ -105,6 +106,7 @@ class AttackContinus : public HeroState {
 
   void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon().Get()); }
 
+  // false: he is about to leave the state, which also sets _tickAniPlayEnd to 0.
   void SetContinus(bool continuous) {
     startsLate = !continuous;
     IsInContinus = continuous;

@@ -1,4 +1,4 @@
-// Animations on the logic's clock, with the clips of the sample game.
+// The animation states of heroes and monsters, with the clips of the sample game.
 #include "battle/entity/animator.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ class AnimatorTest : public testing::Test {
     run.Step(3);
   }
   AniFSMMachine_entity& Machine() { return *monster->AnimComp->AniFSMMachine; }
-  int FramesIn(std::string_view state) {
+  int FramesIn(std::string_view state) {  // until the state is left. 100: it stays
     int frames = 0;
     while (Machine().CurStateName() == state && frames < 100) run.Step(), ++frames;
     return frames;
@@ -33,7 +33,7 @@ class AnimatorTest : public testing::Test {
   Ref<MonsterEntity> monster;
 };
 
-TEST_F(AnimatorTest, GuardsWhatMayFollowWhat) {
+TEST_F(AnimatorTest, ChangesOnlyToStatesThatMayFollow) {
   const struct {
     bool hero;
     const char *from, *to;
@@ -51,25 +51,25 @@ TEST_F(AnimatorTest, GuardsWhatMayFollowWhat) {
   }
 }
 
-TEST_F(AnimatorTest, LetsTheDeadOnlyGetUp) {
+TEST_F(AnimatorTest, LeavesDeathOnlyForAForcedIdle) {
   ASSERT_TRUE(Machine().ChangeState("Dead"));
   for (const char* const state : {"Run", "Skill01", "Dead"}) EXPECT_FALSE(Machine().ForceState(state));
   EXPECT_FALSE(Machine().ChangeState("Idle"));
   EXPECT_TRUE(Machine().ForceState("Idle"));
 }
 
-TEST_F(AnimatorTest, LetsStatesComeAndGo) {
-  Machine().RemoveState("SkillEnd");  // then a skill ends where it began
+TEST_F(AnimatorTest, GoesOnWhenStatesAreRemovedLinkedOrReplaced) {
+  Machine().RemoveState("SkillEnd");  // without this state, a skill ends in the history state
   Machine().ForceState("Skill");
   EXPECT_GT(FramesIn("Skill"), 2);
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 
-  EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // only heroes have that
+  EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // monsters don't have "Victory"
   EXPECT_TRUE(Machine().CreateTransition("Continuous", "Run"));
   Machine().ForceState("Continuous");
   EXPECT_TRUE(Machine().ChangeState("Run"));
 
-  // The new one answers to the old one's name, also where the old one would have come back.
+  // The new state gets the name "Idle", and comes back in the old one's place.
   const auto rest = Make<AniFSMState>("Rest", "Dead", *monster->AnimComp, 1, *monster);
   Machine().ReplaceState(*Machine().GetState("Idle"), rest, true);
   EXPECT_FALSE(Machine().ChangeState("Idle"));
@@ -79,19 +79,19 @@ TEST_F(AnimatorTest, LetsStatesComeAndGo) {
   EXPECT_EQ(std::ranges::count(run.Take<LMEvent_AniPlay>(), "Dead", &LMEvent_AniPlay::AniName), 1);
 }
 
-TEST_F(AnimatorTest, StrikesNoBlowAfterAFlameThrowersWindUp) {
+TEST_F(AnimatorTest, FiresNothingAfterTheWindUpOfAFlameThrower) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().Terminate();
   monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster, *monster->AnimComp);
   Machine().Initialize();
   EXPECT_TRUE(Machine().ChangeState("AttackPrev"));
-  EXPECT_EQ(FramesIn("AttackPrev"), 100);  // its clip takes a second
+  EXPECT_EQ(FramesIn("AttackPrev"), 100);  // its clip would take 17
   EXPECT_EQ(attacks, 0);
   EXPECT_TRUE(Machine().ChangeState("AttackEnd"));
 }
 
-TEST_F(AnimatorTest, FitsAnAttackToItsRate) {
+TEST_F(AnimatorTest, RunsAsManyWindUpsASecondAsTheAttackSpeedSays) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   const auto windUp = [&](FP rate) {
@@ -103,20 +103,20 @@ TEST_F(AnimatorTest, FitsAnAttackToItsRate) {
   EXPECT_EQ(windUp(0), 17);
   EXPECT_EQ(attacks, 2);
 
-  // A new animation object begins anew: the old wind-up strikes no more.
+  // A new model begins with "Idle": the old wind-up fires nothing.
   Machine().ForceState("AttackPrev");
   monster->SetAniObjOver();
   run.Step(30);
   EXPECT_EQ(attacks, 2);
 }
 
-TEST_F(AnimatorTest, EndsAtOnceWhatHasNoClip) {
+TEST_F(AnimatorTest, EndsAStateWithoutAClipAtOnce) {
   Machine().SetAniSpeed("Call", 3);
   Machine().ForceState("Call");
   EXPECT_LE(FramesIn("Call"), 2);
 }
 
-TEST_F(AnimatorTest, RunsACancelledAnimationUnseen) {
+TEST_F(AnimatorTest, RunsAStateWhoseClipIsCancelledWithoutShowingIt) {
   const auto shown = [&] {
     run.Take<LMEvent_AniPlay>();
     Machine().ForceState("Hitted");
@@ -129,7 +129,7 @@ TEST_F(AnimatorTest, RunsACancelledAnimationUnseen) {
   EXPECT_EQ(shown(), 1);
 }
 
-TEST_F(AnimatorTest, TellsWhoPlaysAClipHowItEnds) {
+TEST_F(AnimatorTest, ReportsWhetherARawClipEndedOrWasLeftEarly) {
   std::vector<std::string> heard;
   const auto play = [&](const std::string& name, const char* clip) {
     Machine().PlayAni({.aniClipName = clip,
@@ -147,17 +147,17 @@ TEST_F(AnimatorTest, TellsWhoPlaysAClipHowItEnds) {
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 }
 
-TEST_F(AnimatorTest, LetsAClipFollowAnotherAtItsEnd) {
+TEST_F(AnimatorTest, PlaysARawClipThatTheEndOfAnotherOneStarts) {
   bool ended = false;
   const auto second = [&] { Machine().PlayAni({.aniClipName = "Dead", .end = [&] { ended = true; }}); };
   Machine().PlayAni({.aniClipName = "Hitted", .isResume = true, .end = second});
-  run.Step(15);  // 0.3 s of the one, and part of the other's second
+  run.Step(15);  // the first clip takes 0.3 s, the second one 1 s
   EXPECT_EQ(Machine().CurStateName(), "RAW");
   run.Step(10);
   EXPECT_TRUE(ended);
 }
 
-TEST_F(AnimatorTest, FindsTheBaseOfAWeaponsClip) {
+TEST_F(AnimatorTest, TakesTheLengthOfAWeaponsClipFromItsBaseClip) {
   const std::pair<const char*, const char*> cases[] = {{"GunIdle", "Idle"},
                                                        {"MofaFowardAttackPrev", "FowardAttackPrev"},
                                                        {"BowAttackPrevFoward", "AttackPrev"},

@@ -1,4 +1,5 @@
-// A hero who has fought, fallen and got up again in whatever order, and lays everything down, is as he was before.
+// Weapons, parts, skills and buffs change a hero's attributes, and take their changes back when they go. After
+// thousands of random events he loses all of them, and has to have the values from the beginning.
 #include <random>
 
 #include "battle/combat/arena.h"
@@ -49,7 +50,7 @@ std::string Text(const ValueRange& value) {
 struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   BorrowedTest() : ArenaTest(rows) {}
 
-  std::map<std::string, std::string> Sheet() {
+  std::map<std::string, std::string> Sheet() {  // all values that must be the same in the end
     Player& hero = Hero();
     const CEntityData& data = *hero.DataEntity;
     std::map<std::string, std::string> sheet;
@@ -81,7 +82,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   int Draw(int count) { return int(chance() % unsigned(count)); }
 
   void Press() {
-    const int mood = frame / 20 % 4;  // holds, taps, walks by turns
+    const int mood = frame / 20 % 4;  // 0: he holds fire, 1 and 2: also taps it, 3: only taps it
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : Draw(4) == 0,
                                                      .isLongPress = mood == 0,
                                                      .touchState = mood < 3 ? 3 : 0});
@@ -112,7 +113,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
       case 10: return arms.TmpResumeWeapon();
       case 11:
         if (Draw(4)) return;
-        hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // a gift that lasts
+        hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // stays with him
         ++gifts;
         return;
       case 12: return hero.SetHPValue(hero.HPMaxValue());
@@ -120,14 +121,14 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     }
   }
 
-  void LayAllDown(Player& hero) {
+  void LoseAll(Player& hero) {
     hero.OnRevive();
     run.stick = {};
     hero.SkillComp->ChangeActiveSkill(10011);
     hero.WeaponComp->TmpResumeWeapon();
     hero.WeaponComp->DestroyAllWeapon();
     for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
-    run.Step(60);  // the buffs with an end
+    run.Step(60);  // some buffs end by themselves
     for (int buff = 5001; buff < 9010; ++buff) {
       while (hero.RemoveBuffByID(buff)) {}
     }
@@ -138,10 +139,10 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   int frame = 0, gifts = 0;
 };
 
-TEST_P(BorrowedTest, IsGivenBack) {
+TEST_P(BorrowedTest, AHeroWhoLosesAllHeGotIsAsBefore) {
   const Ref<Player> hero(&Hero());
   const auto target = Target({0, 0, 4});
-  LayAllDown(*hero);
+  LoseAll(*hero);
   auto fresh = Sheet();
   const int64_t healing = Of(*hero).HPAdd.Value();
   for (frame = 0; frame < 3000; ++frame) {
@@ -150,7 +151,7 @@ TEST_P(BorrowedTest, IsGivenBack) {
     Heal(*target);
     if (frame % 50 == 0) hero->SetPosition(middle);
   }
-  LayAllDown(*hero);
+  LoseAll(*hero);
   fresh["HPAdd"] = std::to_string(healing + gifts);
   for (const auto& [name, now] : Sheet()) EXPECT_EQ(now, fresh[name]) << name;
 }

@@ -1,4 +1,5 @@
-// What befalls living entities: hits, pushes, followers, endings. In the quiet first room of the small level.
+// Living entities: hits, pushes, moves, followers and deaths. In the first room of the small level, where nobody
+// fights.
 #include "battle/entity/entity.h"
 
 #include <gmock/gmock.h>
@@ -54,7 +55,7 @@ class LivingEntity : public testing::Test {
   LevelRun run;
 };
 
-TEST_F(LivingEntity, DoesNotHoldTheHeroOnWhomItAppears) {
+TEST_F(LivingEntity, LetsAHeroWalkAwayWhenItAppearsOnHim) {
   const auto boss = Add(conjurer);
   boss->BehaviorTree = nullptr;
   for (const TSVector2 across : {TSVector2{-0.001_fp, 1}, TSVector2{-1, 1}}) {
@@ -67,7 +68,7 @@ TEST_F(LivingEntity, DoesNotHoldTheHeroOnWhomItAppears) {
   }
 }
 
-TEST_F(LivingEntity, LosesWhatAHitTakes) {
+TEST_F(LivingEntity, LosesHpByHitsUntilItDies) {
   const auto monster = Add();
   Hit(*monster, 20, 0, true);  // counts only in a fight
   EXPECT_EQ(monster->HPValue(), 50);
@@ -83,11 +84,11 @@ TEST_F(LivingEntity, LosesWhatAHitTakes) {
 
   const auto fragile = Add();
   fragile->DataEntity->attribute->BeHitAddPercent.AddValuePercent(5000);
-  Hit(*fragile, 1579388472);  // what kills at once, and half of it more
+  Hit(*fragile, 1579388472);  // with the 50 % more, an int would overflow
   EXPECT_TRUE(fragile->IsDead());
 }
 
-TEST_F(LivingEntity, HealsBeyondItsMaximumIntoOneFreeHit) {
+TEST_F(LivingEntity, TakesNoDamageFromOneHitAfterHealingBeyondItsMaximum) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
   data.CurrentShield = 0;
@@ -105,7 +106,7 @@ TEST_F(LivingEntity, HealsBeyondItsMaximumIntoOneFreeHit) {
   EXPECT_THAT(Shown(), ElementsAre(30, 30, 0, -40, 0));
 }
 
-TEST_F(LivingEntity, IsPushedForSixFrames) {
+TEST_F(LivingEntity, IsPushedBackForSixFramesUnlessItIsABoss) {
   const auto monster = Add(), boss = Add(idol, {6, 0, -6});
   run.Step(3);
   const TSVector start = monster->Position(), throne = boss->Position();
@@ -121,8 +122,8 @@ TEST_F(LivingEntity, IsPushedForSixFrames) {
   EXPECT_EQ(boss->Position(), throne);
 }
 
-// A bomb's blast has nobody behind it.
-TEST_F(LivingEntity, IsPushedToTheEndWhateverHitsItMeanwhile) {
+// The blast of a bomb has no source.
+TEST_F(LivingEntity, IsPushedToTheEndWhenABlastWithoutASourceHitsItMeanwhile) {
   const auto monster = Add(), boss = Add(idol, {6, 0, -6});
   run.Step(3);
   const TSVector start = monster->Position();
@@ -136,7 +137,7 @@ TEST_F(LivingEntity, IsPushedToTheEndWhateverHitsItMeanwhile) {
   EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
 }
 
-TEST_F(LivingEntity, StaysUntilNobodyHoldsIt) {
+TEST_F(LivingEntity, WalksOnlyWhenTheLastReasonToStayHasEnded) {
   Player& hero = run.Hero();
   hero.Stay(Stays::Decides);
   hero.SetFlashShow(false, 1);
@@ -148,7 +149,7 @@ TEST_F(LivingEntity, StaysUntilNobodyHoldsIt) {
   EXPECT_TRUE(hero.AllowMove());
 }
 
-TEST_F(LivingEntity, BreaksOffWhatItPreparesWhenABulletLands) {
+TEST_F(LivingEntity, BreaksOffItsWindUpWhenABulletHits) {
   const auto monster = Add();
   run.Step(3);
   monster->AnimComp->ForceState("Prepare");
@@ -158,7 +159,7 @@ TEST_F(LivingEntity, BreaksOffWhatItPreparesWhenABulletLands) {
   EXPECT_EQ(State(*monster), "Hitted");
 }
 
-TEST_F(LivingEntity, IsGuidedToJustBeforeItsGoal) {
+TEST_F(LivingEntity, EndsAGuidedMoveOneStepBeforeItsGoal) {
   const auto monster = Add();
   const TSVector start = monster->Position();
   int arrivals = 0;
@@ -168,7 +169,7 @@ TEST_F(LivingEntity, IsGuidedToJustBeforeItsGoal) {
   EXPECT_EQ(arrivals, 1);
 }
 
-TEST_F(LivingEntity, AppearsThoughItFellMeanwhile) {
+TEST_F(LivingEntity, AppearsEvenIfItDiesMeanwhile) {
   Player& hero = run.Hero();
   hero.SetFlashShow(true, 1);
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
@@ -177,7 +178,7 @@ TEST_F(LivingEntity, AppearsThoughItFellMeanwhile) {
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
-TEST_F(LivingEntity, WalksAtItsNewSpeedAtOnce) {
+TEST_F(LivingEntity, ChangesItsSpeedInTheMiddleOfAWalk) {
   const auto monster = Add();
   CWalkCtrl& walk = *monster->WalkCtrl;
   JoyData stick{.name = "AttackJoy", ._moveDirection = {1, 0, 0}};
@@ -194,7 +195,7 @@ TEST_F(LivingEntity, WalksAtItsNewSpeedAtOnce) {
   EXPECT_FALSE(monster->GetMoving());
 }
 
-TEST_F(LivingEntity, TakesWeaponAfterWeaponAndGetsNoFaster) {
+TEST_F(LivingEntity, AddsTheSpeedOfItsWeaponOnlyOnce) {
   AddToSampleGame(R"(
 [Weapon_weapon]
 iWeaponID  sAttackSpeed
@@ -212,7 +213,7 @@ iWeaponID  sAttackSpeed
   EXPECT_EQ(windUp.Speed(), armed);
 }
 
-TEST_F(LivingEntity, LosesWhoTurnsInvisible) {
+TEST_F(LivingEntity, HasNoTargetWhileTheHeroIsInvisible) {
   const auto monster = Add();
   Player& hero = run.Hero();
   ASSERT_EQ(monster->AttackTarget(), &hero);
@@ -222,7 +223,7 @@ TEST_F(LivingEntity, LosesWhoTurnsInvisible) {
   EXPECT_EQ(monster->AttackTarget(), &hero);
 }
 
-TEST_F(LivingEntity, HearsOfTheWallItRunsInto) {
+TEST_F(LivingEntity, GetsAnEventWhenItTouchesAWall) {
   struct Ear : Object {
     void Hear(const std::string&, int, const EventArgs& args) {
       const auto* const other = args.at(0).Entity<LogicGo>();
@@ -240,7 +241,7 @@ TEST_F(LivingEntity, HearsOfTheWallItRunsInto) {
   EXPECT_GT(ear->walls, 0);
 }
 
-TEST_F(LivingEntity, LearnsItsRoomWhoeverFellBefore) {
+TEST_F(LivingEntity, FindsItsRoomAfterAnotherMonsterHasDied) {
   const auto stays = Add(), falls = Add();
   Hit(*falls, 99);
   stays->SetPosition({5, 0, -16});
@@ -250,12 +251,12 @@ TEST_F(LivingEntity, LearnsItsRoomWhoeverFellBefore) {
 
 // --- view
 
-TEST_F(LivingEntity, TellsItsViewLaterWhatCameBeforeIt) {
+TEST_F(LivingEntity, SendsItsViewWhatHappenedBeforeItWasBound) {
   const auto monster = Add(), brief = Add();
   run.Take<LMEvent_ViewSetActive>();
   monster->SetActive(false);
   brief->DisposeAll();
-  EXPECT_FALSE(monster->IsActive);  // rules ask for it, and views come at another time on each device
+  EXPECT_FALSE(monster->IsActive);  // at once: views come at another time on each device
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), IsEmpty());
   EXPECT_EQ(Unbound(*brief), 0);
   run.Step(3);
@@ -263,7 +264,7 @@ TEST_F(LivingEntity, TellsItsViewLaterWhatCameBeforeIt) {
   EXPECT_EQ(Unbound(*brief), 1);
 }
 
-TEST_F(LivingEntity, ComesBackToItsLayerHoweverOftenItIsHidden) {
+TEST_F(LivingEntity, ReturnsToItsLayerAfterItWasHiddenTwice) {
   const auto monster = Add();
   monster->SetHide(false);
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
@@ -276,7 +277,7 @@ TEST_F(LivingEntity, ComesBackToItsLayerHoweverOftenItIsHidden) {
 
 // --- endings
 
-TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
+TEST_F(LivingEntity, DisposesItsFollowersOnce) {
   const auto a = Add(), b = Add(), stays = Add();
   run.Step(3);
   a->AddFollowEntity(*b);
@@ -286,7 +287,7 @@ TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
   run.Take<LMEvent_UnBindView>();
   run.Take<LMEvent_AniStop>();
   a->SetIsDeleate(true);
-  run.Step(40);  // past the two seconds that a follower has
+  run.Step(40);  // more than the 2 s after which followers end
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
   EXPECT_FALSE(stays->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
@@ -294,7 +295,7 @@ TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
 }
 
-TEST_F(LivingEntity, DashesNoFurtherThanItLives) {
+TEST_F(LivingEntity, EndsItsDashWhenItIsDisposed) {
   const auto monster = Add();
   const auto dash = Make<WpObj_SprintBase>();
   monster->Weapon = dash;
@@ -311,7 +312,7 @@ TEST_F(LivingEntity, DashesNoFurtherThanItLives) {
   EXPECT_EQ(monster->Position(), end);
 }
 
-TEST_F(LivingEntity, AHelperComesAlongWithItsHeroWhileItLives) {
+TEST_F(LivingEntity, ALivingHelperFollowsItsHeroIntoTheNextRoom) {
   Player& hero = run.Hero();
   const auto help = [&] {
     return run.World().CreateEntity<AssistCalledEntity>(dummy, {6, 0, -5}, Rotation::identity, &hero);
@@ -329,7 +330,7 @@ TEST_F(LivingEntity, AHelperComesAlongWithItsHeroWhileItLives) {
   EXPECT_EQ(fallen->Position(), grave);
 }
 
-TEST_F(LivingEntity, IsMissedOnceByWhoSummonedIt) {
+TEST_F(LivingEntity, IsSubtractedOnceFromTheMonstersOfItsSummoner) {
   const auto summoner = Add(), leaver = Add(), victim = Add();
   summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});
   leaver->SetParent(summoner.Get());
@@ -345,7 +346,7 @@ TEST_F(LivingEntity, IsMissedOnceByWhoSummonedIt) {
   EXPECT_EQ(summoner->CallManager->GetCalldata(0)->CurNumAlive, 1);
 }
 
-TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
+TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
   const auto boss = Add(idol);
   run.Step(3);
   run.Take<LMEvent_EntityPlayEff>();
@@ -366,8 +367,8 @@ TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
 }
 
-// Who was called by him stands still, too, and heroes who cannot evade are not hurt.
-TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossFalls) {
+// Monsters that he has summoned stand still, too. Heroes can't evade, so nothing hurts them.
+TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
   const auto boss = Add(idol), other = Add(dummy, {4, 0, -4});
   run.Step(3);
   other->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
@@ -384,7 +385,7 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossFalls) {
   EXPECT_LT(run.Hero().HPValue(), hp);
 }
 
-TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
+TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
   const auto first = Add(idol), second = Add(idol, {6, 0, -6});
   run.Step(3);
   run.World().ZoomCamera(&run.Hero(), 10, 1, 1);
@@ -398,7 +399,7 @@ TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
   EXPECT_FALSE(run.World().PauseAction());
 }
 
-TEST_F(LivingEntity, TheBarOfABossBeginsWithWhatHeHas) {
+TEST_F(LivingEntity, TheBarOfABossBeginsWithTheHpThatHeHasLeft) {
   const auto boss = Add(idol);
   run.Step(3);
   Hit(*boss, 1);
@@ -407,7 +408,7 @@ TEST_F(LivingEntity, TheBarOfABossBeginsWithWhatHeHas) {
   EXPECT_FALSE(run.Take<LMEvent_ShowBossHP>().back().SetShow);
 }
 
-TEST_F(LivingEntity, ABossRagesBelowHisShare) {
+TEST_F(LivingEntity, ABossRagesWhileHisHpAreBelowTheShareOfHisRow) {
   const auto boss = Add(conjurer);
   boss->InitBossHP();
   const int percent = int(boss->HPMaxValue() / 100);
@@ -419,7 +420,7 @@ TEST_F(LivingEntity, ABossRagesBelowHisShare) {
   EXPECT_FALSE(boss->IsCrazy);
 }
 
-TEST_F(LivingEntity, AShieldFeedsItsBoss) {
+TEST_F(LivingEntity, AShieldOfABossHealsHimByTheDamageOfEachHit) {
   const auto boss = Add(idol);
   const auto made = run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity,
                                                      {.owner = boss.Get()});

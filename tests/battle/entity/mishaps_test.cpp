@@ -1,4 +1,5 @@
-// Whatever befalls whom, in whatever order: a battle goes on, and nothing in it fails.
+// Random events happen to random entities: hits, buffs, deaths, changes of the hero or the map. Each error that is
+// logged fails the test, and so does a crash.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -106,7 +107,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
   std::mt19937 chance{GetParam()};
 };
 
-TEST_P(Mishaps, DisturbNobodyElse) {
+TEST_P(Mishaps, NeverStopABattle) {
   for (int frame = 0; frame < 2000 && !run.Hero().IsDisposed(); ++frame) {
     Press();
     std::vector<Ref<Entity>> living;
@@ -128,7 +129,7 @@ TEST_P(Mishaps, DisturbNobodyElse) {
       case 4:
       case 5:
       case 6: Befall(*one, *other); break;
-      default: break;  // it takes its course
+      default: break;  // nothing happens in this frame
     }
   }
 }

@@ -1,4 +1,4 @@
-// The hero: his input, what he picks up, how he falls and gets up again.
+// The hero: his input, what he picks up, his death and his revival.
 #include "battle/entity/player.h"
 
 #include <gmock/gmock.h>
@@ -48,7 +48,7 @@ class HeroTest : public testing::Test {
     TeamStep(3);
     return mate;
   }
-  void Leave(Player& mate) {  // the battle
+  void Leave(Player& mate) {  // he leaves the team during the battle
     mate.PlayerUinID = 8;
     const auto member = Make<TOnePVPRoomMemInfo>();
     member->lMemGid = 8, member->cMemPos = 2;
@@ -60,7 +60,8 @@ class HeroTest : public testing::Test {
     notice->MemPos = 2;
     run.World().OnKickOffPlayer(*notice);
   }
-  void TeamStep(int frames = 1, int button = 0, TSVector2 stick = {}) {  // the battle server sends each input back
+  void TeamStep(int frames = 1, int button = 0,
+                TSVector2 stick = {}) {  // plays the battle server, which sends each input back
     run.stick = stick;
     for (; frames > 0; --frames) {
       run.Step(1, std::exchange(button, 0));
@@ -94,7 +95,7 @@ TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   EXPECT_EQ(State(hero), "Idle");
 }
 
-TEST_F(HeroTest, GoesBackToAStepThatWasSaved) {
+TEST_F(HeroTest, ReturnsToTheSnapshotOfAFrame) {
   Player& hero = run.Hero();
   run.stick = {1, 0};
   run.Step(2);
@@ -110,7 +111,7 @@ TEST_F(HeroTest, GoesBackToAStepThatWasSaved) {
   EXPECT_THROW(hero.MoveComp->RollbackTo(6), Failure);
 }
 
-TEST_F(HeroTest, GoesAsFarAsWallsAndBodiesLetHim) {
+TEST_F(HeroTest, StopsAtMonstersAndSlidesAlongWalls) {
   Player& hero = run.Hero();
   const float step = hero.MoveSpd.ToFloat() * 0.066f;
   const auto way = [&](TSVector2 stick, int frames) {
@@ -133,10 +134,10 @@ TEST_F(HeroTest, GoesAsFarAsWallsAndBodiesLetHim) {
   const auto ahead = add(hero.Position() - TSVector{0, 0, 3});
   way({0, -1}, 20);
   const float gap = (hero.Position().DistanceTo(ahead->Position()) - hero.GetRadius() - ahead->GetRadius()).ToFloat();
-  EXPECT_TRUE(0 <= gap && gap < step) << gap;  // the last step would not have fitted in
+  EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
 
-TEST_F(HeroTest, AnimatesHisAttackByTheWayHeGoes) {
+TEST_F(HeroTest, ChoosesTheStateOfAnAttackByHisDirection) {
   const auto gunner = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
   gunner->InitWeapon();
   Player& hero = *gunner;
@@ -161,7 +162,7 @@ TEST_F(HeroTest, AnimatesHisAttackByTheWayHeGoes) {
   }
 }
 
-TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
+TEST_F(HeroTest, SendsAPickedItemToTheMainCore) {
   const auto item = Make<DropItemData>();
   item->ItemId = 30101, item->ItemCout = 2;
   const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
@@ -171,10 +172,10 @@ TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
   const auto picked = run.Take<LMEvent_PropPick>();
   ASSERT_THAT(picked, SizeIs(1));
   EXPECT_EQ(std::pair(picked[0].propData.IiD, picked[0].propData.Numebr), std::pair(30101, 2));
-  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // where it comes to from there
+  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // it comes from there, with a later input
 }
 
-TEST_F(HeroTest, DoesWhatComesBackWithHisInput) {
+TEST_F(HeroTest, AppliesTheChangesThatComeWithHisInput) {
   Player& hero = run.Hero();
   CBattleData& data = hero.BattleData();
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
@@ -227,7 +228,7 @@ TEST_F(HeroTest, DoesWhatComesBackWithHisInput) {
   EXPECT_EQ(attack(), plain);
 }
 
-TEST_F(HeroTest, GetsLifeAndEnergyForHitsAndKills) {
+TEST_F(HeroTest, GetsHpAndEnergyForHitsAndKills) {
   Player& hero = run.Hero();
   for (const char* const change : {"HitVampire + 2", "KillVampire + 8"}) hero.DataEntity->ExcuteAttributes(change);
   for (const char* const change : {"HitRecoverMP% + 10000", "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {
@@ -245,7 +246,7 @@ TEST_F(HeroTest, GetsLifeAndEnergyForHitsAndKills) {
   EXPECT_EQ(gain(hero, 99), std::pair(int64_t(10), int64_t(8)));
 }
 
-TEST_F(HeroTest, EatsBetweenFights) {
+TEST_F(HeroTest, EatsOnlyOutsideOfFights) {
   constexpr int bread = 30101, stew = 30103;
   Player& hero = run.Hero();
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
@@ -256,10 +257,10 @@ TEST_F(HeroTest, EatsBetweenFights) {
   EXPECT_EQ(attack(), plain + 10);
   run.Step(440);
   EXPECT_EQ(hero.HPValue(), 150);
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // makes it no stronger, and no longer
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // changes nothing while the first one lasts
   run.Step(17);
   EXPECT_EQ(attack(), plain);
-  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // the bag gives three away
+  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
 
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
@@ -270,7 +271,7 @@ TEST_F(HeroTest, EatsBetweenFights) {
   EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
 }
 
-TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
+TEST_F(HeroTest, KeepsGoldThatWasOnItsWayWhenHeDied) {
   Mate({8, 0, -5});
   Player& hero = run.Hero();
   for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // one travels with each input
@@ -280,7 +281,7 @@ TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
   EXPECT_EQ(hero.BattleData().GetGold(), 50);
 }
 
-TEST_F(HeroTest, IsPaidForWhatIsOnItsWayWhenAFriendEndsTheRun) {
+TEST_F(HeroTest, GetsWhatWasOnItsWayWhenAFriendEndsTheRun) {
   constexpr int timber = 30202, pieces = 40;
   const auto mate = Mate({8, 0, -5});
   CBattleData& data = run.Hero().BattleData();
@@ -298,12 +299,12 @@ TEST_F(HeroTest, IsPaidForWhatIsOnItsWayWhenAFriendEndsTheRun) {
   EXPECT_EQ(ends[0].Items[0].Numebr, 3);
 
   TeamStep(pieces);
-  const auto settled = run.Hero().BuildGameOverEvent(true);  // nothing counts twice
+  const auto settled = run.Hero().BuildGameOverEvent(true);  // what arrived meanwhile isn't counted twice
   EXPECT_EQ(settled.Golds, 5 * pieces);
   EXPECT_EQ(settled.Items[0].Numebr, 3);
 }
 
-TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
+TEST_F(HeroTest, LosesTheRunWhenTheLastLivingFriendLeavesTheTeam) {
   const auto mate = Mate({8, 0, -5});
   run.Kill(run.Hero());
   TeamStep(3);
@@ -313,7 +314,7 @@ TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }
 
-TEST_F(HeroTest, GoesToNoOtherMapWhenAllHaveFallenOnTheWay) {
+TEST_F(HeroTest, StaysOnTheMapWhenAllHeroesDieOnTheWayToTheNext) {
   const auto mate = Mate({8, 0, -5});
   run.Map().GotoNextMap(false);
   for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
@@ -321,7 +322,7 @@ TEST_F(HeroTest, GoesToNoOtherMapWhenAllHaveFallenOnTheWay) {
   EXPECT_EQ(run.Map().CurMapIndex, 1);
 }
 
-TEST_F(HeroTest, LeavesNoGhostWhenHeIsKilledOnHisWayOut) {
+TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
   const auto mate = Mate({8, 0, -5}), fallen = Mate({8, 0, -5});
   run.Kill(*fallen);
   TeamStep(3);
@@ -333,7 +334,7 @@ TEST_F(HeroTest, LeavesNoGhostWhenHeIsKilledOnHisWayOut) {
   EXPECT_FALSE(run.World().GetEntityByID(mate->ID) || run.World().GetEntityByID(fallen->ID));
 }
 
-TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
+TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
   run.Tell([](BattleRun& told) {
     for (const auto& [state, kind] : {std::pair(1, 1002), {1, 1003}, {2, 1002}}) {
       const auto desire = Make<TSimpleDesire>();
@@ -356,7 +357,7 @@ TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
   EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
 }
 
-TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
+TEST_F(HeroTest, ShowsHimWhereHeIsForThreeSecondsAfterAStart) {
   run.Hero().MakeSelfViewFollowEnt();
   run.Step(45);
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
@@ -364,7 +365,7 @@ TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
   EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
 }
 
-TEST_F(HeroTest, IsOfferedSkillsAlsoInPlaceOfAnother) {
+TEST_F(HeroTest, IsOfferedSkillsAlsoAfterTheHeroWasChanged) {
   const auto offered = CHeroSkillRandom::Instance().GetSkill9().size();
   EXPECT_GT(offered, 0u);
   BattleRun::Publish([](BattleRun& told) { told.iRoleID = 1001; });
@@ -374,7 +375,7 @@ TEST_F(HeroTest, IsOfferedSkillsAlsoInPlaceOfAnother) {
   EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offered);
 }
 
-TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
+TEST_F(HeroTest, IsReplacedWhenThePlayerChoosesAnotherHero) {
   const auto choose = [&](int hero, int level) {
     BattleRun::Publish([&](BattleRun& told) { told.iRoleID = hero, told.nLvl = level; });
     BattleRun::Renew();
@@ -393,17 +394,19 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
   EXPECT_EQ(hero.StrengthenLevel, 5);
   std::vector<int> weapons;
   for (const auto& weapon : hero.WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
-  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80002, 80003));  // the fifth star brings the first
+  EXPECT_THAT(weapons,
+              testing::UnorderedElementsAre(80002, 80003));  // at level 5, he gets 80002 in place of his first weapon
 }
 
-// Each begins with a pistol or a blade of his own, which the next one exchanges for his. What was bought stays.
-TEST_F(HeroTest, LeavesToTheNextOneWhatIsNotHisOwn) {
+// Each hero begins with a pistol or a blade of his own. When the player changes the hero, the next one has his own in
+// its place, and keeps the bought weapons.
+TEST_F(HeroTest, HandsBoughtWeaponsToTheNextHeroButNotHisOwn) {
   constexpr int pistol = 80001, shotgun = 80003, blade = 90001, archer = 1001, monk = 1005, guard = 1101;
   const struct {
     std::vector<int> heroes, carried, left;
   } cases[] = {{{guard, archer, guard}, {blade, pistol}, {blade, pistol}},
                {{guard, monk, archer}, {blade, blade}, {pistol, blade}},
-               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // his pistol lies on the rack
+               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // he doesn't carry his pistol
                {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
   for (const auto& [heroes, carried, left] : cases) {
     for (std::size_t i = 0; i < heroes.size(); ++i) {
@@ -420,7 +423,7 @@ TEST_F(HeroTest, LeavesToTheNextOneWhatIsNotHisOwn) {
   }
 }
 
-TEST_F(HeroTest, GainsWithAStarOnlyWhatThatAdds) {
+TEST_F(HeroTest, GainsOnlyTheNewLevelWithAStar) {
   run.Hero().SetStrengthenLevel(2);
   const int64_t before = run.Hero().HPMaxValue();
   run.Hero().SetStrengthenLevel(3);
@@ -429,13 +432,13 @@ TEST_F(HeroTest, GainsWithAStarOnlyWhatThatAdds) {
 
 // --- stunned and fallen
 
-TEST_F(HeroTest, StaysDownWhenAStunEndsAndUpOnceRevived) {
+TEST_F(HeroTest, StaysDeadWhenAStunEndsAndWalksAfterARevival) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
   hero.AnimComp->ForceState("AttackPrev");
   data.UpdateDizzy(1);
   EXPECT_EQ(State(hero), "Dizzy");
-  for (int frame = 0; frame < 30; ++frame) {  // he holds fire, for nothing
+  for (int frame = 0; frame < 30; ++frame) {  // he holds fire, but he is stunned
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = 3});
     run.Step();
@@ -451,7 +454,7 @@ TEST_F(HeroTest, StaysDownWhenAStunEndsAndUpOnceRevived) {
   EXPECT_EQ(State(hero), "Run");
 }
 
-TEST_F(HeroTest, LiesWhereHeFellWhileHeCharged) {
+TEST_F(HeroTest, LiesWhereHeDiedDuringADash) {
   constexpr int charge = 10021;
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(charge);
@@ -466,14 +469,14 @@ TEST_F(HeroTest, LiesWhereHeFellWhileHeCharged) {
 
 // --- alone
 
-TEST_F(HeroTest, GetsUpOnceWhenAlone) {
+TEST_F(HeroTest, GetsUpOnceWithoutATeam) {
   const Ref<Player> hero(&run.Hero());
   run.Take<LMEvent_L2M_SetPanelShow>();
   run.Kill(*hero);
   run.stick = {1, 0};
   const TSVector grave = hero->Position();
   hero->Input.inputDir = {1, 0};
-  hero->MoveComp->FrameTick();  // as when a buff has just killed him, in the middle of his frame
+  hero->MoveComp->FrameTick();  // as if a buff had just killed him in this frame
   EXPECT_EQ(hero->Position(), grave);
   run.Step(80);
   EXPECT_EQ(hero->Position(), grave);
@@ -507,14 +510,14 @@ TEST_F(HeroTest, GetsUpOnceWhenAlone) {
 
 // --- in a team
 
-TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
+TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
   Player& hero = run.Hero();
   const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);
-  mate->DataEntity->ExcuteAttributes("HPMax + 20");  // his choice came late
+  mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
   TeamStep(60);
   EXPECT_FALSE(mate->IsDeleate());
-  EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // he has not moved
+  EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
   TeamStep(1, 0, {0, 1});
   TeamStep(1);
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
@@ -547,7 +550,7 @@ TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
   EXPECT_FALSE(hero.OptTarget);
 }
 
-TEST_F(HeroTest, HelpsWhomAnotherFellBeside) {
+TEST_F(HeroTest, CanReviveAFriendAfterTheFirstHelperHasDied) {
   Player& hero = run.Hero();
   const auto mate = Mate(hero.Position() + TSVector{2, 0, 0}), helper = Mate(hero.Position() + TSVector{4, 0, 0});
   run.Kill(*mate);
@@ -560,7 +563,7 @@ TEST_F(HeroTest, HelpsWhomAnotherFellBeside) {
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
-TEST_F(HeroTest, NobodyGetsUpAfterTheLastOneFell) {
+TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
   Player& hero = run.Hero();
   const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);

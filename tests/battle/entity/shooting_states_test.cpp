@@ -1,5 +1,5 @@
-// How long the hero's attacks take, and what leaves his weapon when. A letter is a frame: 'p' he presses fire, 'h' he
-// holds it.
+// How long the hero's attacks take, and when his weapon shoots or hits. Each letter of a text is a logic frame: 'p'
+// fire is pressed, 'h' it is held, '.' it is released.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -37,7 +37,7 @@ class Attacks {
         {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? 3 : 0});
     run.Step();
   }
-  std::vector<int> Shots(std::string_view fire) {  // the frames that cost energy
+  std::vector<int> Shots(std::string_view fire) {  // the frames in which a shot leaves, which costs energy
     std::vector<int> frames;
     for (std::size_t i = 0; i < fire.size(); ++i) {
       const int64_t energy = run.Hero().DataEntity->CurrentMP;
@@ -46,7 +46,7 @@ class Attacks {
     }
     return frames;
   }
-  std::vector<int> Swings(std::string_view fire) {  // the frames in which one begins to hurt
+  std::vector<int> Swings(std::string_view fire) {  // the frames in which the effect of a swing appears, and hits
     std::vector<int> frames;
     std::set<int> seen;
     for (std::size_t i = 0; i < fire.size(); ++i) {
@@ -69,7 +69,7 @@ class Attacks {
   LevelRun run;
 };
 
-TEST(AttackStates, AGunShootsAtItsPaceAlsoAtAWall) {
+TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
   Attacks gun(80001);
   EXPECT_THAT(gun.Shots("p........"), ElementsAre(1));
   EXPECT_THAT(gun.Shots("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
@@ -80,7 +80,7 @@ TEST(AttackStates, AGunShootsAtItsPaceAlsoAtAWall) {
   EXPECT_EQ(gun.run.Hero().Position(), wall);
 }
 
-TEST(AttackStates, AChargeBecomesBullets) {
+TEST(AttackStates, ALongerChargeReleasesMoreBullets) {
   Attacks bow(88801, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
@@ -97,8 +97,8 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   }
 }
 
-// How long that clip takes is known to the figure alone.
-TEST(AttackStates, WhoChargesOnTheWayMovesHisLegsEachTime) {
+// AnimCfg has no length for the clip "BackCumulate". A speed of 0 would stop it.
+TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
   Attacks bow(80004);
   bow.run.stick = {1, 0};
   for (int charge = 0; charge < 3; ++charge) {
@@ -107,8 +107,9 @@ TEST(AttackStates, WhoChargesOnTheWayMovesHisLegsEachTime) {
   }
 }
 
-// He goes on with his shots and his charge. The clip for the way back shows one shot, the one ahead goes on by itself.
-TEST(AttackStates, WhoTurnsOnHisWayTurnsHisLegs) {
+// His shots and his charge go on. The clip for the way back starts again with each shot, the one for the way ahead
+// repeats itself.
+TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
     std::string ahead, back;
@@ -132,7 +133,7 @@ TEST(AttackStates, WhoTurnsOnHisWayTurnsHisLegs) {
     };
     weapon.Shots("phhh");
     EXPECT_THAT(clips(1, 3), ElementsAre(c.ahead));
-    EXPECT_THAT(clips(-1, 2), IsEmpty());  // he wavers
+    EXPECT_THAT(clips(-1, 2), IsEmpty());  // his stick wavers
     EXPECT_THAT(clips(1, 3), IsEmpty());
     EXPECT_THAT(clips(-1, 12), testing::AllOf(testing::SizeIs(c.clipsOnTheWayBack), testing::Each(c.back)));
     EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);
@@ -141,7 +142,7 @@ TEST(AttackStates, WhoTurnsOnHisWayTurnsHisLegs) {
 }
 
 // His stick points away from the monster, but he slides along the wall towards it.
-TEST(AttackStates, WhoSlidesAlongAWallMovesHisLegsTheWayHeGoes) {
+TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
   Attacks gun(80001);
   Player& hero = gun.run.Hero();
   gun.run.stick = {0, 1};
@@ -159,8 +160,9 @@ TEST(AttackStates, WhoSlidesAlongAWallMovesHisLegsTheWayHeGoes) {
   EXPECT_EQ(std::ranges::count_if(shown, turned), 1);
 }
 
-// The first bow begins its charge while the gun's shot still runs, and goes before it has drawn.
-TEST(AttackStates, AWeaponThatGoesTakesItsChargeAlong) {
+// The first bow begins its charge while the clip of the gun's shot still runs, and leaves his hand before it has
+// charged.
+TEST(AttackStates, AChargeEndsWhenTheHeroTakesAnotherWeapon) {
   Attacks gun(80001, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
@@ -181,7 +183,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNu
   EXPECT_GE(gun.FramesOf("Cumulate", "phhhhhhhhh"), 8);
 }
 
-TEST(AttackStates, WhoseWeaponIsStillOutTriesOnce) {
+TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
   Attacks gun(88802, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
@@ -196,7 +198,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBullet
   EXPECT_EQ(std::ranges::count(played, "AttackEnd", &LMEvent_AniPlay::AniName), 1);
 }
 
-TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
+TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
   Attacks sword(90001);
   EXPECT_EQ(sword.FramesOf("Skill", "p......................"), 6);
   EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
@@ -205,7 +207,7 @@ TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
   EXPECT_THAT(sword.Swings("p..p..................."), ElementsAre(1, 5));
 }
 
-TEST(AttackStates, ASwingEndsWithItsHeroAndWhenHeTakesAnotherWeapon) {
+TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
   for (const bool leaves : {false, true}) {
     Attacks sword(90001);
     Player& hero = sword.run.Hero();
@@ -218,7 +220,7 @@ TEST(AttackStates, ASwingEndsWithItsHeroAndWhenHeTakesAnotherWeapon) {
   }
 }
 
-TEST(AttackStates, ALungeCarriesAsFarAsItSays) {
+TEST(AttackStates, ALungeMovesTheHeroAsFarAsItsRowSays) {
   constexpr int lance = 98802;
   Attacks attacks(lance, [] {
     AddToSampleGame(R"(
@@ -233,7 +235,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
   EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);
 }
 
-TEST(AttackStates, AComboThatWasBrokenOffDoesNotGoOnInAShorterOne) {
+TEST(AttackStates, AnInterruptedComboBeginsAnewWithAWeaponOfFewerPhases) {
   constexpr int longCombo = 98801, shortCombo = 90001;
   Attacks sword(longCombo, [] {
     AddToSampleGame(R"(
