@@ -134,7 +134,7 @@ class Entity : public BaseEntity, public IAttackable {
   bool IsDizzy() const;
   void OnDizzy(bool stunned);  // CEntityData::UpdateDizzy tells that the first stun began, or the last one ended
 
-  // --- hits (hit_reaction.cpp)
+  // --- hits after the damage formulas (hit_reaction.cpp)
   void BeHit(const HpChange& hit);  // a positive number is damage, a negative one heals
   void BeHitAdd(HpChange change);   // the other way round: a positive number heals
   void ChangeHP(int64_t value);     // takes value HP away, or heals below 0. Skips shields, and never kills

@@ -53,7 +53,8 @@ void Player::DeadToSendGameOver() {
   gameOverSent = true;
   auto over = BuildGameOverEvent(true);
   if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
-  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), 10, 1, 0.3_fp);
+  constexpr FP zoom = 10, zoomTime = 1, slowMotion = 0.3_fp;
+  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), zoom, zoomTime, slowMotion);
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<Player>(this), over = std::move(over)](FP) {
         self->mWorldMgr->ResetZoomCamera();
@@ -67,7 +68,7 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   // In a team, this may be another hero: the last who died.
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
-  const CBattleData run = host.BattleData().Settled();
+  const CBattleData run = host.BattleData().Settled();  // with what is still on its way through the battle server
   const CWeaponComp& carried = *host.WeaponComp;
   std::vector<WeaponShown> weapons;
   for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));

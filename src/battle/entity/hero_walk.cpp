@@ -175,11 +175,11 @@ void MoveComp::UpdateAnimOnStand() {
 
 bool MoveComp::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() != M2L_PlayerPosDelta::Key) return false;
-  const auto* const question = &inEvent.As<M2L_PlayerPosDelta>();
+  const auto* const request = &inEvent.As<M2L_PlayerPosDelta>();
   Player& player = GetPlayer();
-  if (question->entityID != player.ID) return false;  // the component of that hero answers
+  if (request->entityID != player.ID) return false;  // the component of that hero answers
   if (!player.IsDead()) {
-    X2MBridge::Send_L2M_PlayerPosDelta(player.ID, AllowedStep(question->pos, question->posDelta), question->bPlayAnim);
+    X2MBridge::Send_L2M_PlayerPosDelta(player.ID, AllowedStep(request->pos, request->posDelta), request->bPlayAnim);
   }
   return true;
 }

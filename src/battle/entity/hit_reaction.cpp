@@ -37,6 +37,7 @@ void Entity::BeHit(const HpChange& hit) {
   const int sourceID = source ? source->ID : 0;
   CMapMgr* const map = CMapMgr::Get();
   const bool hero = TypeEntity == ETypeEntity::Hero, trap = TypeEntity == ETypeEntity::NeutralTrap;
+  // Some skills give a hero energy or HP for each hit on a monster, even if the hit has no effect.
   if (IsMonster() && map) map->DispatchEvent(EntityEvent::MonsterBeHit, 0, {Ref<BaseEntity>(this), sourceID});
   if (hit.bNeedFight && !hero && !trap) {
     const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
@@ -45,23 +46,23 @@ void Entity::BeHit(const HpChange& hit) {
   if (IsDead() || IsDisposed()) return;
 
   // --- how much damage is left? Below 0, the hit heals
-  int d = hit.num;
-  if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;
-  if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) d = 0;
-  if (!hero && BattleRun::Get().mHackAttack) d = 999999;
+  int damage = hit.num;
+  if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) damage = 0;
+  if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) damage = 0;
+  if (!hero && BattleRun::Get().mHackAttack) damage = 999999;
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
   if (hit.num >= 0 && !GetCanHitted()) return;                              // an invincible entity can still be healed
-  if (trap) d = 1;  // the HP of a trap are the number of hits that it stands
+  if (trap) damage = 1;  // the HP of a trap are the number of hits that it stands
   const FP more = DataEntity->attribute->BeHitAddPercent.Value();
-  if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {  // the over-shield takes this hit
+  if (damage >= 1 && DataEntity->CurOverShieldNum >= 1) {  // the over-shield takes this hit
     if (--DataEntity->CurOverShieldNum == 0) AddOverShieldEffect(false);
     AddOverShieldEndEffect();
-    d = 0;
-  } else if (d >= 1 && more > 0) {  // in 128 bits: hits that kill at once are near the largest int
-    d = int(std::min<Int128>(Int128(d) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
+    damage = 0;
+  } else if (damage >= 1 && more > 0) {  // in 128 bits: hits that kill at once are near the largest int
+    damage = int(std::min<Int128>(Int128(damage) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
   }
-  const int damage = DataEntity->ChangeDecreaseHurt(d);
-  const int lost = damage >= 1 ? DataEntity->ChangeShieldValue(damage, false) : damage;
+  const int reduced = DataEntity->ChangeDecreaseHurt(damage);
+  const int lost = reduced >= 1 ? DataEntity->ChangeShieldValue(reduced, false) : reduced;
 
   // --- HP, and the number over the entity's head
   const int64_t before = HPValue(), max = HPMaxValue();

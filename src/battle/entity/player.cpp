@@ -120,7 +120,7 @@ void Player::FrameTick() {
   if (!AnimInitOver) return;
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
   if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
-  if (IsTriggerFire()) {
+  if (IsTriggerFire()) {  // the states of a combo hear the first event, those of shots the second one
     if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
     DispatchEvent(EntityEvent::TrigAttack, 0);
   }
@@ -129,6 +129,7 @@ void Player::FrameTick() {
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
   const auto weapon = WeaponComp->GetCurWeaponData();  // a skill button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
+  // Each press attacks. While fire is held, the state of the attack goes on by itself, and starts again if it was left.
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
     if (!IsDizzy()) WeaponComp->Attack();
     isPrevAttack = true;

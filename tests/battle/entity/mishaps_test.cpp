@@ -1,5 +1,5 @@
-// Random events happen to random entities: hits, buffs, deaths, changes of the hero or the map. Each error that is
-// logged fails the test, and so does a crash.
+// Random events happen to random entities: hits, buffs, deaths, changes of the hero or the map. Each failure that
+// is reported fails the test, and so does a crash.
 #include <gtest/gtest.h>
 
 #include <random>
