@@ -80,7 +80,7 @@ class AniFSMMachine_entity : public Object {
  protected:
   Entity& entity;  // owns this through its animator
   AnimatorComp& ani;
-  const bool hero;
+  const bool hero;  // entity is one
 
  private:
   bool Enter(AniFSMState* target);

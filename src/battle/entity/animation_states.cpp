@@ -129,20 +129,21 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   speeds.resize(std::max<std::size_t>(speeds.size(), 10), 1);
 
   std::vector<Ref<AniFSMState>> states;
+  constexpr bool fades = true, cuts = false;  // how the view changes to the clip
   const auto add = [&](const char* name, const char* clip, FP speed, bool crossFade, AtEnd atEnd) {
     states.push_back(Make<SimpleState>(name, clip, ani, speed, entity, crossFade, atEnd));
   };
-  add("Idle", "Idle", speeds[0], true, AtEnd::Nothing);
-  add("Run", "Run", speeds[1], true, AtEnd::Nothing);
-  add("Hitted", "Hitted", speeds[2], false, AtEnd::Resume);
-  add("Dizzy", "Idle", speeds[9], false, AtEnd::Resume);
-  add("Dead", "Dead", 1, false, AtEnd::Nothing);
-  add("SkillEnd", "SkillEnd", 1, false, AtEnd::Resume);
-  add("Call", "Call", speeds[6], false, AtEnd::Resume);
-  add("Continuous", "Continuous", speeds[8], false, AtEnd::Nothing);
-  add("JumpPrev", "JumpPrev", 1, true, AtEnd::Nothing);
-  add("JumpEnd", "JumpEnd", 1, true, AtEnd::Idle);
-  add("Fell", "Fell", 1, false, AtEnd::Blow);
+  add("Idle", "Idle", speeds[0], fades, AtEnd::Nothing);
+  add("Run", "Run", speeds[1], fades, AtEnd::Nothing);
+  add("Hitted", "Hitted", speeds[2], cuts, AtEnd::Resume);
+  add("Dizzy", "Idle", speeds[9], cuts, AtEnd::Resume);
+  add("Dead", "Dead", 1, cuts, AtEnd::Nothing);
+  add("SkillEnd", "SkillEnd", 1, cuts, AtEnd::Resume);
+  add("Call", "Call", speeds[6], cuts, AtEnd::Resume);
+  add("Continuous", "Continuous", speeds[8], cuts, AtEnd::Nothing);
+  add("JumpPrev", "JumpPrev", 1, fades, AtEnd::Nothing);
+  add("JumpEnd", "JumpEnd", 1, fades, AtEnd::Idle);
+  add("Fell", "Fell", 1, cuts, AtEnd::Blow);
   states.push_back(MakePrepareState(entity, ani));
   for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
     states.push_back(Make<MonsterSkill>(name, ani, entity));
@@ -150,12 +151,12 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   if (hero) {
     for (auto& state : MakeHeroAttackStates(entity, ani, speeds[3], speeds[4])) states.push_back(std::move(state));
     for (auto& state : MakeChargeStates(entity, ani)) states.push_back(std::move(state));
-    add("Victory", "Victory", 1, true, AtEnd::Nothing);
-    add("Defeat", "Defeat", 1, true, AtEnd::Nothing);
+    add("Victory", "Victory", 1, fades, AtEnd::Nothing);
+    add("Defeat", "Defeat", 1, fades, AtEnd::Nothing);
   } else {
     states.push_back(Make<AttackPrev>(ani, speeds[3], entity));
     states.push_back(Make<SkillState>(ani, entity));
-    add("AttackEnd", "AttackEnd", speeds[4], false, AtEnd::Resume);
+    add("AttackEnd", "AttackEnd", speeds[4], cuts, AtEnd::Resume);
   }
   return states;
 }

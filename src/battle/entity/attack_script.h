@@ -34,7 +34,7 @@ class CAttackBase : public Object {
  private:
   void OnAttackActionEnd();
   void UnregistAttackEnd();
-  bool IsActAddFinish = false;  // listens to the weapon's Act_FightEnd
+  bool IsActAddFinish = false;  // listens to the weapon's Act_FightEnd, which only ends the listening
 };
 
 class CAttack : public CAttackBase {

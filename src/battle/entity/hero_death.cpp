@@ -20,7 +20,7 @@
 void Player::OnDead() {
   const bool team = BattleRun::Get().team;
   // The camera shows the last hero's death before the result comes. In a team it does so on all devices, since the
-  // battle pauses meanwhile.
+  // battle pauses meanwhile. This comes first, since Entity::OnDead() makes him count as dead.
   if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
   Button.WithdrawAll();

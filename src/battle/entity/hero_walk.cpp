@@ -67,7 +67,7 @@ void MoveComp::FrameTick() {
     const bool releasesSwing = !player.IsContinusAttackState &&
                                (state == "FowardCumulate" || state == "BackCumulate") && !player.IsTriggerFire() &&
                                weapon && weapon->WpType == WeaponType::Sword;
-    if (releasesSwing) weapons.AttackSword(weapon.Get());
+    if (releasesSwing) weapons.AttackSword(weapon.Get());  // if this starts no swing, UpdateAnimOnStand() tries again
     UpdateAnimOnStand();
     return;
   }

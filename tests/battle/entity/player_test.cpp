@@ -11,6 +11,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/teammate_revive.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
@@ -199,7 +200,7 @@ TEST_F(HeroTest, AppliesTheChangesThatComeWithHisInput) {
       input.oprateBuffs->nBuffId = 5001, input.oprateBuffs->bAdd = add;
     });
   };
-  const auto attribute = [&](int thousandths, uint8_t oper) {
+  const auto attribute = [&](int thousandths, uint8_t oper) {  // oper 1 adds, 2 subtracts
     come([&](TPlayerInputData& input) {
       input.oprateAttrs = Make<TPVPProperty>();
       input.oprateAttrs->PropName = 5, input.oprateAttrs->iPropValue = thousandths, input.oprateAttrs->oper = oper;
@@ -207,10 +208,10 @@ TEST_F(HeroTest, AppliesTheChangesThatComeWithHisInput) {
   };
 
   come([](TPlayerInputData&) {});
-  item(1, 30, true);
+  item(NoItem::Gold, 30, true);
   EXPECT_EQ(data.GetGold(), 30);
   hero.DataEntity->CurrentMP = 10;
-  item(3, 5, true);
+  item(NoItem::Mana, 5, true);
   EXPECT_EQ(hero.DataEntity->CurrentMP, 15);
   item(30101, 2, true);
   ASSERT_THAT(data.GetItemList(), SizeIs(1));
