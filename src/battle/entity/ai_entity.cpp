@@ -123,7 +123,7 @@ MonsterEntity::~MonsterEntity() = default;
 
 void MonsterEntity::OnBindPhysics(int id) { BindBody(id, 0.8_fp, CLayerMgr::Monster); }
 
-// Before the view is bound, since the main thread chooses it by the kind of the entity.
+// The kind has to be right before the view is bound, since the main thread reads it then.
 void MonsterEntity::OnBeforeBindView() {
   IsBoss = CMapMgr::IsBoss(IDType);
   if (IsBoss) TypeEntity = ETypeEntity::Boss;

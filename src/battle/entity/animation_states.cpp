@@ -53,7 +53,7 @@ class SimpleState : public AniFSMState {
   const AtEnd atEnd;
 };
 
-// "Skill01" to "Skill06", which most monsters use as they like.
+// "Skill01" to "Skill06", which each monster uses for its own attacks.
 class MonsterSkill : public AniFSMState {
  public:
   MonsterSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {

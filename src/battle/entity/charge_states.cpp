@@ -1,5 +1,6 @@
-// How a hero charges his weapon. First he prepares: "Prepare" if he stands, "FowardPrepare" and "BackPrepare" if he
-// walks. If fire is still held at the end of that clip, he charges until it is released, and then he attacks.
+// How a hero charges his weapon. With some weapons he first prepares: "Prepare" if he stands, "FowardPrepare" and
+// "BackPrepare" if he walks. If fire is still held at the end of that clip, he charges until it is released, and then
+// he attacks.
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -42,7 +42,8 @@ void AttackControl::RotateUpdate(Entity* target) {
 
 void AttackControl::UpdateProgress() {
   if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
-  // Without a target, a monster turns only while it walks: walks may go straight ahead, and would miss their goal.
+  // Without a target, a monster turns only while it walks. It walks the way it faces, and would miss its goal
+  // otherwise.
   if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
   updateangley = RotateAngle;
   RotateDir();

@@ -36,8 +36,11 @@ class LivingEntity : public testing::Test {
   Ref<MonsterEntity> Add(int id = dummy, TSVector position = {6, 0, -5}) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Hit(Entity& target, int num, FP backRatio = 0, bool bNeedFight = false) {
-    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .backRatio = backRatio, .bNeedFight = bNeedFight});
+  void Hit(Entity& target, int num, FP backRatio = 0) {
+    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .backRatio = backRatio, .bNeedFight = false});
+  }
+  void HitIfTheRoomFights(Entity& target, int num) {  // it doesn't
+    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .bNeedFight = true});
   }
   std::vector<int> Shown() {  // the numbers over the heads
     run.Step();
@@ -70,7 +73,7 @@ TEST_F(LivingEntity, LetsAHeroWalkAwayWhenItAppearsOnHim) {
 
 TEST_F(LivingEntity, LosesHpByHitsUntilItDies) {
   const auto monster = Add();
-  Hit(*monster, 20, 0, true);  // counts only in a fight
+  HitIfTheRoomFights(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 50);
   EXPECT_THAT(Shown(), IsEmpty());
   Hit(*monster, 20);
@@ -99,7 +102,7 @@ TEST_F(LivingEntity, TakesNoDamageFromOneHitAfterHealingBeyondItsMaximum) {
   EXPECT_EQ(data.CurOverShieldNum, 1);
   Hit(hero, 40);
   EXPECT_EQ(hero.HPValue(), full);
-  Hit(hero, 40, 0, true);  // heroes are hurt in quiet rooms, too
+  HitIfTheRoomFights(hero, 40);  // heroes are hurt without a fight, too
   EXPECT_EQ(hero.HPValue(), full - 40);
   hero.IsInvincible = true;
   Hit(hero, 40);
