@@ -267,7 +267,7 @@ void AniFSMMachine_entity::PlayAni(RawClip clip) {
   if (!_arrRawState[0]) {
     for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(ani, entity);
   }
-  Ref<AniFSMState>& free = _arrRawState[_curState == _arrRawState[0]];
+  Ref<AniFSMState>& free = _arrRawState[_curState == _arrRawState[0]];  // the one that isn't the current state
   AddState(free);
   static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
   ChangeState("RAW");

@@ -22,6 +22,7 @@ Entity* Entity::AttackTarget() {
   Entity* const found = TypeEntity == ETypeEntity::Assist ? mWorldMgr->FindTargetInRange(*this, GetAttackRange())
                                                           : mWorldMgr->FindTarget(*this, everywhere);
   _AttackTarget = found;
+  // If the nearest hero is invisible, a monster has no target, even if another hero is near.
   return found && found->CanBeHatred && !found->IsInvisible ? found : nullptr;
 }
 

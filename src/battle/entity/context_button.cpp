@@ -55,6 +55,7 @@ void ContextButton::Choose() {
   }
   if (nearest == holder) return;
   if (ContextThing* const before = std::exchange(holder, nearest)) before->OnButton(hero, false);
+  // A wish of the main core has no entity of its own.
   BaseEntity* const target = holder && &holder->Thing() != &hero ? &holder->Thing() : nullptr;
   hero.OptTarget = Ref(target);
   hero.SetSkillBtnState(holder ? holder->Use() : SkillBtnState::eNull);

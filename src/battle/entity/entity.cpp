@@ -58,6 +58,7 @@ void Entity::CallAwake() {
   DataEntity->Init(*this, IDType);
   DataEntity->attribute->OnMoveSpeedUpdate = [this] { OnMoveSpeedUpdate(); };
   OnMoveSpeedUpdate();
+  // A cell is "1000": thousandths of a unit a second.
   HitBackRatio = Data_table ? FP(ParseInt(Data_table->sBackRatio).value_or(0)) / 1000 : FP(0);
   mTimerSys = TimerSystem::Get();
   AddController<CBuffMgr>();
@@ -73,6 +74,7 @@ void Entity::CallAwake() {
 
 void Entity::CallStart() {
   BaseEntity::CallStart();
+  // Gives a hero's bar its first values.
   mTimerSys->AddDelayToTrrgger([self = Ref<Entity>(this)](FP) { self->SendChangeHPView(0); }, LogicFrameDeltaFP * 2);
 }
 
@@ -392,7 +394,7 @@ void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishC
               if (!self->IsDisposed()) self->SetActive(true);
               done();
             },
-            0.2_fp);  // the effect's flash hides that he comes out of nothing
+            0.2_fp);  // the body comes a moment after the flash
       },
       waitTime);
 }

@@ -10,7 +10,7 @@
 #include "shell/events/hud.h"
 #include "shell/post.h"
 
-Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }
+Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }  // only heroes have this component
 
 void CReviveComp::CallStart() {
   constexpr int reviveTime = 1001;  // id of a global setting
