@@ -22,6 +22,7 @@ struct Link {
   std::string_view from;
   std::initializer_list<std::string_view> to;
 };
+// All charge states have the same followers. This is a macro, since each row of the table needs a list of its own.
 #define CHARGE_LINKS                                                                                          \
   {                                                                                                           \
     "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \

@@ -107,6 +107,7 @@ void MoveComp::ChangeAni(std::string_view name) {
   if (GetPlayer().AnimComp->AniFSMMachine->CurStateName() != name) ForceState(name, true);
 }
 
+// step: what obstacles have left of it. 0: he pushes his stick, but a wall stops him.
 void MoveComp::UpdateAnimOnRun(TSVector step) {
   const bool moved = step != TSVector::zero;
   Player& player = GetPlayer();

@@ -17,7 +17,7 @@ void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args)
   const CAttributeBase& attribute = *DataEntity->attribute;
   if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);  // heals
   const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
-  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
+  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;  // 0 draws nothing
   const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
   if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
 }
