@@ -16,7 +16,6 @@ BaseEntity::BaseEntity() : Object(&worldLeftovers), transform(Make<CustomTSTrans
 BaseEntity::~BaseEntity() = default;
 
 void BaseEntity::SetIsDeleate(bool value) {
-  if (value && DebugOnDel) DebugOnDel();
   if (!IsDisposed()) stage = value ? Stage::Leaves : Stage::Lives;
 }
 
@@ -29,7 +28,6 @@ std::string BaseEntity::ToString() const { return std::to_string(IDType) + " #" 
 
 void BaseEntity::CallAwake() {
   mWorldMgr = WorldMgr::Get();
-  if (mWorldMgr) CreateTick = mWorldMgr->CurTick;
   const auto comps = mComs;
   for (const auto& com : comps) com->CallAwake();
 }
@@ -72,15 +70,10 @@ void BaseEntity::Dispose() {
 void BaseEntity::DisposeCustom() {
   if (unbound) return;
   unbound = true;
-  const auto unbind = [this] {
+  OnAddCacheFuncList([this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
     ForgetView();
-  };
-  if (mViewBinded) {
-    unbind();
-  } else {
-    mCacheFuncList.push_back(unbind);
-  }
+  });
 }
 
 void BaseEntity::DisposeLogicGo() {
@@ -90,7 +83,6 @@ void BaseEntity::DisposeLogicGo() {
 void BaseEntity::OnDispose() { DisposeFollowEntities(); }
 
 void BaseEntity::CallDestroy() {
-  if (mWorldMgr) DestroyTick = mWorldMgr->CurTick;
   const auto comps = mComs;
   for (const auto& com : comps) com->CallDestroy();
 }
@@ -98,7 +90,6 @@ void BaseEntity::CallDestroy() {
 void BaseEntity::LetGo() {
   FollowEntities.clear();
   mComs.clear();
-  DebugOnDel = {};
   End();
 }
 
@@ -183,11 +174,11 @@ void BaseEntity::TrigFuncList() {
 
 // What its view must not miss, however late it comes.
 void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
-  if (!action) return;
-  if (mViewBinded)
+  if (mViewBinded) {
     action();
-  else
+  } else {
     mCacheFuncList.push_back(std::move(action));
+  }
 }
 
 void BaseEntity::SetActive(bool bActive) {
@@ -196,23 +187,19 @@ void BaseEntity::SetActive(bool bActive) {
       [this, bActive] { X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive}); });
 }
 
-void BaseEntity::SetScale(FP scale, bool isDelayCall) {
-  if (!isDelayCall) OnSetScaleBefore(scale);
-  if (!mViewBinded) {
-    mCacheFuncList.push_back([this, scale] { SetScale(scale, true); });
-    return;
-  }
-  X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .Scale = scale});
-  OnSetScale(scale);
+void BaseEntity::SetScale(FP scale) {
+  OnSetScaleBefore(scale);
+  OnAddCacheFuncList([this, scale] {
+    X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .Scale = scale});
+    OnSetScale(scale);
+  });
 }
 
 void BaseEntity::SetScale(TSVector scale) {
-  if (!mViewBinded) {
-    mCacheFuncList.push_back([this, scale] { SetScale(scale); });
-    return;
-  }
-  X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .ScaleVec = scale, .useVector = true});
-  OnSetScaleVec(scale);
+  OnAddCacheFuncList([this, scale] {
+    X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .ScaleVec = scale, .useVector = true});
+    OnSetScaleVec(scale);
+  });
 }
 
 void BaseEntity::SetHide(bool bHide, bool andBody) {

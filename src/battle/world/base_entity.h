@@ -22,7 +22,6 @@ class BaseEntity : public Object, public IRollbackAble {
   int IDType = 0;  // the row of the config
   int typeID = 0;  // IDType folded, where config ids share a class but are ticked apart
   ETypeEntity TypeEntity = ETypeEntity::Empty;
-  int CreateTick = 0, DestroyTick = 0;
   FP RotateSpd = 2, MoveSpd = 5;
   Ref<CustomTSTransform> transform;
   Ref<LogicGo> GoLogic;             // the body, where there is one
@@ -33,7 +32,6 @@ class BaseEntity : public Object, public IRollbackAble {
   bool StandsStill = false;  // needs no ticks
   FP DelayDisposeTime = 2;   // how long a follower stays
   bool EndWithHost = true;
-  std::function<void()> DebugOnDel;
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
@@ -54,7 +52,6 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void CallAwake();
   virtual void CallStart();
   virtual void OnBindView();  // whenever the view reports, before the start or after it
-  virtual void CallUpdate();
   virtual void FrameTick();   // may dispose the entity: who goes on after it asks IsDisposed
   virtual void DisposeAll();  // each step acts once, the call may come again
   virtual void DisposeLogicGo();
@@ -77,7 +74,7 @@ class BaseEntity : public Object, public IRollbackAble {
 
   // --- view: what is asked before it is bound waits for it
   virtual void SetActive(bool bActive);
-  void SetScale(FP scale, bool isDelayCall = false);
+  void SetScale(FP scale);
   void SetScale(TSVector scale);
   void SetHide(bool bHide, bool andBody = true);  // nothing hits a hidden body, or stops at it
   bool IsHidden() const { return hidden; }
@@ -88,6 +85,9 @@ class BaseEntity : public Object, public IRollbackAble {
   void AddFollowEntity(BaseEntity& ent);
   void RemoveFollowEntity(BaseEntity& ent);
   void DisposeFollowEntities();
+
+  // --- nothing here calls these
+  virtual void CallUpdate();
 
  protected:
   virtual void OnBindComps();  // the base first, then one's own
@@ -126,9 +126,7 @@ class BaseEntity : public Object, public IRollbackAble {
 };
 
 // None, dead, marked or disposed. Whatever acts later than it was asked to tests this first.
-inline bool IsGone(const BaseEntity* entity) {
-  return !entity || entity->IsDead() || entity->IsDeleate() || entity->IsDisposed();
-}
+inline bool IsGone(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsDeleate(); }
 
 // --- nothing here calls these
 bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false without either

@@ -10,11 +10,13 @@ class BaseComponent : public Object, public IRollbackAble {
 
   virtual void CallAwake() {}
   virtual void CallStart() {}
-  virtual void CallUpdate() {}
   virtual void CallDestroy() {}
   virtual void BindEntity(BaseEntity& ent);
   virtual void UnBindEntity() { mEntity = nullptr; }  // the transform stays: who was unbound may still read it
   virtual void FrameTick() {}
+
+  // --- nothing here calls these
+  virtual void CallUpdate() {}
 
  protected:
   Ref<CustomTSTransform> transform;

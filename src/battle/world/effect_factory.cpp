@@ -37,7 +37,6 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
     effect.AutoDeleteLogic = true;
     effect.SetAutoDeletTime(args.AutoDeletLogic);
   }
-  effect.EnableThroughWall = args.enableThroughWall;
   effect.EnableHurt = args.enableHurt;
   effect.ExtraHurt = args.extraHurt;
   effect.center = args.center;

@@ -68,7 +68,7 @@ void GameMgr::CallAwake() {
   MgrContainer = std::make_unique<BaseMgrContainer>();
   const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
                             Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
-  for (const auto& mgr : mgrs) MgrContainer->RegisterMgr(mgr, true);
+  for (const auto& mgr : mgrs) MgrContainer->RegisterMgr(mgr);
   worldMgr = Make<WorldMgr>();
   mMgrs = MgrContainer->GetAllMgrs();
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallAwake(); });
@@ -82,7 +82,7 @@ void GameMgr::CallStart() {
 void GameMgr::Publish() const {
   GameClockState& state = gameClockState;
   if (const TimerSystem* const timer = TimerSystem::Get()) state.aliveTime = timer->AliveTime().raw;
-  if (const RandomMgr* const random = GetRandomMgr()) state.seed = random->GetSeedForTest();
+  if (const RandomMgr* const random = GetRandomMgr()) state.seed = random->Seed();
   if (const CMapMgr* const map = GetMgr<CMapMgr>()) {
     state.curMapIndex = map->CurMapIndex;
     state.stage = map->CurStage();

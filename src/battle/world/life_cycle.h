@@ -31,7 +31,7 @@ class BaseMgrContainer {
  public:
   virtual ~BaseMgrContainer() = default;
 
-  void RegisterMgr(Ref<IMgr> mgr, bool bOverride);
+  void RegisterMgr(Ref<IMgr> mgr) { mMgrs.push_back(std::move(mgr)); }  // of a class that is new here
   const std::vector<Ref<IMgr>>& GetAllMgrs() const { return mMgrs; }
 
   template <class T>

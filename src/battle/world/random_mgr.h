@@ -24,7 +24,6 @@ class RandomMgr : public IMgr {
 
   uint64_t Seed() const { return tsRand.randSeed; }
   void SetSeed(uint64_t seed) { tsRand.randSeed = seed; }
-  uint64_t GetSeedForTest() const { return Seed(); }
 
   uint32_t Next() { return tsRand.Next(); }
   uint32_t Next(uint32_t max) { return max ? Next() % max : 0; }
@@ -37,6 +36,7 @@ class RandomMgr : public IMgr {
   void RollbackTo(int frame) override;  // a Failure when it was not saved
 
   // --- nothing here calls these
+  uint64_t GetSeedForTest() const { return Seed(); }
   FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
 
  private:

@@ -75,7 +75,7 @@ void EntityShow::Add(BaseEntity& entity) {
 void EntityShow::EndPass(int tick) {
   if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
   publishedTick = tick;
-  const auto hasEnded = [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); };
+  const auto hasEnded = [](const auto& entity) { return entity->IsDeleate(); };
   const auto table = Make<Table>();
   for (const auto& entity : entities) {
     if (!hasEnded(entity)) entity->FillShown(table->all.emplace_back());

@@ -57,7 +57,6 @@ struct EffectArgs {
   int extraHurtMask = 0;
   int firstHurtDelay = 0;  // ms
   bool enableHurt = true;
-  bool enableThroughWall = true;
   int extraHurt = 0;
   bool isFromWeapon = false;
 };
