@@ -44,7 +44,6 @@ struct CAttackData {
   std::shared_ptr<CAttackBulletData> bulletdata;
   EAttackSource sourcetype = EAttackSource::eBullet;
   GameBattleElementEnum elementType = GameBattleElementEnum::eNone;
-  int idSource = 0;  // the effect shown on the one who is hit
   int idBuff = 0;
   FP attackRatio = 1;                                  // the damage formulas multiply by it
   std::vector<GameBattleTransle::BuffStruct> debuffs;  // come after the blow, unless it kills
@@ -57,11 +56,9 @@ struct CAttackedData {
   FP backtatio = 1;
   Ref<BulletBaseEntity> bullet;
   EAttackType hittype = EAttackType::Normal;
-  bool IsBati = false;  // super armour
 
   bool GetCanHitted() const { return type != EAttackedType::eInvincible; }
   bool GetPlayHitted() const { return type != EAttackedType::eDefence; }
-  FP Angle() const;  // of the bullet; 0 without one
 
   // --- nothing here calls these
   void AddBackRatio(FP ratio) { backtatio *= ratio; }

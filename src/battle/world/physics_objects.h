@@ -9,10 +9,6 @@
 #include "battle/world/layer_collisions.h"
 #include "platform/physics.h"
 
-struct LayerConst {
-  static constexpr int Ground = 1;
-};
-
 class LogicCompBase : public BaseComponent {
  public:
   LogicGo* gameObject = nullptr;  // owns this component

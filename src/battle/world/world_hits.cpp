@@ -42,8 +42,7 @@ void WorldHits::SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, 
 }
 
 void WorldHits::SendHit_Skill(Entity* target, int64_t beforehit) {
-  const int effect = target && target->Data_table ? target->Data_table->iHittedEffectID : 0;
-  SendHit(target, {.attack_Before = beforehit, .sourcetype = EAttackSource::eSkill, .idSource = effect});
+  SendHit(target, {.attack_Before = beforehit, .sourcetype = EAttackSource::eSkill});
 }
 
 void WorldHits::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
@@ -149,15 +148,11 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   snapshot->SrcWeaponType = args.isNearAttack ? WeaponType::Sword : WeaponType::Gun;
   bullet->AttrSet(snapshot);
 
-  CBulletDataMgr& data = bullet->DataMgr();
-  if (data.RunningAtkData) {
-    data.TargHitData = data.RunningAtkData->GetAttackStruct();
-    const auto record = std::make_shared<CAttackBulletData>();
-    record->weaponCfg = bullet->WeaponCfg;
-    record->bulletObj = bullet;
-    SendHit_Bullet(&EntTarget, &Caller, data.TargHitData.attack_Before, record);
-    data.RunningAtkData->AddDebuffsToTarget(EntTarget);
-  }
+  const auto record = std::make_shared<CAttackBulletData>();
+  record->weaponCfg = bullet->WeaponCfg;
+  record->bulletObj = bullet;
+  SendHit_Bullet(&EntTarget, &Caller, snapshot->GetAttackStruct().attack_Before, record);
+  snapshot->AddDebuffsToTarget(EntTarget);
   constexpr int plainHit = 4000098;
   EntTarget.PlayEffect(args.HittedFxID != 0 ? args.HittedFxID : plainHit);
 }
