@@ -130,20 +130,8 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   entity.ID = IDMgr::GenID();
   entity.IDType = entID;
   Place(entity, position, rot);
-  if (dynamic_cast<MonsterEntity*>(&entity)) entity.TypeEntity = ETypeEntity::Monster;
-  if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) {
-    assist->CallerEntity = Ref(entOwner);
-    assist->TypeEntity = ETypeEntity::Assist;
-  }
-  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) {
-    bullet->TypeEntity = ETypeEntity::Bullet;
-    bullet->EntityOwn = Ref(entOwner);
-  }
-  if (dynamic_cast<Player*>(&entity)) entity.TypeEntity = ETypeEntity::Hero;
-  if (auto* const part = dynamic_cast<EntityComp*>(&entity)) {
-    part->TypeEntity = ETypeEntity::EntityComp;
-    if (entOwner) part->SetOwner(entOwner);
-  }
+  if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) assist->CallerEntity = Ref(entOwner);
+  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) bullet->EntityOwn = Ref(entOwner);
   entity.BeforeBindView();
   Shown.Add(entity);
   Shown.TellLater(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
