@@ -12,7 +12,6 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
-#include "config/tables/characters.h"
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
@@ -130,8 +129,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
     shot.critFac = weapon->GetCritFac();
     if (!args.isNoneWeapon && args.setHitBack) {
       EntTarget.ExtraBackRatio =
-          weapon->GetBackRatio() +
-          (bullet->WeaponCfg ? FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000 : FP(0));
+          weapon->GetBackRatio() + FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000;
     }
     if (args.isNearAttack) {
       shot.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
