@@ -29,8 +29,8 @@ struct BattleFiles : testing::Test {
   const Ref<ConfigMgr> files = Make<ConfigMgr>();
 };
 
-TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
-  const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);
+TEST_F(BattleFiles, GiveBodiesAndClipsUnlessAFileIsMissingOrDamaged) {
+  const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);  // the fields of CustomColliderData
   for (const int id : {119901, 119902}) Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
   Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
   Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119905), File(2, 0, 500, 0, 300, 1000, 300));
@@ -42,7 +42,7 @@ TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
   ASSERT_TRUE(body);
   EXPECT_EQ(std::tuple(body->ColliderType, body->centerY, body->x, body->y),
             std::tuple(CostomColliderType::Capsule, 500, 300, 1000));
-  EXPECT_FALSE(files->GetColliderData(119902));  // has one, and is not to have it
+  EXPECT_FALSE(files->GetColliderData(119902));  // there is a file, but iReadCollider is 0
   EXPECT_FALSE(files->GetColliderData(119903) || files->GetColliderData(119904) || files->GetColliderData(119905));
   const auto clips = files->GetAnimatorCfg(119901);
   ASSERT_TRUE(clips);
@@ -54,7 +54,7 @@ TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
                                    StartsWith("ColliderCfg/ColliderCfg_119905"), StartsWith("AnimCfg/AnimCfg_119902")));
 }
 
-TEST_F(BattleFiles, KeepTheMapsOfTheFirstChapterUntilTheEnd) {
+TEST_F(BattleFiles, KeepTheMapsOfAllLevelsUntilCallDestroy) {
   const std::string map = "Map/Cfg/eChapter/Main1/OldRoad";
   LoadSampleGame();
   files->CallAwake();

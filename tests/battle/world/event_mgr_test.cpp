@@ -38,31 +38,31 @@ struct EventBus : testing::Test {
   std::vector<std::string> heard;
 };
 
-TEST_F(EventBus, ReachesLongerKeysWhenNobodyHasTheKeyItself) {
+TEST_F(EventBus, ReachesLongerKeysWhenNobodyHasRegisteredTheKey) {
   const auto first = Add("a", "Gone12"), second = Add("b", "Gone13");
   Add("c", "Other");
   EXPECT_THAT(Dispatch("Gone"), ElementsAre("a:Gone12", "b:Gone13"));
   EXPECT_THAT(Dispatch("Gone12"), ElementsAre("a:Gone12"));
   EXPECT_THAT(Dispatch("gone"), IsEmpty());
 
-  bus->RemoveEvent("Gone12", {first.Get(), &Listener::Hear});  // the key stays, without anybody
+  bus->RemoveEvent("Gone12", {first.Get(), &Listener::Hear});  // the bus still knows the key
   EXPECT_THAT(Dispatch("Gone12"), IsEmpty());
   bus->RemoveEvent("Gone12");
   bus->RemoveEvent("Other");
-  Add("d", "Gone14"), Add("e", "Gone15");  // they take the places of those that went last
+  Add("d", "Gone14"), Add("e", "Gone15");  // they take the places of "Other" and "Gone12"
   EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13", "d:Gone14"));
 
   second->act = [&] { bus->RemoveEvent("Gone14"); };
   EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13"));
 }
 
-TEST_F(EventBus, WalksItsListAsItChanges) {
+TEST_F(EventBus, CallsHandlersThatAreAddedDuringTheEvent) {
   const auto a = Add("a", "Key"), b = Add("b", "Key");
-  bus->AddEvent("Key", {a.Get(), &Listener::Hear});  // once is enough
+  bus->AddEvent("Key", {a.Get(), &Listener::Hear});  // has no effect: it is there already
   Add("c", "Key");
   a->act = [&] {
     a->act = {};
-    bus->RemoveEvent("Key", {a.Get(), &Listener::Hear});  // the next one misses this event
+    bus->RemoveEvent("Key", {a.Get(), &Listener::Hear});  // so b misses this event
     Add("d", "Key");
     throw Failure("broken listener");
   };

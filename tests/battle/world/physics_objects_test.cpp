@@ -12,6 +12,7 @@ using testing::ElementsAre;
 
 namespace {
 
+// An entity that notes the ids of the bodies that it touches, and with a minus those that it doesn't touch any more.
 struct Thing : BaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision& col) override {
     met.push_back(col.gameObject->ID);
@@ -54,21 +55,21 @@ struct PhysicsObjectsTest : testing::Test {
   }
 };
 
-TEST_F(PhysicsObjectsTest, EntitiesHearWhomTheyTouch) {
+TEST_F(PhysicsObjectsTest, TellsEntitiesWhatTheyTouchUntilTheirBodyIsRemoved) {
   Thing &a = Add(1, {}), &b = Add(2, {0.8_fp, 0, 0}), &c = Add(3, {0, 0, 0.9_fp});
-  a.endAtOnce = true;  // in the middle of the step: what it touches besides hears nothing of it
+  a.endAtOnce = true;  // a loses its body while it is told of b, so c hears nothing of a
   world->UpdateStep();
   EXPECT_THAT(a.met, ElementsAre(2));
   EXPECT_THAT(b.met, ElementsAre(3));
   EXPECT_THAT(c.met, ElementsAre(2));
-  EXPECT_EQ(a.Position(), TSVector::zero);  // whoever has no body any more still has a place
+  EXPECT_EQ(a.Position(), TSVector::zero);  // the entity has a place without a body, too
   c.SetPosition({0, 0, 5});
   world->UpdateStep();
   EXPECT_THAT(b.met, ElementsAre(3, -3));
   EXPECT_GE(b.point.x, 0.3_fp);
 }
 
-TEST_F(PhysicsObjectsTest, ANewBodyFollowsAlsoOnceTheFormerOneIsFreed) {
+TEST_F(PhysicsObjectsTest, MovesTheNewBodyWhenTheOldOneHasBeenFreed) {
   Thing& thing = Add(1, {});
   thing.GoLogic = Make<LogicGo>(2);
   thing.GoLogic->AddComponent(thing.transform);
@@ -79,7 +80,7 @@ TEST_F(PhysicsObjectsTest, ANewBodyFollowsAlsoOnceTheFormerOneIsFreed) {
   EXPECT_THAT(Hits({0, 0, 3}, TSVector::forward, ~0U), ElementsAre(2));
 }
 
-TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
+TEST_F(PhysicsObjectsTest, MovesAndScalesBoxesButOnlyMovesCapsules) {
   const auto box = Make<CustomTSBoxCollider>();
   const auto capsule = Make<CustomTSCapsuleCollider>();
   const auto cone = Make<CustomTSConeCollider>();
@@ -98,7 +99,7 @@ TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
     thing->transform->SetScale(TSVector::one * 3);
     thing->transform->FrameTick();
   }
-  EXPECT_EQ(box->Low(), (TSVector{4.5_fp, -1.5_fp, 3.5_fp}));  // the centre moves out as well
+  EXPECT_EQ(box->Low(), (TSVector{4.5_fp, -1.5_fp, 3.5_fp}));  // its centre is scaled, too
   EXPECT_EQ(capsule->Low(), (TSVector{4.5_fp, -1, -0.5_fp}));  // a capsule keeps its size
   box->SetSize({1, 1, 2});
   EXPECT_EQ(box->High(), (TSVector{7.5_fp, 1.5_fp, 8}));
@@ -106,7 +107,7 @@ TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
   EXPECT_EQ(cone->High(), (TSVector{0.5_fp, 1.5_fp, 0.5_fp}));  // its whole height is 3
 }
 
-TEST_F(PhysicsObjectsTest, TransformsTurnAndMoveOnTheirOwnAxes) {
+TEST_F(PhysicsObjectsTest, TurnsAndMovesTransformsOnTheirOwnAxes) {
   Thing& thing = Add(1, {1, 0, 0});
   CustomTSTransform& transform = *thing.transform;
   transform.LookAt({4, 0, 0});
@@ -123,7 +124,7 @@ TEST_F(PhysicsObjectsTest, TransformsTurnAndMoveOnTheirOwnAxes) {
   EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "/"), 3.5_fp);
 }
 
-TEST(CollisionConfig, EveryPairOfLayersHasItsOwnEntry) {
+TEST(CollisionConfig, HasAFlagForEachPairOfLayers) {
   std::set<std::string> files;
   for (int a = 0; a < 30; ++a) {
     for (int b = a; b < 30; ++b) {

@@ -1,4 +1,4 @@
-// What the order of a battle hangs on: its chance and its clock.
+// The random numbers and the clock of a battle.
 #include <gmock/gmock.h>
 
 #include "battle/world/frame_time.h"
@@ -10,7 +10,7 @@
 
 using testing::ElementsAre;
 
-TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
+TEST(RandomMgr, DrawsTheSameNumbersFromTheSameSeed) {
   RandomMgr random;
   EXPECT_EQ(random.Next(), 286251u);
   EXPECT_EQ(random.Seed(), 18759795318u);
@@ -26,7 +26,7 @@ TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
   EXPECT_EQ(first([&] { return random.NextFP(); }), FP(286251) / 2147483647);
   EXPECT_EQ(first([&] { return random.Range(INT32_MIN, INT32_MAX); }), INT32_MIN + 286251);
 
-  random.SetSeed(5);  // nothing to choose from, nothing drawn
+  random.SetSeed(5);  // with nothing to choose from, the seed stays the same
   EXPECT_EQ(random.Range(5, 6), 5);
   EXPECT_EQ(random.Range(6, 5), 6);
   EXPECT_THROW((void)random.Range(2_fp, 1_fp), Failure);
@@ -43,7 +43,7 @@ TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
   EXPECT_THROW(random.RollbackTo(4), Failure);
 }
 
-TEST(WeightRandom, DrawsFromTheBattlesChance) {
+TEST(WeightRandom, DrawsByWeightFromTheNumbersOfTheBattle) {
   RandomMgr random;
   WeightRandom<> picker;
   EXPECT_THROW(picker.GetRandom(), Failure);
@@ -88,14 +88,14 @@ struct Updater : Object {
   int calls = 0;
 };
 
-TEST_F(TimerTest, DelaysFireInTheFirstFrameThatReachesThem) {
+TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
   After(0.2_fp, "0.2 s");
   After(0, "at once");
   After(LogicFrameDeltaFP, "one frame");
   After(FP(66) / 1000, "66 ms");  // a little longer than the frame
   const uint64_t undone = After(0, "undone");
   timer->RemoveDelay(undone);
-  EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // what was asked for last comes first
+  EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // the last added is called first
   EXPECT_THAT(Tick(), ElementsAre("66 ms"));
   EXPECT_THAT(Tick(), ElementsAre());
   EXPECT_THAT(Tick(), ElementsAre("0.2 s"));
@@ -103,7 +103,7 @@ TEST_F(TimerTest, DelaysFireInTheFirstFrameThatReachesThem) {
   EXPECT_EQ(timer->AliveTime().raw, 28346784100);
 }
 
-TEST_F(TimerTest, ActionsMayChangeTheList) {
+TEST_F(TimerTest, LetsAnActionAddAndRemoveOthers) {
   const uint64_t a = After(0, "a"), b = After(0, "b");
   timer->AddDelayToTrrgger(
       [&](FP) {
@@ -119,7 +119,7 @@ TEST_F(TimerTest, ActionsMayChangeTheList) {
   EXPECT_THAT(Tick(), ElementsAre());
 }
 
-TEST_F(TimerTest, HandlersAreEqualByOwnerAndFunction) {
+TEST_F(TimerTest, RemovesHandlersWithTheSameObjectAndFunction) {
   const auto updater = Make<Updater>(), other = Make<Updater>();
   const Handler<FP> tick(updater.Get(), &Updater::Tick);
   timer->AddToUpdater(tick);

@@ -9,11 +9,11 @@ struct Participant : Object, IRollbackAble {
   int saved = 0;
 };
 
-TEST(Rollback, DrivesThoseWhoWereThereAtTheFirstPass) {
+TEST(Rollback, CallsWhatWasRegisteredBeforeTheFirstCall) {
   const auto first = Make<Participant>(), late = Make<Participant>();
   const auto all = Make<RollbackMgr>();
   all->Register(first);
-  all->Register(all);  // itself: never
+  all->Register(all);  // has no effect, nor has the next one
   all->Register(nullptr);
   all->TakeSnapShot(5);
   all->Register(late);

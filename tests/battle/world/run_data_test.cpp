@@ -1,4 +1,4 @@
-// What a hero gathers in a run, and the bar of the boss.
+// The gold and the bag of a run, and the life bar of the boss.
 #include <gmock/gmock.h>
 
 #include "battle/world/battle_data.h"
@@ -23,18 +23,18 @@ struct RunData : testing::Test {
   CBattleData& data = run.Hero().BattleData();
 };
 
-TEST_F(RunData, ABagHoldsStacks) {
+TEST_F(RunData, TakesItemsOutOfTheFirstStackAndAddsThemToIt) {
   data.InitItemFromBackpack(std::vector<PropData>{
       {.Numebr = 5, .IiD = bread}, {.Numebr = 5, .IiD = bread}, {.Numebr = 0, .IiD = stew}, {.Numebr = 1, .IiD = 0}});
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 5), std::pair(bread, 5)));
   data.RemoveItemInternal(bread, 1, 0);
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 4), std::pair(bread, 5)));
   data.RemoveItemInternal(bread, 4, 0);
-  data.RemoveItemInternal(bread, 1, 99);  // another one's
+  data.RemoveItemInternal(bread, 1, 99);  // no bread has this unique id
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 5)));
   data.AddItem({.Numebr = 2, .IiD = bread});
   data.AddItem({.Numebr = 1, .IiD = bread, .Wear = 60, .UID = 99});
-  data.AddItem({.Numebr = 1, .IiD = 999999});  // there is no such thing
+  data.AddItem({.Numebr = 1, .IiD = 999999});  // not in the item table
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 7), std::pair(bread, 1)));
   data.UpdateItemWear({.Numebr = 1, .IiD = bread, .Wear = 0, .UID = 99});
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 7)));
@@ -44,7 +44,7 @@ TEST_F(RunData, ABagHoldsStacks) {
   EXPECT_THAT(Bag(), IsEmpty());
 }
 
-TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
+TEST_F(RunData, QueuesWhatIsGainedUntilAFrameBringsItBackInATeam) {
   data.PickGold(30);
   EXPECT_EQ(data.GetGold(), 30);
   run.InTeam();
@@ -71,7 +71,7 @@ TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
   EXPECT_FALSE(data.PopOprateProperty());
 }
 
-TEST_F(RunData, TheBossesBarFollowsHim) {
+TEST_F(RunData, ShowsTheLifeOfTheBossUntilItIsZero) {
   CGameData game;
   run.Step(3);
   run.Take<LMEvent_BossHPChange>();

@@ -1,4 +1,4 @@
-// Who is in a world and in which order, who finds whom, and who plays.
+// The entities of a world, searches for them, their sides, and the heroes of players and teams.
 #include "battle/world/world_mgr.h"
 
 #include <gmock/gmock.h>
@@ -41,21 +41,22 @@ struct WorldTest : testing::Test {
   WorldMgr& world = run.World();
 };
 
-// --- the registry
+// --- entities come and go
 
+// No system ticks it. It creates further guests when it starts.
 struct Guest : BaseEntity {
   void CallStart() override {
     starts.push_back(ID);
     if (brings > 0) WorldMgr::Get()->CreateEntity<Guest>(0, {}, {})->brings = brings - 1;
   }
-  int brings = 0;
+  int brings = 0;  // how many guests come one after the other
   static inline std::vector<int> starts;
 };
 
-TEST_F(WorldTest, StartsWhoCameBeforeAnybodyTicks) {
+TEST_F(WorldTest, StartsNewEntitiesInTheNextFrame) {
   Guest::starts.clear();
   const auto first = world.CreateEntity<Guest>(0, {}, {});
-  first->brings = 2;  // who comes with a start is started in the same frame
+  first->brings = 2;  // an entity that a start creates is started in the same frame
   const auto gone = world.CreateEntity<Guest>(0, {}, {});
   gone->DisposeAll();
   EXPECT_THAT(Guest::starts, IsEmpty());
@@ -65,7 +66,7 @@ TEST_F(WorldTest, StartsWhoCameBeforeAnybodyTicks) {
   EXPECT_EQ(world.GetEntityByID(first->ID), first.Get());
 }
 
-TEST_F(WorldTest, ComplainsAboutWhomNobodyTicks) {
+TEST_F(WorldTest, ReportsEntitiesThatNoSystemTicks) {
   ErrorLog log;
   world.CreateEntity<Guest>(0, {}, {});
   const auto complaint = Contains(testing::HasSubstr("no system ticks"));
@@ -76,12 +77,12 @@ TEST_F(WorldTest, ComplainsAboutWhomNobodyTicks) {
   EXPECT_THAT(log.Take(), testing::Not(complaint));
 }
 
-TEST_F(WorldTest, ListsAreOfExactlyOneClassAndStayAsTheyWere) {
+TEST_F(WorldTest, ReturnsListsOfExactlyOneClassThatNeverChange) {
   const auto nobodyYet = world.GetEntities<Guest>();
   const auto first = world.CreateEntity<Guest>(0, {}, {});
   const auto one = world.GetEntities<Guest>();
   world.CreateEntity<Guest>(0, {}, {});
-  EXPECT_EQ(nobodyYet.size(), 0u);  // who only looks changes nothing
+  EXPECT_EQ(nobodyYet.size(), 0u);
   EXPECT_EQ(one.size(), 1u);
   first->DisposeAll();
   EXPECT_EQ(one[0], first.Get());
@@ -91,7 +92,7 @@ TEST_F(WorldTest, ListsAreOfExactlyOneClassAndStayAsTheyWere) {
   EXPECT_EQ(world.GetEntities<AssistCalledEntity>().size(), 1u);
 }
 
-TEST_F(WorldTest, ManyConfigIdsShareAClass) {
+TEST_F(WorldTest, FindsTheClassThatAConfigIdShares) {
   const std::pair<int, int> folded[] = {{10201, 10200}, {10299, 10200}, {10300, 10300}, {10322, 10300}, {10305, 10304},
                                         {10850, 10800}, {10003, 10001}, {10098, 10002}, {10100, 10100}};
   for (const auto& [id, shared] : folded) EXPECT_EQ(WorldMgr::GetTypeID(id), shared) << id;
@@ -106,7 +107,7 @@ TEST_F(WorldTest, ManyConfigIdsShareAClass) {
                           "CreateEntityByTypeID error entID:10999,type:VIRuziVidod.CRoomObjGoodEntity10999"));
 }
 
-TEST_F(WorldTest, SavesAndComparesItsState) {
+TEST_F(WorldTest, SavesTheNumberOfEntitiesInAFrame) {
   const int frame = world.CurTick;
   world.TakeSnapShot(frame);
   const WorldState before = world.FrameStates().at(frame);
@@ -120,7 +121,7 @@ TEST_F(WorldTest, SavesAndComparesItsState) {
   EXPECT_EQ(world.CurTick, frame);
 }
 
-TEST_F(WorldTest, GoesOnWithoutAGuestWhoseTaskNamesNoPlace) {
+TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
   AddToSampleGame("[TaskInfo]\niID  iTaskId  iNpcCompleteID\n9  9  2001");
   const auto desire = Make<TSimpleDesire>();
   desire->iCommonId = 1001, desire->sJumpTo = "1;hall";
@@ -142,7 +143,7 @@ TEST_F(WorldTest, GoesOnWithoutAGuestWhoseTaskNamesNoPlace) {
 
 // --- who is near
 
-TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
+TEST_F(WorldTest, FindsTheNearestAndOfTwoAtTheSameDistanceTheWeakerOne) {
   Player& hero = run.Hero();
   const TSVector here = hero.Position();
   const auto far = Add(here + TSVector{0, 0, 3}), left = Add(here + TSVector{-2, 0, 0});
@@ -166,7 +167,7 @@ TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
   EXPECT_EQ(world.FindTargetThroughWalls(*far, 3), &hero);  // 3 is enough to find a hero
 
   const auto mate = world.CreateEntity<Player>(1001, here + TSVector{0, 0, -1}, {});
-  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), mate.Get());  // the last one, not the nearest
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), mate.Get());  // the last hero, not the nearest
   EXPECT_EQ(world.FindTarget(*far, 9), &hero);
   EXPECT_FALSE(world.CheckHasObstacle(hero, *far));
   far->SetPosition(here + TSVector{0, 0, 40});  // behind the walls of the room
@@ -175,7 +176,7 @@ TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
 
 // --- sides and elements
 
-TEST_F(WorldTest, SomeElementsDoNothingToSome) {
+TEST_F(WorldTest, RefusesBuffsOfElementsToWhichTheTargetIsImmune) {
   AddToSampleGame(R"(
 [Buff_alone]
 iID   iBuffID  iDizzyChance  sAttribute
@@ -199,7 +200,7 @@ iID   iBuffID  iDizzyChance  sAttribute
   EXPECT_THAT(immune(), ElementsAre(9801, 9802, 9803));
 }
 
-TEST_F(WorldTest, SidesFollowTheShooter) {
+TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
   const auto monster = Add({5, 0, -5});
   const auto area = world.CreateEffect({.caller = monster.Get()});
   const auto bullet =
@@ -211,7 +212,7 @@ TEST_F(WorldTest, SidesFollowTheShooter) {
   EXPECT_EQ(WorldMgr::GetTeam(Make<Guest>().Get()), 3);
 }
 
-// --- who plays
+// --- heroes
 
 Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
   const auto member = Make<TOnePVPRoomMemInfo>();
@@ -223,7 +224,7 @@ Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
   return member;
 }
 
-TEST_F(WorldTest, ATeamStandsAroundItsStart) {
+TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   run.Hero().DisposeAll();
   const auto room = Make<TMsgResPVPEnterRoom>();
   run.InTeam();
@@ -252,7 +253,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_EQ(players[0]->Position(), (TSVector{4, 0, 0}));
   EXPECT_EQ(players[1]->Position(), (TSVector{2, 0, 2}));
   EXPECT_EQ(players[2]->Position(), (TSVector{2, 0, -2}));
-  EXPECT_EQ(world.EntHost(), players[1]);  // who has this account
+  EXPECT_EQ(world.EntHost(), players[1]);  // the account of this device
   EXPECT_THAT(players[2]->BattleData().GetItemList(), ElementsAre(PropData{.Numebr = 2, .IiD = 30101}));
   EXPECT_EQ(world.GetPlayerPos(2), (TSVector{2, 0, -2}));
   EXPECT_EQ(world.GetPlayerPosByLobby(1), (TSVector{5, 0, 2}));
@@ -263,7 +264,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_TRUE(world.IsLastLifePlayer(*players[1]));
   EXPECT_FALSE(world.AllPlayerIsDead());
 
-  run.InTeam(false);  // from here on without a server's frames
+  run.InTeam(false);  // from here on the device makes its own frames
   run.Take<NMEvent_UDPOffLine>();
   const auto kick = Make<TNotifyPVPKickOff>();
   kick->MemPos = 9;
@@ -278,7 +279,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_EQ(world.GetPlayers().size(), 2u);
 }
 
-TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
+TEST_F(WorldTest, LetsFriendsWalkIntoTheTownAndLeaveIt) {
   run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
@@ -286,14 +287,14 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   EXPECT_FALSE(hero.AllowMove() || hero.AllowAttack);
   world.EntityBirth(false, 1001, gate, 8, true);
   world.EntityBirth(false, 1001, gate, 9, true);
-  world.EntityBirth(false, 1001, gate, 9, true);  // who is here already stays as he is
+  world.EntityBirth(false, 1001, gate, 9, true);  // has no effect: he is here already
   const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
   run.Step(15);
-  EXPECT_EQ(friends[0]->Position(), gate);  // they wait a second
+  EXPECT_EQ(friends[0]->Position(), gate);  // they start after a second
   run.Step(60);
   EXPECT_TRUE(hero.AllowMove() && friends[0]->AllowMove() && friends[1]->AllowAttack);
   const auto stands = [](const Player& player, FP x) {
-    return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // the last step is left out
+    return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // he stops before his last step
   };
   EXPECT_TRUE(stands(hero, 5) && stands(*friends[0], 6.3_fp) && stands(*friends[1], 7.6_fp));
 
@@ -317,8 +318,8 @@ TEST_F(WorldTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
   for (std::size_t i = 1; i < places.size(); ++i) EXPECT_GT(places[i] - places[i - 1], 1);
 }
 
-// The screen is covered until the battle tells that it is there, and then the player can leave it.
-TEST(World, TellsThatItIsThereWhateverItsStartLacks) {
+// The player sees the loading screen until LMEvent_OnBattleInited comes. Without it he could not even leave the battle.
+TEST(World, ReportsItsStartEvenWithoutAMapOrAHero) {
   const auto comesUp = [](const std::function<void()>& prepare) {
     ErrorLog errors;
     LevelRun run(prepare);
@@ -331,7 +332,7 @@ TEST(World, TellsThatItIsThereWhateverItsStartLacks) {
   EXPECT_THAT(comesUp([] { LoadConfig(""); }), Contains("CDT_Character_Char GetItemByID Error 1101"));
 }
 
-TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
+TEST_F(WorldTest, LetsATeamPlayWithoutAMemberWhoHasNoHero) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
   run.Tell([&](BattleRun& run) { run.room = room; });
@@ -341,8 +342,8 @@ TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
   EXPECT_TRUE(world.GetPlayerByUin(8));
 }
 
-// Of a newer client, or of nobody.
-TEST_F(WorldTest, AnotherHeroStandsInForOneWhomNobodyHereKnows) {
+// A friend may have a newer client, with heroes that this one doesn't have.
+TEST_F(WorldTest, ReplacesAnUnknownHeroByTheDefaultOne) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Member(9, 2)};
   room->PVPRoomMemInfo[0]->stPlayingInfo->iPlayerID = 1999;
