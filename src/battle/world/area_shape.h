@@ -1,4 +1,4 @@
-// The shapes of areas that hurt, as the game's data number them.
+// The shapes of areas that hurt, with the numbers of the effect table (iHurtShapeType).
 #pragma once
 
 #include <cstdint>

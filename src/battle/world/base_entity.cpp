@@ -44,7 +44,7 @@ void BaseEntity::CallUpdate() {
 void BaseEntity::FrameTick() {
   if (IsDisposed()) return;
   transform->FrameTick();
-  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // which may come and go meanwhile
+  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // a tick may add or remove components
   if (stage == Stage::Leaves) DisposeAll();
 }
 
@@ -68,8 +68,7 @@ void BaseEntity::Dispose() {
 }
 
 void BaseEntity::DisposeCustom() {
-  if (unbound) return;
-  unbound = true;
+  if (std::exchange(isViewReleased, true)) return;
   OnAddCacheFuncList([this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
     ForgetView();
@@ -116,6 +115,7 @@ void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp); }
 
 namespace {
 
+// Gives the entity a body, and puts it into the physics.
 void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVector center, bool isKinematic) {
   entity.GoLogic = Make<LogicGo>(id);
   entity.GoLogic->BindEntity(entity);
@@ -172,7 +172,6 @@ void BaseEntity::TrigFuncList() {
   }
 }
 
-// What its view must not miss, however late it comes.
 void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
   if (mViewBinded) {
     action();
@@ -204,7 +203,7 @@ void BaseEntity::SetScale(TSVector scale) {
 
 void BaseEntity::SetHide(bool bHide, bool andBody) {
   if (!GoLogic || !GoLogic->IsInWorld()) return;
-  if (bHide == hidden) return;  // twice hidden must still know the layer from before
+  if (bHide == hidden) return;  // hidden again, it would forget the layer from before
   hidden = bHide;
   if (bHide) layerTempForHide = GoLogic->Layer();
   if (andBody) GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
@@ -212,7 +211,7 @@ void BaseEntity::SetHide(bool bHide, bool andBody) {
 }
 
 void BaseEntity::SyncViewPos() {
-  if (mWorldMgr) mWorldMgr->Shown.SetChanged();
+  if (mWorldMgr) mWorldMgr->Shown.SetChanged();  // views read the new place from there
   X2MBridge::SendSyncPos(BaseEntView);
 }
 
@@ -227,7 +226,7 @@ void BaseEntity::AddFollowEntity(BaseEntity& ent) {
   timers->AddDelayToTrrgger(
       [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&ent)](FP) {
         const auto found = std::ranges::find(host->FollowEntities, follower);
-        if (host->IsDeleate() || found == host->FollowEntities.end()) return;
+        if (host->IsDeleate() || found == host->FollowEntities.end()) return;  // ends with its host, or was removed
         host->FollowEntities.erase(found);
         follower->DisposeAll();
       },
@@ -244,7 +243,7 @@ void BaseEntity::RemoveFollowEntity(BaseEntity& ent) {
 }
 
 void BaseEntity::DisposeFollowEntities() {
-  const auto followers = std::exchange(FollowEntities, {});  // two that follow each other end once
+  const auto followers = std::exchange(FollowEntities, {});  // emptied first: two entities may follow each other
   for (std::size_t i = followers.size(); i-- > 0;) {
     if (followers[i]->EndWithHost) followers[i]->DisposeAll();
   }

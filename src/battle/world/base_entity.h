@@ -1,8 +1,8 @@
-// Whatever lives in the lock-step world: its ids, its place, its body, its components, the link to its view, and the
-// steps in which it ends.
+// The base class of everything that lives in the lock-step world: heroes, monsters, bullets, areas, pickups, room
+// objects. It has ids, a place, an optional body, components, and a link to the view that shows it.
 //
-// An entity that was disposed has only ended its behaviour. Who refers to it may go on reading it; who wants to act on
-// it asks IsGone first.
+// After its end an entity stays in memory while somebody refers to it, and can still be read. Test it with IsGone()
+// before you let it act.
 #pragma once
 
 #include <functional>
@@ -18,96 +18,103 @@ class BaseEntity : public Object, public IRollbackAble {
   BaseEntity();
   ~BaseEntity() override;
 
-  int ID = 0;      // in this process, never used again
-  int IDType = 0;  // the row of the config
-  int typeID = 0;  // IDType folded, where config ids share a class but are ticked apart
+  int ID = 0;      // run-time id, unique in this process
+  int IDType = 0;  // config id: the row in the table of characters, bullets or objects
+  int typeID = 0;  // of room objects: the config id whose class this one shares, see WorldMgr::GetTypeID(). Others: 0
   ETypeEntity TypeEntity = ETypeEntity::Empty;
-  FP RotateSpd = 2, MoveSpd = 5;
+  FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in a rendered frame
+  FP MoveSpd = 5;    // units per second
   Ref<CustomTSTransform> transform;
-  Ref<LogicGo> GoLogic;             // the body, where there is one
-  Ref<BaseEntityView> BaseEntView;  // written by the view before it says that it is bound
-  bool IsActive = true;             // seen, once its view has come
-  bool ForceResistBullet = false;   // bullets end on it
-  bool ReboundBullet = false;
-  bool StandsStill = false;  // needs no ticks
-  FP DelayDisposeTime = 2;   // how long a follower stays
-  bool EndWithHost = true;
+  Ref<LogicGo> GoLogic;             // the body. null: nothing touches the entity
+  Ref<BaseEntityView> BaseEntView;  // null before the main core has bound a view, and after the end
+  bool IsActive = true;             // false: the view is switched off
+  bool ForceResistBullet = false;   // bullets end on this entity
+  bool ReboundBullet = false;       // bullets of the other side fly back from this entity
+  bool StandsStill = false;         // needs no ticks, and views need not follow it
+  FP DelayDisposeTime = 2;          // s after which a follower of this entity is disposed. 0: only with this entity
+  bool EndWithHost = true;          // as a follower: is disposed together with the entity that it follows
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
-  bool IsDeleate() const { return stage != Stage::Lives; }
-  void SetIsDeleate(bool value);  // marked: it disposes itself at the end of its next tick
+  bool IsDeleate() const { return stage != Stage::Lives; }  // marked for its end, or disposed
+  // true: the entity disposes itself at the end of its next tick. false: takes that back, as for a revived hero.
+  void SetIsDeleate(bool value);
   bool IsDisposed() const { return stage == Stage::Ended; }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
-  void SetPosition(TSVector position);               // at once, whatever stands in the way
-  virtual std::string ToString() const;              // for the log
-  virtual void AddTo(StateHasher& hash) const;       // what devices must have alike (state_hash.cpp)
-  virtual void FillShown(ShownEntity& shown) const;  // what views read of it (shown_entities.cpp)
+  void SetPosition(TSVector position);               // at once, also into walls
+  virtual std::string ToString() const;              // for the log: "1001 #57", the config id and the run-time id
+  virtual void AddTo(StateHasher& hash) const;       // all that has to be equal on the devices of a team
+  virtual void FillShown(ShownEntity& shown) const;  // what views need, see shown_entities.h
 
-  // --- the steps of a life, in their order
+  // --- the steps of a life, in this order. The world calls the first six.
   void BindComps() { OnBindComps(); }
   void BindPhysics(int id) { OnBindPhysics(id); }
-  void BeforeBindView() { OnBeforeBindView(); }
-  virtual void CallAwake();
-  virtual void CallStart();
-  virtual void OnBindView();  // whenever the view reports, before the start or after it
-  virtual void FrameTick();   // may dispose the entity: who goes on after it asks IsDisposed
-  virtual void DisposeAll();  // each step acts once, the call may come again
-  virtual void DisposeLogicGo();
-  virtual void DisposeCustom();
+  void BeforeBindView() { OnBeforeBindView(); }  // comes first if WorldMgr::CreateEntity() makes the entity
+  virtual void CallAwake();                      // still in the frame in which the entity is created
+  virtual void CallStart();                      // in the next frame, before anything is ticked
+  virtual void FrameTick();   // once per logic frame. It may dispose the entity: test IsDisposed() after a call
+  virtual void OnBindView();  // the main core has bound a view: at any time after CallAwake()
+  virtual void DisposeAll();  // ends the entity, by the next five steps. May be called twice: each step acts once
   virtual void Dispose();
+  virtual void DisposeCustom();   // releases the view
+  virtual void DisposeLogicGo();  // takes the body out of the physics
   virtual void OnDispose();
   virtual void CallDestroy();
-  virtual void LetGo();                               // 10 s after the end: drops the references to other entities
-  virtual bool StaysListed() const { return false; }  // in the world, though it has ended
-  void Disappear() { OnDisappear(); }
+  virtual void LetGo();  // 10 s after the end: drops the references to other entities
 
-  // --- contacts of the body. The other one may be ending in the same step.
+  virtual bool StaysListed() const { return false; }  // true: DisposeAll() leaves the entity in the lists of the world
+  void Disappear() { OnDisappear(); }                 // a creature leaves without having been killed
+
+  // --- the body touches another one, whose entity may have ended in the same step
   virtual void OnCustomCollisionEnter(const CustomTSCollision&) {}
-  virtual void OnCustomCollisionStay(const CustomTSCollision&) {}
+  virtual void OnCustomCollisionStay(const CustomTSCollision&) {}  // in each further frame in which they touch
   virtual void OnCustomCollisionExit(const CustomTSCollision&) {}
 
-  // --- components, ticked in the order in which they came
+  // --- components, ticked in the order in which they were registered
   void RegisterComp(Ref<BaseComponent> com);
   void UnRegisterComp(BaseComponent& com);
 
-  // --- view: what is asked before it is bound waits for it
+  // --- the view. All of this also works before one is bound.
   virtual void SetActive(bool bActive);
   void SetScale(FP scale);
   void SetScale(TSVector scale);
-  void SetHide(bool bHide, bool andBody = true);  // nothing hits a hidden body, or stops at it
+  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, nothing hits it or stops at
+  // it.
+  void SetHide(bool bHide, bool andBody = true);
   bool IsHidden() const { return hidden; }
-  void SyncViewPos();
-  void OnAddCacheFuncList(std::function<void()> action);
+  void SyncViewPos();                                     // the view jumps to the entity instead of moving there
+  void OnAddCacheFuncList(std::function<void()> action);  // calls the action now, or as soon as a view is bound
 
-  // --- followers end with this entity, or before it
+  // --- followers: entities that end with this one, or earlier, such as an arrow that sticks in a monster
   void AddFollowEntity(BaseEntity& ent);
   void RemoveFollowEntity(BaseEntity& ent);
   void DisposeFollowEntities();
 
   // --- nothing here calls these
-  virtual void CallUpdate();
+  virtual void CallUpdate();  // passes the call on to the components
 
  protected:
-  virtual void OnBindComps();  // the base first, then one's own
-  virtual void OnBindPhysics(int id);
+  virtual void OnBindComps();          // registers the components. Overrides call the base class first
+  virtual void OnBindPhysics(int id);  // makes the body, by one of the functions below
   virtual void OnBeforeBindView() {}
   virtual void OnDisappear() {}
   virtual void OnAddFollowEntity(BaseEntity& ent);
   virtual void OnRemoveFollowEntity(BaseEntity&) {}
-  virtual void OnSetScale(FP) {}
+  virtual void OnSetScaleBefore(FP) {}  // at once
+  virtual void OnSetScale(FP) {}        // once a view is bound
   virtual void OnSetScaleVec(TSVector) {}
-  virtual void OnSetScaleBefore(FP) {}
-  virtual void ForgetView() { BaseEntView = nullptr; }                              // which may soon show somebody else
-  void SetDisposed();                                                               // it has ended
-  void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;  // on the game's bus
-  // The body, for OnBindPhysics. Its center is relative to the entity's place.
+  virtual void ForgetView() { BaseEntView = nullptr; }  // the view may soon show another entity
+  void SetDisposed();                                   // from now on IsDisposed() is true
+  // Raises the event on the game's bus, with the body that was touched.
+  void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;
+
+  // --- bodies, for OnBindPhysics(). The center is relative to the entity's place.
   void OnCreatePhxCapsule(int id, FP length, FP radius, TSVector center = {});
   void OnCreatePhxBox(int id, TSVector size, TSVector center = {});
   void CreateKinematicBox(int id, TSVector size, TSVector center = {});  // two kinematic bodies report no contact
 
-  WorldMgr* mWorldMgr = nullptr;  // set when it wakes; outlives every entity's behaviour
+  WorldMgr* mWorldMgr = nullptr;  // set by CallAwake(). Outlives the entity's behaviour
   bool mViewBinded = false;
   std::vector<Ref<BaseComponent>> mComs;
 
@@ -117,16 +124,17 @@ class BaseEntity : public Object, public IRollbackAble {
  private:
   void TrigFuncList();
 
-  enum class Stage { Lives, Leaves, Ended } stage = Stage::Lives;
-  bool isDead = false, unbound = false;
-  int layerTempForHide = -1;
+  enum class Stage { Lives, Leaves, Ended } stage = Stage::Lives;  // Leaves: marked by SetIsDeleate()
+  bool isDead = false;
+  bool isViewReleased = false;  // DisposeCustom() was called
   bool hidden = false;
+  int layerTempForHide = -1;  // the body's layer before it was hidden
   std::vector<Ref<BaseEntity>> FollowEntities;
-  std::vector<std::function<void()>> mCacheFuncList;
+  std::vector<std::function<void()>> mCacheFuncList;  // wait for the view
 };
 
-// None, dead, marked or disposed. Whatever acts later than it was asked to tests this first.
+// True: the entity must not act any more. It is null, dead, marked for its end or disposed.
 inline bool IsGone(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsDeleate(); }
 
 // --- nothing here calls these
-bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false without either
+bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false if either is null

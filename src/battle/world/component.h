@@ -1,4 +1,5 @@
-// A part of an entity: it shares the entity's transform and is driven by the entity's own calls.
+// A part of an entity, such as its buffs or its weapons. It shares the entity's transform, and the entity calls its
+// steps: CallAwake, CallStart, FrameTick in each logic frame, and CallDestroy.
 #pragma once
 
 #include "battle/forward.h"
@@ -12,7 +13,7 @@ class BaseComponent : public Object, public IRollbackAble {
   virtual void CallStart() {}
   virtual void CallDestroy() {}
   virtual void BindEntity(BaseEntity& ent);
-  virtual void UnBindEntity() { mEntity = nullptr; }  // the transform stays: who was unbound may still read it
+  virtual void UnBindEntity() { mEntity = nullptr; }  // the component may still read the transform
   virtual void FrameTick() {}
 
   // --- nothing here calls these

@@ -1,4 +1,4 @@
-// How effects come into the world: areas, and those that are only seen.
+// Creates effects: areas that hurt or buff, and effects that are only seen.
 #include "battle/entity/entity.h"
 #include "battle/skill/area_effects.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -44,7 +44,7 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
   effect.BindComps();
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();
-  constexpr std::string_view folder = "Effect/";
+  constexpr std::string_view folder = "Effect/";  // may be missing in the path
   Shown.Add(effect);
   Shown.TellLater(LMEvent_BindEffView{
       .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,

@@ -1,4 +1,4 @@
-// The classes of entities that the game's data asks for by config id. Each list stands beside its classes.
+// Which C++ class an entity gets, by its config id. Each folder lists its own classes in one of these functions.
 #pragma once
 
 #include "battle/world/base_entity.h"
@@ -6,8 +6,9 @@
 
 class EntityClasses : public Classes<BaseEntity> {
  public:
+  // For classes that are never ticked, see BaseEntity::StandsStill. The range includes both ids.
   template <class T>
-  void AddStill(int first, int last) {  // no system ticks them
+  void AddStill(int first, int last) {
     Add(first, last, []() -> Object* {
       BaseEntity* const entity = new T;
       entity->StandsStill = true;
@@ -22,5 +23,5 @@ class EntityClasses : public Classes<BaseEntity> {
 
 void ListRoomObjects(EntityClasses& classes);  // battle/objects
 void ListPickups(EntityClasses& classes);      // battle/objects
-void ListBullets(EntityClasses& classes);      // battle/bullet: those that differ from the plain one
+void ListBullets(EntityClasses& classes);      // battle/bullet. Other bullets are plain BulletBaseEntity
 void ListBossParts(EntityClasses& classes);    // battle/creatures

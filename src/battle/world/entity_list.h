@@ -1,3 +1,7 @@
+// What WorldMgr::GetEntities() returns: the entities of one class, in the order in which they were added.
+//
+// It is a snapshot, and costs nothing to take. It stays the same while entities are added and removed. To see such
+// changes in a loop, call GetEntities() again.
 #pragma once
 
 #include <cstddef>
@@ -6,8 +10,6 @@
 
 #include "battle/forward.h"
 
-// The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
-// it stays as it is while entities come and go. Who walks it and wants to see them asks again at each step.
 using EntityVector = std::vector<Ref<BaseEntity>>;
 template <class T>
 class EntityList {
@@ -15,7 +17,7 @@ class EntityList {
   explicit EntityList(std::shared_ptr<const EntityVector> entities) : entities(std::move(entities)) {}
   std::size_t size() const { return entities ? entities->size() : 0; }
   bool empty() const { return size() == 0; }
-  T* operator[](std::size_t index) const { return static_cast<T*>((*entities)[index].Get()); }
+  T* operator[](std::size_t index) const { return static_cast<T*>((*entities)[index].Get()); }  // all are exactly T
 
   struct Iterator {
     using value_type = T*;
@@ -31,5 +33,5 @@ class EntityList {
   Iterator end() const { return {this, size()}; }
 
  private:
-  std::shared_ptr<const EntityVector> entities;
+  std::shared_ptr<const EntityVector> entities;  // null: there has never been an entity of this class
 };

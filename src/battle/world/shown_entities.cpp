@@ -10,7 +10,8 @@
 
 namespace {
 
-// Leaves its memory to the next one: else the system takes back so large a block, and gives it out again, each frame.
+// Passes its memory on to the next table. Otherwise the system would take back this large block, and hand it out again,
+// in each frame.
 class Table : public ShownEntities {
  public:
   Table() {
@@ -71,7 +72,7 @@ void EntityShow::Add(BaseEntity& entity) {
                   Ref(&entity));
 }
 
-// First the table, so that who hears of an entity finds it there.
+// Publishes a new table, unless nothing has happened since the last one.
 void EntityShow::EndPass(int tick) {
   if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
   publishedTick = tick;
@@ -81,6 +82,6 @@ void EntityShow::EndPass(int tick) {
     if (!hasEnded(entity)) entity->FillShown(table->all.emplace_back());
   }
   if (table->all.size() < entities.size()) std::erase_if(entities, hasEnded);
-  ShownEntities::newest.Set(table);
+  ShownEntities::newest.Set(table);  // before the events, whose receivers look into it
   for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));
 }

@@ -1,5 +1,5 @@
-// What the scene needs to know of the entities. Once a pass of the logic core is over, the main core is told of those
-// that are new, for by then they are whole, and may read where everybody is.
+// How the main core learns of the battle's entities. After each pass of the logic core it gets a table that says where
+// all entities are, and then the events about new ones. So a view finds its entity in the table from the beginning.
 #pragma once
 
 #include <vector>
@@ -8,41 +8,43 @@
 #include "platform/shared_ref.h"
 #include "shell/events/event.h"
 
-// An entity as it stands after a pass.
+// An entity after a pass of the logic core.
 struct ShownEntity {
-  int ID = 0;  // at run time
+  int ID = 0;  // run-time id
   bool isDead = false, isDizzy = false, isHidden = false;
-  bool viewMayFollow = true, viewMustFollow = false;  // a hero's: Player::IsSelfViewFollowEnt, IsViewMustFollowEnt
+  bool viewMayFollow = true;    // of a hero, see Player::IsSelfViewFollowEnt()
+  bool viewMustFollow = false;  // of a hero, see Player::IsViewMustFollowEnt()
   TSVector position, scale = TSVector::one;
   Rotation rotation;
-  FP moveSpd, rotateSpd;
+  FP moveSpd, rotateSpd;  // see BaseEntity
   int64_t HP = 0, maxHP = 0, shield = 0;
 };
 
-// All that can move, by their ids. It never changes once it is published. Views ask the view manager for the newest.
+// The table of all entities that can move. A published table never changes.
 class ShownEntities : public Object {
  public:
-  std::vector<ShownEntity> all;
-  // None for who stands still or has ended. The place is where it stood last, and saves the search.
+  std::vector<ShownEntity> all;  // sorted by id
+  // Null: the entity stands still, or has ended. `place` is an index into `all`: pass the variable of the last call, in
+  // which the entity was found, and there is nearly never a search.
   const ShownEntity* Find(int id, std::size_t& place) const;
 
-  static inline SharedRef<ShownEntities> newest;  // any thread
+  static inline SharedRef<ShownEntities> newest;  // any thread. Views read it through MarlGameViewMgr
 };
 
-// The logic's own list of them.
+// The logic core's side: collects entities and events, and publishes them at the end of a pass.
 class EntityShow {
  public:
   void Add(BaseEntity& entity);
   template <class T>
-  void TellLater(T event) {  // to the main core, at the end of the pass, in this order
+  void TellLater(T event) {  // sends the event to the main core at the end of the pass
     news.push_back(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   }
-  void SetChanged() { changed = true; }  // by something else than a logic frame
-  void EndPass(int tick);
+  void SetChanged() { changed = true; }  // an entity has changed outside of a logic frame: publish a new table
+  void EndPass(int tick);                // tick: WorldMgr::CurTick
 
  private:
-  std::vector<Ref<BaseEntity>> entities;  // by their ids
-  std::vector<Ref<BaseEvent>> news;
-  int publishedTick = -1;
+  std::vector<Ref<BaseEntity>> entities;  // sorted by id
+  std::vector<Ref<BaseEvent>> news;       // what TellLater() got, in this order
+  int publishedTick = -1;                 // the tick of the newest table
   bool changed = false;
 };

@@ -1,4 +1,4 @@
-// The systems in the order in which they tick. Every player's device ticks in the same one.
+// The order in which the entities of a world are ticked: RegisterSystems(), at the end. It is the same on all devices.
 #include "battle/world/systems.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ void TickEntity(BaseEntity& entity) {
   } catch (...) { ReportFailure(entity.ToString().c_str()); }
 }
 
-// A list that is being walked stays as it is.
+// The list for a change. While FrameTick() walks through it, that is a copy.
 std::vector<EntitySystem::Entry>& EntitySystem::Changeable() {
   if (entries.use_count() > 1) entries = std::make_shared<std::vector<Entry>>(*entries);
   return *entries;
@@ -51,7 +51,7 @@ using MonsterSystem = KindSystem<MonsterEntity>;
 using AssistSystem = KindSystem<AssistCalledEntity>;
 using EffectSystem = KindSystem<EffectEntityCircle, EffectEntitySector, PureEffectEntity, EffectEntity>;
 
-// Who leaves the list makes the next one miss its tick.
+// Ticks the parts of bosses, also those that are created during the tick.
 class EntityCompSystem : public ISystem {
  public:
   void FrameTick() override {
@@ -61,12 +61,13 @@ class EntityCompSystem : public ISystem {
   }
 };
 
+// Ticks bullets, the newest first. A tick may remove bullets from the list. They stay in memory for 10 s.
 class BulletBaseSystem : public ISystem {
  public:
-  void FrameTick() override {  // the newest first
+  void FrameTick() override {
     auto& list = WorldMgr::Get()->BulletList;
     for (std::size_t i = list.size(); i-- > 0;) {
-      if (i < list.size()) TickEntity(*list[i]);  // the world keeps whoever ends for a while
+      if (i < list.size()) TickEntity(*list[i]);
     }
   }
 };

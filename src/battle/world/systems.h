@@ -1,3 +1,4 @@
+// The systems that tick a world's entities in each logic frame. systems.cpp has their order.
 #pragma once
 
 #include <memory>
@@ -6,10 +7,10 @@
 #include "battle/world/base_entity.h"
 #include "battle/world/life_cycle.h"
 
-void TickEntity(BaseEntity& entity);  // what fails in it is logged, and the others go on
+void TickEntity(BaseEntity& entity);  // logs an exception, so that the other entities are still ticked
 
-// Ticks the entities that it takes: one kind after the other, and those of a kind in the order in which they came. Who
-// comes during the tick has his first one in the next frame. Kinds of which nobody is there cost nothing.
+// Ticks entities of several kinds: all of the first kind, then all of the second, and so on. Within a kind, the entity
+// that was added first comes first. An entity that is added during the tick is ticked from the next frame on.
 class EntitySystem : public ISystem {
  public:
   void FrameTick() override;
@@ -18,7 +19,7 @@ class EntitySystem : public ISystem {
 
  protected:
   static constexpr int notMine = -1;
-  virtual int PlaceOf(const BaseEntity& entity) const = 0;  // of its kind among those of this system
+  virtual int PlaceOf(const BaseEntity& entity) const = 0;  // the order of the entity's kind, or notMine
 
  private:
   struct Entry {
@@ -26,15 +27,15 @@ class EntitySystem : public ISystem {
     Ref<BaseEntity> entity;
   };
   std::vector<Entry>& Changeable();
-  std::shared_ptr<std::vector<Entry>> entries = std::make_shared<std::vector<Entry>>();
+  std::shared_ptr<std::vector<Entry>> entries = std::make_shared<std::vector<Entry>>();  // sorted by place
 };
 
-// Of these classes, and of what derives from them.
+// Ticks entities of these classes, and of classes that derive from them, in the order of the classes.
 template <class... Kinds>
 class KindSystem : public EntitySystem {
   int PlaceOf(const BaseEntity& entity) const override {
     int place = 0;
-    const bool isMine = ((dynamic_cast<const Kinds*>(&entity) || (++place, false)) || ...);
+    const bool isMine = ((dynamic_cast<const Kinds*>(&entity) || (++place, false)) || ...);  // stops at the first match
     return isMine ? place : notMine;
   }
 };

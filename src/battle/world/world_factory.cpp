@@ -1,4 +1,4 @@
-// How entities come into the world: by the config id of their kind, or by their class. Effects: effect_factory.cpp.
+// Creates entities, by their config id or by their class. For effects see effect_factory.cpp.
 #include <array>
 
 #include "battle/bullet/ballistic_kinds.h"
@@ -20,9 +20,9 @@
 
 namespace {
 
-// What the game calls the classes of a kind, and which of them there are.
+// The classes of a kind of entities, by their config ids.
 struct Kind {
-  const char* name = "";
+  const char* name = "";  // with a config id behind it, the name of such a class in the log
   EntityClasses classes;
 };
 
@@ -58,7 +58,6 @@ void Place(BaseEntity& entity, TSVector position, Rotation rot) {
 
 }  // namespace
 
-// Ids that share a class.
 int WorldMgr::GetTypeID(int entID) {
   if (entID >= 10200 && entID <= 10299) return 10200;
   if (entID >= 10304 && entID <= 10313) return 10304;
@@ -73,7 +72,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   Entity* const entOwner = args.owner;
   const Kind& kind = KindOf(entityType);
   Ref<BaseEntity> entity = kind.classes.Make(GetTypeID(entID));
-  const bool ownClass = bool(entity);
+  const bool ownClass = bool(entity);  // false: the id has no class of its own, and gets that of its kind
   if (!ownClass && entityType == ETypeEntity::Bullet) entity = Make<BulletBaseEntity>();
   if (!ownClass && entityType == ETypeEntity::NPC) entity = Make<NPCEntity>();
   if (!ownClass && entityType == ETypeEntity::NPCAnimal) entity = Make<NPCAnimalEntity>();
@@ -109,7 +108,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   if (bullet) {
     if (entOwner) AimAtTargetOf(*entOwner, *bullet);
     BulletList.push_back(Ref<BulletBaseEntity>(bullet));
-    EntityToStart.push_back(entity);
+    EntityToStart.push_back(entity);  // AddEntity() does it for the others. Parts of bosses never start
   } else if (auto* const part = dynamic_cast<EntityComp*>(entity.Get())) {
     if (entOwner) part->SetOwner(entOwner);
     EntityCompList.push_back(Ref<EntityComp>(part));
