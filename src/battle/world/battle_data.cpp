@@ -21,7 +21,8 @@
 
 namespace {
 
-bool Travels(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
+// The change has to go through the server first, so that all devices make it in the same frame.
+bool HasToTravel(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
 
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
   return std::ranges::find_if(list, [&](const PropData& item) { return item.IiD == id && item.UID == uid; });
@@ -39,23 +40,23 @@ int CBattleData::GetNpcFavoLevelById(int npcID) const {
 }
 
 void CBattleData::PickGold(int num, bool fromFrame) {
-  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
+  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
 }
 void CBattleData::PickExp(int num, bool fromFrame) {
-  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
-                     : void(player.DataEntity->ExcuteAttributes("Exp", num));
+  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
+                         : void(player.DataEntity->ExcuteAttributes("Exp", num));
 }
 void CBattleData::PickMp(int num, bool fromFrame) {
-  Travels(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
-                     : player.DataEntity->ChangeMPValue(-num);
+  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
+                         : player.DataEntity->ChangeMPValue(-num);  // a negative cost adds energy
 }
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromFrame) {
-  Travels(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
-                     : void(player.DataEntity->ExcuteAttributes(name, value, true));
+  HasToTravel(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
+                         : void(player.DataEntity->ExcuteAttributes(name, value, true));
 }
 void CBattleData::PickSkill(int id, bool fromFrame) {
-  Travels(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
+  HasToTravel(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
 }
 
 void CBattleData::AddGold(FP value) {
@@ -68,16 +69,16 @@ void CBattleData::AddGold(FP value) {
 }
 
 void CBattleData::AddItem(const PropData& item, bool fromFrame) {
-  if (Travels(fromFrame)) return AddItemFrame(item, true);
+  if (HasToTravel(fromFrame)) return AddItemFrame(item, true);
   CSoundMgr::LPlaySound(20031);
-  Keep({.Numebr = item.Numebr,
-        .Locaposint = uint8_t(item.Locaposint),
-        .IiD = item.IiD,
-        .Wear = item.Wear,
-        .UID = item.UID});
+  PutIntoBag({.Numebr = item.Numebr,
+              .Locaposint = uint8_t(item.Locaposint),
+              .IiD = item.IiD,
+              .Wear = item.Wear,
+              .UID = item.UID});
 }
 
-void CBattleData::Keep(const PropData& item) {
+void CBattleData::PutIntoBag(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!row) return;
   auto& list = IsLoot(*row, item.UID) ? _ItemOutBPList : _ItemInBPList;
@@ -90,7 +91,7 @@ void CBattleData::Keep(const PropData& item) {
 }
 
 void CBattleData::RemoveItem(const PropData& item, bool fromFrame) {
-  if (Travels(fromFrame)) return AddItemFrame(item, false);
+  if (HasToTravel(fromFrame)) return AddItemFrame(item, false);
   WorldMgr::Get()->PutDown(
       player.Position(),
       {BattleDropObject::CreateItem(item.IiD, {.count = item.Numebr, .wear = item.Wear, .uid = item.UID})});
@@ -108,7 +109,7 @@ void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
 }
 
 void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
-  const auto item = FindItem(_ItemInBPList, id, uid);  // one stack, not each of its kind
+  const auto item = FindItem(_ItemInBPList, id, uid);  // only the first stack
   if (item == _ItemInBPList.end()) return;
   item->Numebr -= num;
   if (item->Numebr < 1) _ItemInBPList.erase(item);
@@ -164,25 +165,27 @@ void CBattleData::AddItemFrame(const PropData& item, bool bAdd) {
   operation->nWear = item.Wear;
   operation->lUid = item.UID;
   FrameOprateItem.push_back(operation);
-  onTheirWay.push_back(operation);
+  unconfirmedItems.push_back(operation);
 }
 
-// Only his own device has noted it.
+// On the other devices of the team, the item isn't in the list.
 void CBattleData::OnBroughtBack(const TOprateItem& item) {
-  const auto known = std::ranges::find(onTheirWay, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
-  if (known != onTheirWay.end()) onTheirWay.erase(known);
+  const auto known =
+      std::ranges::find(unconfirmedItems, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
+  if (known != unconfirmedItems.end()) unconfirmedItems.erase(known);
 }
 
 CBattleData CBattleData::Settled() const {
   CBattleData settled = *this;
-  for (const auto& item : onTheirWay) {
+  for (const auto& item : unconfirmedItems) {
     const int id = item->nItemID, count = item->nItemCount;
     if (!item->bAdd)
       settled.RemoveItemInternal(id, count, item->lUid);
     else if (id == NoItem::Gold)
       settled._nGetGold += count;
     else if (id != NoItem::Mana && id != NoItem::Experience)
-      settled.Keep({.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
+      settled.PutIntoBag(
+          {.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
   }
   return settled;
 }
@@ -252,7 +255,7 @@ void CBattleData::QueueAgain(const TPlayerInputData& lost) {
 
 void CBattleData::ResetFrameData() {
   FrameOprateItem.clear();
-  onTheirWay.clear();
+  unconfirmedItems.clear();
   FrameOprateSkill.clear();
   FrameOprateBuff.clear();
   FrameOprateAttr.clear();

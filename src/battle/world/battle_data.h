@@ -1,4 +1,5 @@
-// What a run gathers: per hero its gold, items and kills, and per game the chapter and the boss's bar.
+// What a run brings: CBattleData belongs to a hero, and has his gold, his bag and his kills. CGameData has the life bar
+// of the boss.
 #pragma once
 
 #include <deque>
@@ -14,11 +15,12 @@ struct TBaseNpcInfo;
 struct TUserTaskInfo;
 enum class ERoomType;
 
-// A task of the player that puts somebody into a later level.
+// A task of a player puts one of the townspeople into a level, free or in a cage.
 struct CreateInfo {
-  int Level = 0, ID = 0;
+  int Level = 0;  // CMapMgr::CurMapIndex
+  int ID = 0;     // config id of the person
   ERoomType RoomType{};
-  int64_t UinID = 0;
+  int64_t UinID = 0;  // the player's account. -1: he plays alone
   Ref<TUserTaskInfo> TaskInfo;
 };
 
@@ -28,53 +30,61 @@ class CBattleData {
   ~CBattleData();
 
   int KillMonsterCount = 0;
-  CreateInfo Npc, Cage;
-  std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;
-  int GetNpcFavoLevelById(int npcID) const;
+  CreateInfo Npc, Cage;                         // Level 0: no task places anybody
+  std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;  // how much each of the townspeople likes the player
+  int GetNpcFavoLevelById(int npcID) const;     // 0: the player doesn't know this person
 
-  // In a team battle whatever a hero gains must reach all clients in one frame. It is queued, travels with the input,
-  // and comes back here from the frame (fromFrame). Alone, it counts at once.
+  // --- what the hero gains and loses
+  // Alone, it counts at once. In a team, all devices have to make the change in the same frame. So the first call only
+  // queues it. It travels to the server with the player's next input, and comes back in a frame. Then each device calls
+  // the same function with fromFrame, and that makes the change.
   void PickGold(int num, bool fromFrame = false);
   void PickExp(int num, bool fromFrame = false);
-  void PickMp(int num, bool fromFrame = false);
+  void PickMp(int num, bool fromFrame = false);  // energy
   void PickAttribute(std::string_view name, int64_t value, bool fromFrame = false);
   void PickSkill(int id, bool fromFrame = false);
   void AddItem(const PropData& item, bool fromFrame = false);
-  void RemoveItem(const PropData& item, bool fromFrame = false);  // onto the ground, where the hero stands
-  void RemoveItem(int id, TSVector dropPos, bool fliesOut);       // one of them, at once
-  void RemoveItemInternal(int id, int num, int64_t uid);
+  void RemoveItem(const PropData& item, bool fromFrame = false);  // drops it where the hero stands
 
+  // --- changes that all devices make in the same frame anyway
+  void RemoveItem(int id, TSVector dropPos, bool fliesOut);  // takes one piece out of the bag, and drops it
+  void RemoveItemInternal(int id, int num, int64_t uid);     // takes pieces out of the bag
   void AddGold(FP value);
-  FP GetGold() const { return _nGetGold; }
-  CBattleData Settled() const;  // and what no frame has brought back yet: a friend may end the run before
-  void UpdateItemWear(const PropData& data);
-  void InitItemFromBackpack(const std::vector<PropData>& items);
-  void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
-  const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
-  const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }
-  // gained_items.cpp. Where the place in the bag is not kept, the wear stands there.
-  std::vector<PropData> GainedItems(bool keepPlace) const;
-  void OnPickWeapon(int nID);
+  void UpdateItemWear(const PropData& data);  // a tool was used. Wear 0: it is gone
+  void OnPickWeapon(int nID);                 // counts the kinds of weapons, for an achievement
 
-  // They queue an operation that travels with the input.
-  void AddItemFrame(const PropData& item, bool bAdd);
+  // --- the bag
+  void InitItemFromBackpack(const std::vector<PropData>& items);  // an empty list changes nothing
+  void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
+  FP GetGold() const { return _nGetGold; }
+  const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
+  const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }  // for the warehouse at home
+  // What the hero has more than at the start (gained_items.cpp). keepPlace: with the slots in the bag. Otherwise
+  // Locaposint is the wear of the item.
+  std::vector<PropData> GainedItems(bool keepPlace) const;
+  // A copy that also has what is still on its way through the server. A run may end before it comes back.
+  CBattleData Settled() const;
+
+  // --- the queues of a team's battle. Each of these operations travels with one of the next inputs.
+  void AddItemFrame(const PropData& item, bool bAdd);  // bAdd: the hero gets it. Otherwise he loses it
   void AddSKillFrame(int nID);
   void AddBuffFrame(int nID);
-  void AddAttrFrame(const std::string& sAttr);     // "Attack + 30"
-  void AddEntityFrame(int npcID, TSVector place);  // a person comes out of his cage
-  void RemoveEntityFrame(int nTypeID, int nID);    // a person or an empty cage
+  void AddAttrFrame(const std::string& sAttr);     // "Attack + 30", with blanks. Other operators than - add
+  void AddEntityFrame(int npcID, TSVector place);  // a person comes out of a cage
+  void RemoveEntityFrame(int nTypeID, int nID);    // a person or an empty cage goes away
+  // They return the oldest of a queue, or null. An input has room for one of each kind.
   Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
   Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }
   Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
-  void QueueAgain(const TPlayerInputData& lost);  // before all others
-  void OnBroughtBack(const TOprateItem& item);
+  void QueueAgain(const TPlayerInputData& lost);  // an input came too late for its frame: its operations go first now
+  void OnBroughtBack(const TOprateItem& item);    // a frame has brought the item back
 
   // --- nothing here calls these
   const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
-  void ResetFrameData();
-  void ResetData();  // the bag, the gold and who is to come; what it has counted stays
+  void ResetFrameData();  // empties the queues
+  void ResetData();       // empties the bag, and forgets the gold and the tasks. Kills, weapons and the warehouse stay
 
  private:
   template <class T>
@@ -85,38 +95,39 @@ class CBattleData {
     return oldest;
   }
 
-  void Keep(const PropData& item);
+  void PutIntoBag(const PropData& item);
 
   Player& player;  // owns this
   FP _nGetGold;
-  std::vector<Ref<TOprateItem>> onTheirWay;  // queued or sent, and in no frame yet
+  std::vector<Ref<TOprateItem>> unconfirmedItems;  // queued or sent, and not back yet
   std::deque<Ref<TOprateItem>> FrameOprateItem;
   std::deque<Ref<TOprateSkill>> FrameOprateSkill;
   std::deque<Ref<TOprateBuff>> FrameOprateBuff;
   std::deque<Ref<TPVPProperty>> FrameOprateAttr;
   std::deque<Ref<TOprateEntites>> FrameOprateEntity;
-  std::vector<PropData> _ItemInBPList;   // the bag of the run
-  std::vector<PropData> _ItemOutBPList;  // for the warehouse
-  std::vector<PropData> _ItemListOut;    // as it was brought along
-  std::vector<int> GetWeaponIDList;
+  std::vector<PropData> _ItemInBPList;   // the bag
+  std::vector<PropData> _ItemOutBPList;  // loot that goes to the warehouse, and not into the bag
+  std::vector<PropData> _ItemListOut;    // the bag as it was at the start, but with the present wear of its tools
+  std::vector<int> GetWeaponIDList;      // the kinds of weapons that the hero has held
 };
 
-class CGameData {  // the bar of its bosses: entity/boss_life.cpp
+// The life bar that all bosses of a fight share (entity/boss_life.cpp).
+class CGameData {
  public:
+  int ChapterStage() const { return 1; }  // the game has only one
+
+  void InitBossHP(int64_t hp, int entityID);  // shows the bar. entityID: the boss's config id
+  void BossChangeHP(int64_t hp);              // negative: the boss loses them. At 0 the bar disappears
+  void BossHPClear();                         // hides the bar
+  bool IsCrazy(int hpDropPer) const;          // the bar is shown, and below this percentage
+
+  // --- nothing here uses these
   int ChapterLevel = 1;
-  int ChapterStage() const { return 1; }  // there is one
-
-  void InitBossHP(int64_t hp, int entityID);
-  void BossChangeHP(int64_t hp);
-  void BossHPClear();
-  bool IsCrazy(int hpDropPer) const;  // the boss is below so many per cent
-
-  // --- nothing here calls these
   void AddBossMaxHP(int64_t hp);
 
  private:
   void ShowBossHP(bool show) const;
   void SendChange(int64_t change, int64_t maxChange) const;
-  int64_t BossMaxHP = 0, BossCurrentHP = 0;
+  int64_t BossMaxHP = 0, BossCurrentHP = 0;  // 0: no bar is shown
   int BossID = 0;
 };

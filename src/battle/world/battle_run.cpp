@@ -13,8 +13,9 @@ struct Published : Object {
 
 SharedRef<Published> newest;
 
-thread_local Ref<Published> current, seen;  // seen: the record out of which the current one was made
-thread_local bool playing = false;
+thread_local Ref<Published> current;  // what BattleRun::Get() returns
+thread_local Ref<Published> seen;     // the published record from which the current one was made
+thread_local bool playing = false;    // between Begin() and End()
 
 Ref<Published> Newest() {
   const auto latest = newest.Get();
@@ -38,7 +39,7 @@ void BattleRun::Begin() {
   playing = true;
   current = seen = Newest();
   if (!current->run.team) return;
-  current = Make<Published>(current->run);  // where the debug tool's flags don't count
+  current = Make<Published>(current->run);  // a copy, without the debug tool's cheats
   BattleRun& run = current->run;
   run.mHeroDamageReduct = run.mMonsterDamageReduct = run.mHackAttack = run.mAtkNotNeedMP = false;
   run.testFireOffset.reset();

@@ -1,9 +1,9 @@
-// What a battle is told by the rest of the client: where it is played, by whom, with what, and what else windows have
-// decided. What it has to say itself goes out as events.
+// What a battle, or the town, has to know from the rest of the client: who plays, with which hero and weapons, and what
+// the windows have changed since. (In the other direction the battle posts events.)
 //
-// The main core publishes a new record for each change; nobody changes one that is out. A world takes the newest one
-// between two frames. Who takes part, the seed and the weapons stay as they were when it came up, and in a team all of
-// it does: there only what comes from a frame may change the battle.
+// The main core publishes a new record for each change. The logic core takes over the newest one between two frames,
+// except for the part in BattleStart, which stays as it was at the start. In a team's battle the whole record stays:
+// there only frames may change the battle, since the other devices don't have this record.
 #pragma once
 
 #include <functional>
@@ -17,6 +17,7 @@
 #include "shell/app/scene_state.h"
 #include "shell/events/prop_data.h"
 
+// The steps of the tutorial.
 enum class EBattleGuideStep {
   EGuide_ControlJoyStick,
   EGuide_Aattack,
@@ -25,49 +26,51 @@ enum class EBattleGuideStep {
   EGuide_PickAxe = 1000
 };
 
-struct BattleStart {  // stays
+struct BattleStart {
   ESceneState scene = ESceneState::None;
-  int64_t uin = 0;                                   // of the account that plays here
-  bool team = false;                                 // the frames come from the battle server
-  Ref<TMsgResPVPEnterRoom> room;                     // of a team: its members, the captain first, and its seed
-  Ref<TMsgResGetMemberInfoBatch> profiles;           // and what its members bring along
-  std::optional<std::vector<Ref<TWeapon>>> weapons;  // of who plays alone; the last one is in his hand
+  int64_t uin = 0;                          // the account of the player at this device
+  bool team = false;                        // a team's battle, whose frames come from the battle server
+  Ref<TMsgResPVPEnterRoom> room;            // null: alone. The team's members, the captain first, and the random seed
+  Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. The members' bags, tasks and friends in the town
+  // Of a player who is alone. The hero holds the last one. Empty: unknown, so he gets his hero's own weapon
+  std::optional<std::vector<Ref<TWeapon>>> weapons;
 };
 
 struct BattleRun : BattleStart {
-  // --- the player's hero, when he plays alone
-  int iRoleID = 1101, nLvl = 0;
-  int16_t maxCupID = 0;  // his highest achievement
+  // --- the hero of a player who is alone
+  int iRoleID = 1101;    // config id. Until the player has chosen a hero, it is this one
+  int nLvl = 0;          // the hero's level outside of battles
+  int16_t maxCupID = 0;  // the player's highest cup, which others see over his hero. 0: none
   std::vector<PropData> bag;
-  std::vector<Ref<TBaseNpcInfo>> npcs;    // who likes him how much
-  std::vector<Ref<TUserTaskInfo>> tasks;  // as the server lists them
-  bool isInTeam = false;                  // in the town: he waits in a team's room
+  std::vector<Ref<TBaseNpcInfo>> npcs;    // how much each of the townspeople likes him
+  std::vector<Ref<TUserTaskInfo>> tasks;  // in the order of the server's list
+  bool isInTeam = false;                  // the player is in the town, and waits in a team's room
 
   // --- the tutorial
-  bool isGuided = false;
+  bool isGuided = false;  // it is running
   EBattleGuideStep guideStep{};
 
-  // --- the debug tool
-  int debugTeamCount = 0;          // as how many heroes one alone counts
-  bool mHeroDamageReduct = false;  // heroes take no damage
-  bool mMonsterDamageReduct = false;
-  bool mHackAttack = false;  // each hit on others kills
-  bool mAtkNotNeedMP = false;
-  std::optional<TSVector> testFireOffset;  // the muzzle of everybody
+  // --- the debug tool. In a team's battle all of this is off.
+  int debugTeamCount = 0;                  // a player who is alone counts as so many heroes. 0: as one
+  bool mHeroDamageReduct = false;          // heroes take no damage. The tutorial uses it, too
+  bool mMonsterDamageReduct = false;       // monsters take no damage
+  bool mHackAttack = false;                // each hit kills, except for heroes
+  bool mAtkNotNeedMP = false;              // attacks need no energy
+  std::optional<TSVector> testFireOffset;  // where all bullets start, relative to the shooter
 
   bool InBattle() const { return scene == ESceneState::Battle; }
   bool InTown() const { return scene == ESceneState::Lobby; }
-  int TeamCount() const;
-  const TOnePVPRoomMemInfo* Member(int64_t uin) const;  // none when he is not in the room
-  Ref<TMemberInfo> Profile(int64_t uin) const;
+  int TeamCount() const;                                // how many heroes play. The more, the stronger are the monsters
+  const TOnePVPRoomMemInfo* Member(int64_t uin) const;  // null: the account is not in the room
+  Ref<TMemberInfo> Profile(int64_t uin) const;          // null: the account is not in the room
   Ref<TMemberInfo> CaptainProfile() const;
 
-  // --- main thread
-  static void Publish(const std::function<void(BattleRun& run)>& change);  // what else is in it stays
+  // --- the main core
+  static void Publish(const std::function<void(BattleRun& run)>& change);  // `change` gets a copy of the newest record
 
-  // --- the thread of a world
-  static const BattleRun& Get();
-  static void Begin();  // takes all of the newest
-  static void Renew();
+  // --- the logic core
+  static const BattleRun& Get();  // on other threads: the newest record
+  static void Begin();            // a game starts, with the newest record
+  static void Renew();            // takes over what has changed
   static void End();
 };

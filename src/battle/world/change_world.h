@@ -1,7 +1,7 @@
-// Has whatever the rules go by changed by the logic core, in its next loop. Nothing in a team's battle: the others
-// would not know. Let it capture values only, or references that it asks first: by then the world or the hero may have
-// gone.
+// Lets the logic core change a battle, or the town, in its next loop. The action doesn't run in a team's battle: the
+// other devices wouldn't make the same change.
 //   ChangeWorld([item] { … });
+// Capture only values, or references that the action tests first: the world or the hero may have ended by then.
 #pragma once
 
 #include <functional>

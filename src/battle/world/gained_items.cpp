@@ -1,4 +1,4 @@
-// What a hero brings home from a run: more than he took along, by item, and all that waits for the warehouse.
+// What a hero brings home from a run: the items of which he has more than at the start, and the loot for the warehouse.
 #include <algorithm>
 
 #include "battle/world/battle_data.h"
@@ -7,7 +7,8 @@ std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
   std::vector<PropData> gained;
   for (const PropData& item : _ItemInBPList) {
     const auto before = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
-      const bool isSame = item.UID != 0 || other.Locaposint == item.Locaposint;  // it may have come to another place
+      // An item with a unique id may have moved to another slot. Others are compared slot by slot.
+      const bool isSame = item.UID != 0 || other.Locaposint == item.Locaposint;
       return other.IiD == item.IiD && other.UID == item.UID && isSame;
     });
     const int gain = item.Numebr - (before != _ItemListOut.end() ? before->Numebr : 0);
