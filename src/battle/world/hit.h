@@ -1,4 +1,5 @@
-// The record with which every change of HP travels, and the commands that carry it to an entity's controllers.
+// The records of hits and buffs. WorldHits (world_hits.h) makes them and sends them to the target as a BattleCommand.
+// The target's own controllers then compute what it loses (battle/combat).
 #pragma once
 
 #include <memory>
@@ -10,82 +11,92 @@
 struct TWeapon_weapon;
 struct GoodData;
 
-enum class EAttackType { Normal, Crit, HeadShot, Add, Rebound, Block, Miss, HPMaxChange };
-enum class EAttackSource { eBullet, eTrap, eBody, eBuff, eSkill, eRecover };
+// What kind of hit it is. It decides how the number over the target's head looks.
+enum class EAttackType {
+  Normal,
+  Crit,
+  HeadShot,  // kills at once
+  Add,       // heals
+  Rebound,   // a part of a hit that goes back to the attacker
+  Block,     // the target has blocked half of it
+  Miss,
+  HPMaxChange  // not a hit: nothing uses it
+};
+enum class EAttackSource { eBullet, eTrap, eBody, eBuff, eSkill, eRecover };  // eBody: by touching the attacker
 enum class EAttackedType { eInvincible, eNormal, eDefence };
 enum class GameBattleElementEnum { eNone, eThunder, eFire, eIce, ePoison, eThunderFire };
 enum class BuffNewType;
 
-// The bullet behind a hit.
+// The bullet of a hit.
 struct CAttackBulletData {
   Row<TWeapon_weapon> weaponCfg;
   Ref<BulletBaseEntity> bulletObj;
-  std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes of the attacker's attributes for this hit alone
-  bool endsBullet = false;                               // an answer: it does not fly on
+  std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes the attacker's attributes for this hit only
+  bool endsBullet = false;                               // set by the damage formulas: the bullet must not fly on
 };
 
 namespace GameBattleTransle {
-struct DeadStruct {
+struct DeadStruct {  // nothing sends it
   Ref<Entity> entity;
 };
 struct BuffStruct {
-  Ref<Entity> entity;  // credited with the buff
+  Ref<Entity> entity;  // who has given the buff
   int buffId = 0;
   std::vector<FP> args;
 };
 }  // namespace GameBattleTransle
 
-// Copied wherever it goes: who changes it changes a copy of his own.
+// A hit, or a heal. It is passed by value: a function that changes its copy changes nothing for the others.
 struct CAttackData {
-  Ref<Entity> source;         // the attacker; none for skills and heals
-  int64_t attack_Before = 0;  // as sent: negative takes HP
-  int64_t attack_Real = 0;    // after the formulas
+  Ref<Entity> source;         // the attacker. null: skills and heals have none
+  int64_t attack_Before = 0;  // HP before the damage formulas. Negative: the target loses them
+  int64_t attack_Real = 0;    // HP after the formulas
   EAttackType type = EAttackType::Normal;
-  std::shared_ptr<CAttackBulletData> bulletdata;
+  std::shared_ptr<CAttackBulletData> bulletdata;  // null: no bullet has hit
   EAttackSource sourcetype = EAttackSource::eBullet;
   GameBattleElementEnum elementType = GameBattleElementEnum::eNone;
-  int idBuff = 0;
+  int idBuff = 0;                                      // the buff that hurts. 0: no buff does
   FP attackRatio = 1;                                  // the damage formulas multiply by it
-  std::vector<GameBattleTransle::BuffStruct> debuffs;  // come after the blow, unless it kills
+  std::vector<GameBattleTransle::BuffStruct> debuffs;  // the target gets them after the hit, if it survives
 };
 
-// How the one who is hit takes it.
+// How the target takes a hit.
 struct CAttackedData {
   EAttackedType type = EAttackedType::eNormal;
-  FP hitratio = 1;
-  FP backtatio = 1;
-  Ref<BulletBaseEntity> bullet;
-  EAttackType hittype = EAttackType::Normal;
+  FP hitratio = 1;                            // the damage formulas multiply by it
+  Ref<BulletBaseEntity> bullet;               // is set, and never read
+  EAttackType hittype = EAttackType::Normal;  // is set, and never read
 
   bool GetCanHitted() const { return type != EAttackedType::eInvincible; }
-  bool GetPlayHitted() const { return type != EAttackedType::eDefence; }
+  bool GetPlayHitted() const { return type != EAttackedType::eDefence; }  // false: the target doesn't flinch
 
   // --- nothing here calls these
+  FP backtatio = 1;
   void AddBackRatio(FP ratio) { backtatio *= ratio; }
 };
 
-// What Entity::BeHit and BeHitAdd do to the HP of an entity.
+// What Entity::BeHit() and BeHitAdd() do to the HP of an entity.
 struct HpChange {
   LogicGo* src = nullptr;                     // the attacker's body. null: nobody's, and nothing throws the entity back
-  int num = 0;                                // HP
+  int num = 0;                                // HP: BeHit() takes them away, BeHitAdd() adds them
   FP backRatio = 0;                           // how far the attacker throws the entity back
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
   bool bNeedFight = true;                     // hurts monsters only during a fight
 };
 
 enum class GameBattleActType {
-  EBattle_Action_Hitted_Once,
-  EBattle_Action_Dead_Before,
+  EBattle_Action_Hitted_Once,  // with a CAttackData
+  EBattle_Action_Dead_Before,  // nothing sends it, nor the next one
   EBattle_Action_Dead,
-  EBattle_Action_Add_Buff,
-  EBattle_Action_Remove_Buff,
-  EBattle_Action_Remove_Buffs_NewType
+  EBattle_Action_Add_Buff,             // with a BuffStruct
+  EBattle_Action_Remove_Buff,          // with a BuffStruct
+  EBattle_Action_Remove_Buffs_NewType  // with a BuffNewType: all buffs of this type
 };
 
 using BattleCommand =
     std::variant<CAttackData, GameBattleTransle::DeadStruct, GameBattleTransle::BuffStruct, BuffNewType>;
 
-// What can take a hit without being a living entity: boxes, traps.
+// What can take a hit: living entities, and some parts of bosses.
 class IAttackable {
  public:
   virtual void BeHit(GameBattleActType action, const BattleCommand& data) = 0;

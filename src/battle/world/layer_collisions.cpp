@@ -9,7 +9,8 @@
 namespace {
 std::optional<CustomPhysicsConfig> layerConfig;
 
-std::size_t PairIndex(int a, int b) {  // of two layers below 30
+// The flag's place in the file: the pairs 0-0, 0-1 ... 0-29, then 1-1 ... 1-29, and so on.
+std::size_t PairIndex(int a, int b) {
   const int i = std::min(a, b), j = std::max(a, b);
   return std::size_t(j + (59 - i) * i / 2);
 }
@@ -23,7 +24,7 @@ bool CustomLayerCollisionMatrix::StopEachOther(int layerA, int layerB) {
 }
 
 bool CustomPhysicsConfig::GetIgnoreLayerCollision(int a, int b) const {
-  if (a < 0 || b < 0 || physics2DEnabled || !physics3DEnabled) return false;  // the flat world ignores nothing
+  if (a < 0 || b < 0 || physics2DEnabled || !physics3DEnabled) return false;
   const std::size_t pair = PairIndex(a, b);
   return pair < COLLISION_TOGGLES && physics3DIgnoreMatrix[pair];
 }

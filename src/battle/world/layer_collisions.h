@@ -1,24 +1,28 @@
-// Which layers stop each other: the pairs that the collision file calls ignored.
+// Which layers of bodies stop each other. The physics only reports contacts, and never pushes bodies apart. So walking
+// and flying have to ask here whether a body is in the way.
 #pragma once
 
 #include <array>
 #include <string>
 #include <string_view>
 
+// The file CollisionCfg. It has a flag for each pair of layers. The game calls such a pair "ignored", because a physics
+// that pushes bodies apart would leave it to the game's own rules. Here it means that the two layers stop each other.
+// The bytes of the file: the two bools, the number of flags in 4 bytes, and a byte for each flag.
 struct CustomPhysicsConfig {
-  static constexpr int COLLISION_LAYERS = 29, COLLISION_TOGGLES = 516;
-  bool physics2DEnabled = true, physics3DEnabled = true;
+  static constexpr int COLLISION_LAYERS = 29;    // the highest layer
+  static constexpr int COLLISION_TOGGLES = 516;  // flags in the file
+  bool physics2DEnabled = true;                  // true: no pair has the flag, whatever the file says
+  bool physics3DEnabled = true;                  // false: the same
   std::array<bool, COLLISION_TOGGLES> physics3DIgnoreMatrix{};
   bool GetIgnoreLayerCollision(int a, int b) const;
-  void IgnoreLayerCollision(int a, int b);  // for whoever writes the file
+  void IgnoreLayerCollision(int a, int b);  // sets the flag, for the tool that writes the file
 
-  static CustomPhysicsConfig Read(std::string_view file);  // throws a Failure when it is damaged
-  std::string Written() const;
+  static CustomPhysicsConfig Read(std::string_view file);  // throws a Failure if the file is damaged
+  std::string Written() const;                             // the file's bytes
 };
 
-// The physics reports all contacts and stops nobody. Whoever moves asks here what is in his way.
 struct CustomLayerCollisionMatrix {
   static void SetConfig(const CustomPhysicsConfig& config);
-  // Pairs that the file calls ignored: a physics that pushes would see to the others itself.
   static bool StopEachOther(int layerA, int layerB);
 };

@@ -1,4 +1,4 @@
-// What battle rules need of numbers besides arithmetic.
+// Headings, the operators of formulas, and the distance from a line.
 #pragma once
 
 #include <string_view>
@@ -7,12 +7,12 @@
 #include "platform/fixed.h"
 
 struct MathUtils {
-  // The heading of a direction: 0 to +z, 90 to +x, cut to hundredths of a degree.
+  // The heading of a direction on the ground, in degrees from 0 to 360: 0 is +z, 90 is +x. Cut to hundredths.
   static FP getAngle(FP x, FP y) { return HeadingOf(x, y); }
   static FP getAngle(TSVector2 v) { return HeadingOf(v.x, v.y); }
   static FP getAngle(TSVector v) { return HeadingOf(v.x, v.z); }
 
-  static FP CalcValueByStrOp(FP value1, FP value2, std::string_view op) {  // formulas of buffs; anything else adds
+  static FP CalcValueByStrOp(FP value1, FP value2, std::string_view op) {  // an unknown operator adds
     if (op == "-") return value1 - value2;
     if (op == "*") return value1 * value2;
     if (op == "/") return value1 / value2;
@@ -23,7 +23,7 @@ struct MathUtils {
   static FP GetFloat2(FP value) { return CutToHundredths(value); }
 };
 
-// By the foot of the perpendicular: the triangle's height by its sides alone comes out a little too small.
+// How far the point is from the nearest point of the line from end1 to end2.
 inline FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2) {
   const TSVector way = end2 - end1;
   const FP squared = way.Dot(way);

@@ -142,7 +142,7 @@ void LogicGo::Place() {
 void LogicGo::Destroy() {
   if (body && world) world->physics.Remove(*body);
   for (const auto& c : mComs) {
-    if (c->gameObject != this) continue;  // the transform may have gone over to its entity's next body
+    if (c->gameObject != this) continue;  // the entity has a new body, which has taken over the transform
     if (c.Get() == transform) transform->body = nullptr;
     c->gameObject = nullptr;
   }

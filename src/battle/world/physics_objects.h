@@ -1,5 +1,5 @@
-// The bodies of entities: a physics object groups an entity's transform, collider and rigid body, and the world's
-// physics manager tells the entity whom it touches and answers rays.
+// The bodies of entities. A LogicGo is a body: it groups the entity's transform (its place), a collider (its shape) and
+// a rigid body. CustomPhysicsWorldManager holds all of them. It tells entities what they touch, and casts rays.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ class LogicCompBase : public BaseComponent {
   LogicGo* gameObject = nullptr;  // owns this component
 };
 
-// Where an entity is. Setting a place acts at once, for rays of the same frame too.
+// An entity's place, rotation and size. A new place counts at once, also for rays in the same frame.
 class CustomTSTransform final : public LogicCompBase {
  public:
   TSVector Position() const { return _position; }
@@ -22,13 +22,13 @@ class CustomTSTransform final : public LogicCompBase {
   Rotation GetRotation() const { return _rotation; }
   void SetRotation(Rotation value);
   TSVector Scale() const { return _scale; }
-  void SetScale(TSVector value) { _scale = value, _rescaled = true; }  // shapes follow with the next frame
-  TSVector LossyScale() const { return _lossyScale; }
+  void SetScale(TSVector value) { _scale = value, _rescaled = true; }  // the collider gets it in FrameTick()
+  TSVector LossyScale() const { return _lossyScale; }                  // the scale that the collider has
 
   TSVector Forward() const { return _rotation * TSVector::forward; }
   TSVector Right() const { return _rotation * TSVector::right; }
   TSVector Up() const { return _rotation * TSVector::up; }
-  FP GetAngle() const;  // the heading of forward
+  FP GetAngle() const;  // the heading of Forward() in degrees: 0 is +z, 90 is +x
   TSVector EulerAngles() const { return {0, GetAngle(), 0}; }
   void LookAt(TSVector target);
   void Rotate(TSVector eulerAngles);  // on its own axes
@@ -41,28 +41,29 @@ class CustomTSTransform final : public LogicCompBase {
 
  private:
   friend LogicGo;
-  Body* body = nullptr;  // goes with it, from its gameObject's AddBody to Destroy
-  TSVector _position, _toBody;
-  Rotation _rotation;  // the empty one turns nothing
-  bool _rescaled = false;
+  Body* body = nullptr;  // moves with this transform. Set from LogicGo::AddBody() to Destroy()
+  TSVector _position;
+  TSVector _toBody;        // from the position to the middle of the body
+  Rotation _rotation;      // empty: turns nothing
+  bool _rescaled = false;  // the collider doesn't have the scale yet
   TSVector _scale = TSVector::one, _lossyScale = TSVector::one;
 };
 
 class CustomTSRigidBody : public LogicCompBase {
  public:
-  bool isKinematic = false;  // moved by its entity alone; two such bodies never report each other
+  bool isKinematic = false;  // two kinematic bodies never report that they touch
 };
 
-// The shape around the transform. A changed size counts at once.
+// The shape of a body. A new size counts at once.
 class CustomTSCollider : public LogicCompBase {
  public:
-  TSVector Center() const { return center; }
+  TSVector Center() const { return center; }  // relative to the transform, before it is scaled
   void SetCenter(TSVector value);
   TSVector ScaledCenter() const;
-  TSVector Low() const;  // of the box around it
-  TSVector High() const;
-  virtual FP Front() const = 0;  // how far it reaches ahead of its centre
-  virtual void UpdateShape() = 0;
+  TSVector Low() const;            // the lowest x, y and z of the shape, in the world
+  TSVector High() const;           // the highest
+  virtual FP Front() const = 0;    // from the centre to the front
+  virtual void UpdateShape() = 0;  // gives the size to the physics
 
  protected:
   Body* GetBody() const;
@@ -93,26 +94,30 @@ class CustomTSCapsuleCollider : public CustomTSCollider {
   void UpdateShape() override;
 
  private:
-  FP _radius, _length;  // not scaled
+  // The transform's scale doesn't change them.
+  FP _radius;
+  FP _length;  // without the two round ends
 };
 
-class CustomTSConeCollider : public CustomTSCapsuleCollider {  // no more than a capsule of the same height here
+// In fact a capsule, whose whole height is the length.
+class CustomTSConeCollider : public CustomTSCapsuleCollider {
  public:
   void UpdateShape() override;
 };
 
+// A body: what other entities touch and hit.
 class LogicGo : public Object, public ContactListener {
  public:
   explicit LogicGo(int id) : Object(&worldLeftovers), ID(id) {}
   ~LogicGo() override;
 
-  const int ID;  // of its entity
+  const int ID;  // the entity's run-time id
   int Layer() const { return layer; }
   void SetLayer(int value);
   void BindEntity(BaseEntity& ent) { EntBind = &ent; }
-  BaseEntity* Entity() const { return EntBind.Get(); }  // none once that has ended, and for walls without one
+  BaseEntity* Entity() const { return EntBind.Get(); }  // null: the entity has let go of everything, 10 s after its end
   template <class T>
-  T* EntityAs() const {
+  T* EntityAs() const {  // null: the entity is no T
     return dynamic_cast<T*>(EntBind.Get());
   }
 
@@ -127,9 +132,9 @@ class LogicGo : public Object, public ContactListener {
   CustomTSTransform* Transform() const { return transform; }
   CustomTSCollider* Collider() const { return collider; }
 
-  void AddBody(CustomPhysicsWorldManager& world);  // once: it touches and is touched from the next step on
-  void Destroy();                                  // touches nobody any more
-  bool IsInWorld() const { return bool(body); }
+  void AddBody(CustomPhysicsWorldManager& world);  // from the next physics step on the body touches others
+  void Destroy();                                  // from now on it touches nothing
+  bool IsInWorld() const { return bool(body); }    // between AddBody() and Destroy()
 
   // --- nothing here calls these
   void RemoveComponent(LogicCompBase& c);
@@ -139,23 +144,23 @@ class LogicGo : public Object, public ContactListener {
   friend CustomTSCollider;
   friend CustomTSTransform;
   void OnContact(Body& own, Body& other, Contact contact) override;
-  void Place();
+  void Place();  // moves the body to the transform
 
   Weak<BaseEntity> EntBind;
   int layer = 0;
   std::vector<Ref<LogicCompBase>> mComs;
-  CustomTSTransform* transform = nullptr;  // among mComs
-  CustomTSCollider* collider = nullptr;
+  CustomTSTransform* transform = nullptr;  // in mComs
+  CustomTSCollider* collider = nullptr;    // in mComs
   Ref<Body> body;
   Weak<CustomPhysicsWorldManager> world;
 };
 
-// Whom a body touches. All of them stay until the frame is over.
+// What a body touches, for BaseEntity::OnCustomCollisionEnter() and so on. The pointers are valid until the frame ends.
 struct CustomTSCollision {
-  LogicGo* gameObject = nullptr;
+  LogicGo* gameObject = nullptr;  // the body that is touched
   Body *own = nullptr, *other = nullptr;
-  TouchPoint Contact() const { return own->TouchWith(*other); }  // on one's own surface
-  BaseEntity* Entity() const { return gameObject->Entity(); }
+  TouchPoint Contact() const { return own->TouchWith(*other); }  // on the surface of the own body
+  BaseEntity* Entity() const { return gameObject->Entity(); }    // the entity that is touched
   template <class T>
   T* EntityAs() const {
     return gameObject->EntityAs<T>();
@@ -175,9 +180,11 @@ class CustomPhysicsWorldManager : public Object {
   }
   void UpdateStep() { physics.Step(); }
 
-  // The hits within a distance, nearest first, then by the age of the bodies. The mask has a bit for each layer.
+  // All bodies that the ray hits, the nearest first, and of two at the same distance the older one. The mask has a bit
+  // for each layer, see LayerMask(). The ray passes through the body of `ignore`.
   std::vector<CustomTSRaycastHit> RaycastAll(TSVector origin, TSVector direction, FP maxDistance, uint32_t layerMask,
                                              const BaseEntity* ignore = nullptr) const;
+  // Only the nearest. Empty: nothing is hit.
   std::optional<CustomTSRaycastHit> Raycast(TSVector origin, TSVector direction, FP maxDistance,
                                             uint32_t layerMask) const;
 

@@ -73,7 +73,7 @@ void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);
   }
   if (!target || CheckImmuneElem(target, buffid)) return;
-  if (target->IsDead() && source != target) return;  // whom a stunning blow has killed still falls
+  if (target->IsDead() && source != target) return;  // a stun would keep the dead from falling over
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(source), .buffId = buffid, .args = std::move(args)});
 }
@@ -105,7 +105,7 @@ int WorldHits::GetTeam(BaseEntity* entity) {
     case ETypeEntity::Boss: return monsters;
     case ETypeEntity::Hero:
     case ETypeEntity::Assist: return heroes;
-    case ETypeEntity::NeutralTrap: return entity->ID;  // each for itself
+    case ETypeEntity::NeutralTrap: return entity->ID;  // fights against everybody. Ids start at 10
     default: break;
   }
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity)) return GetTeam(bullet->EntityOwn.Get());
@@ -113,7 +113,7 @@ int WorldHits::GetTeam(BaseEntity* entity) {
   return others;
 }
 
-// A hit without a flight: the bullet exists only to compute it.
+// The bullet is never in the world. It only carries what the damage formulas read.
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   const auto bullet = Make<BulletBaseEntity>();
   auto* const player = dynamic_cast<Player*>(&Caller);

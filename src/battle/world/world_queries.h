@@ -1,4 +1,4 @@
-// Who is near somebody or some place, and whom one would attack.
+// A part of WorldMgr: which entities are near, and which one to attack. Distances are in units.
 #pragma once
 
 #include <vector>
@@ -7,18 +7,21 @@
 
 class WorldQueries {
  public:
-  // All answers are lists of their own.
-  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // of the other side
-  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);   // of the own side, itself among them
-  std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
-  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
-  bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // living enemies. For a monster: all heroes
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);   // those on its side, and the entity itself
 
-  // --- whom one attacks (entity/attack_target.cpp)
-  Entity* FindTargetInRange(Entity& entSelf, FP dist);  // the nearest monster that a hero or his helper can see
-  // The same, also behind walls. Only this one finds heroes for monsters: the last one in range, not the nearest.
+  // The next two return the nearest first. exceptEnt: is left out. null: nobody is.
+  std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);  // and traps
+  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
+
+  bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);  // true: a wall or a stone is between them
+
+  // --- targets (entity/attack_target.cpp). They return null if there is none.
+  Entity* FindTargetInRange(Entity& entSelf, FP dist);  // for heroes and helpers: the nearest monster not behind a wall
+  // For heroes and helpers: the nearest monster. For monsters: a hero in range, and of several the last, not the
+  // nearest.
   Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
-  Player* FindTarget(Entity& ent, FP nearDis);
+  Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero who is closer than nearDis
 
   // --- nothing here calls these
   Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
