@@ -31,7 +31,7 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range
       if (!other->IsDead() && Distance(*other, entity) < range) found.push_back(Ref<Entity>(other));
     }
   };
-  if (WorldMgr::GetTeam(&entity) == 1) {
+  if (entity.IsOnHeroesSide()) {
     add(World().GetMonsters());
   } else {
     add(World().GetPlayers());
