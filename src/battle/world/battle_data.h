@@ -20,7 +20,7 @@ struct CreateInfo {
   int Level = 0;  // CMapMgr::CurMapIndex
   int ID = 0;     // config id of the person
   ERoomType RoomType{};
-  int64_t UinID = 0;  // the player's account. -1: he plays alone
+  int64_t UinID = 0;  // the account of the team's captain, whose task it is. -1: the player is alone
   Ref<TUserTaskInfo> TaskInfo;
 };
 

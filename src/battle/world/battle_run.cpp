@@ -51,7 +51,7 @@ void BattleRun::Renew() {
   if (latest == seen) return;
   seen = latest;
   const auto renewed = Make<Published>(latest->run);
-  static_cast<BattleStart&>(renewed->run) = current->run;
+  static_cast<BattleStart&>(renewed->run) = current->run;  // this part stays as it was at the start
   current = renewed;
 }
 

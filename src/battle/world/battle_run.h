@@ -31,7 +31,7 @@ struct BattleStart {
   int64_t uin = 0;                          // the account of the player at this device
   bool team = false;                        // a team's battle, whose frames come from the battle server
   Ref<TMsgResPVPEnterRoom> room;            // null: alone. The team's members, the captain first, and the random seed
-  Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. The members' bags, tasks and friends in the town
+  Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. What the members bring: their bags and tasks
   // Of a player who is alone. The hero holds the last one. Empty: unknown, so he gets his hero's own weapon
   std::optional<std::vector<Ref<TWeapon>>> weapons;
 };

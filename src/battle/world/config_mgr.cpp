@@ -11,7 +11,7 @@
 
 namespace {
 
-// The entities whose clips are loaded at the start.
+// The figures whose clips are loaded at the start, by their config ids.
 constexpr int AnimIDs[] = {
     110009, 210001, 1001,   1101,   1002,   1003,   1004,   1005,   1006,   1007,   1008,   1009,   1010,   1011,
     2001,   2002,   2003,   2004,   2005,   2006,   2007,   3001,   3002,   3003,   3004,   3005,   3006,   100100,
@@ -27,10 +27,11 @@ constexpr int AnimIDs[] = {
     210004, 210005, 210006, 211001, 211004, 211005, 211006, 110015, 110016, 120014, 120015, 120016, 130013, 130014,
     10900,  10901,  10902,  10903,  10904,  10905};
 
+// The active skills of all heroes.
 constexpr int SkillIDs[] = {10011, 10021, 10031, 10041, 10051, 10061, 10071, 20071, 10081, 20081, 10091,
                             20091, 10101, 20101, 20111, 10111, 20011, 20021, 20031, 20041, 20051, 20061};
 
-// Little-endian numbers of a data file, one after the other.
+// Reads the numbers of a data file one after the other. They are little-endian.
 class FileReader {
  public:
   explicit FileReader(std::string bytes) : bytes(std::move(bytes)) {}
@@ -64,7 +65,7 @@ void ConfigMgr::CallAwake() {
   for (const int id : AnimIDs) {
     if (auto config = LoadAnimatorCfg(id)) AnimsCfgDic.emplace(id, std::move(config));
   }
-  ColliderCfgDic.clear();  // the data may be new ones
+  ColliderCfgDic.clear();  // an update may have brought new data
   for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
     const std::string path = ColliderCfgPath + std::to_string(row.iID);
     const auto file = row.iReadCollider >= 1 ? ResourceMgr::LoadTextBytes(path) : std::nullopt;
@@ -91,10 +92,11 @@ void ConfigMgr::LoadLevelMaps() {
     for (const std::string& name : MapNames(row->sRoomIDs))
       load(Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", 1, name));
   }
-  load("Map/Cfg/eChapter/Main1/Level1_M_3_0000");
-  load("Map/Cfg/eChapter/Main1/Level1_M_1_0000");
+  load("Map/Cfg/eChapter/Main1/Level1_M_3_0000");  // the town
+  load("Map/Cfg/eChapter/Main1/Level1_M_1_0000");  // the tutorial
 }
 
+// The file has the number of clips, and then for each clip its EAnimDefine and its length.
 AnimatorConfig ConfigMgr::ReadAnimatorCfg(std::string file) {
   FileReader reader(std::move(file));
   AnimatorConfig config;
@@ -105,6 +107,7 @@ AnimatorConfig ConfigMgr::ReadAnimatorCfg(std::string file) {
   return config;
 }
 
+// The file has the fields of CustomColliderData, in their order.
 CustomColliderData ConfigMgr::ReadColliderCfg(std::string file) {
   FileReader reader(std::move(file));
   CustomColliderData data;
@@ -121,9 +124,9 @@ void ConfigMgr::CallDestroy() { TmxDic.clear(); }
 
 std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   const std::string path = AnimCfgPath + std::to_string(entityID);
-  // Not every game has all of the figures.
-  const bool wanted(DataTableMgr::Instance().Find<TCharacter_Char>(entityID));
-  const auto file = wanted ? ResourceMgr::LoadTextBytes(path) : Assets::Bytes(path);
+  // Not every game has all the figures in AnimIDs. A missing file is only an error if the figure has a row.
+  const bool isInTable(DataTableMgr::Instance().Find<TCharacter_Char>(entityID));
+  const auto file = isInTable ? ResourceMgr::LoadTextBytes(path) : Assets::Bytes(path);
   if (!file) return nullptr;
   try {
     return std::make_shared<AnimatorConfig>(ReadAnimatorCfg(*file));

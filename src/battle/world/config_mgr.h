@@ -1,6 +1,6 @@
-// The battle's data files that are not part of the config blob: the collision layers, the bodies and the clip lengths
-// of characters, and the texts of the level maps. Loaded once before the first battle; battles only read it, and add
-// the clips of rare figures when they first need them.
+// The battle's data files, apart from the config tables: collision layers, the sizes of bodies, the lengths of
+// animation clips, active skills, and level maps. They are loaded before the first battle. Battles only read them,
+// except that the clips of rare figures are loaded when such a figure first appears.
 #pragma once
 
 #include <map>
@@ -18,47 +18,50 @@ struct SkillCfgOne;
 
 enum class CostomColliderType { Box, Capsule };
 
+// An animation clip of a figure.
 struct AnimInfo {
   std::string_view name;
   FP length;  // s
 };
 using AnimatorConfig = std::vector<AnimInfo>;
 
-// In thousandths of a unit; the character's size comes on top.
+// The body of a character, in thousandths of a unit. It is multiplied by the scale in the character's row.
 struct CustomColliderData {
   CostomColliderType ColliderType{};
-  int centerX = 0, centerY = 0, centerZ = 0, x = 0, y = 0, z = 0;
+  int centerX = 0, centerY = 0, centerZ = 0;
+  int x = 0, y = 0, z = 0;  // the size of a box. Of a capsule, x is the radius and y the length
 };
 
-// An orb with others around it. Lengths and angles in thousandths.
+// A bullet with other bullets that circle around it.
 struct RasenganData {
-  int subBulletID = 0, numSubBullet = 0;
-  int angular = 0;  // of a degree, by which they turn in a frame
-  int radiusMin = 0, radiusMax = 0;
-  int time2Max = 0;             // ms from the one radius to the other
-  bool enableCollider = false;  // of the orb itself
+  int subBulletID = 0, numSubBullet = 0;  // the circling ones
+  int angular = 0;                        // by how much they turn in a frame, in thousandths of a degree
+  int radiusMin = 0, radiusMax = 0;       // of the circle, in thousandths of a unit
+  int time2Max = 0;                       // ms in which the circle grows from radiusMin to radiusMax
+  bool enableCollider = false;            // the bullet in the middle hits, too
 };
 
 class ConfigMgr : public IMgr {
  public:
+  // Paths of files. The last two are followed by a character's id.
   static constexpr const char *CollisionCfgPath = "CollisionCfg/CollisionCfg",
                               *ColliderCfgPath = "ColliderCfg/ColliderCfg_", *AnimCfgPath = "AnimCfg/AnimCfg_";
-  static ConfigMgr& Get();  // of the process
-  void CallAwake() override;
-  void CallDestroy() override;  // releases the map texts
+  static ConfigMgr& Get();      // the only one of the process
+  void CallAwake() override;    // loads everything
+  void CallDestroy() override;  // releases the maps
 
   const CustomPhysicsConfig& GetCollisionCfg() const { return PhysicsConfig; }
-  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);          // none without a file
-  static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);  // read anew, on any thread
-  const CustomColliderData* GetColliderData(int charID) const;                 // none: the default body
-  std::string LoadTmxStr(const std::string& sPath) const;
+  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);          // null: the figure has no file
+  static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);  // the same, not cached. Any thread
+  const CustomColliderData* GetColliderData(int charID) const;                 // null: use the default body
+  std::string LoadTmxStr(const std::string& sPath) const;                      // a level map. Empty: it is missing
   const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
 
-  // From the bytes of their files. Throw a Failure when these are damaged.
+  // Parse the bytes of a file. They throw a Failure if it is damaged.
   static AnimatorConfig ReadAnimatorCfg(std::string file);
   static CustomColliderData ReadColliderCfg(std::string file);
 
-  // Built in, each beside who asks for it; any other id gets an empty one.
+  // These records are part of the code, next to the code that uses them. Unknown ids get a record with defaults.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
   static RasenganData GetRasenganCfgByID(int bulletID);
@@ -72,8 +75,8 @@ class ConfigMgr : public IMgr {
   void LoadLevelMaps();
 
   CustomPhysicsConfig PhysicsConfig;
-  std::map<int, std::shared_ptr<const AnimatorConfig>> AnimsCfgDic;
-  std::map<int, CustomColliderData> ColliderCfgDic;
-  std::map<std::string, std::string> TmxDic;
-  std::vector<std::shared_ptr<const SkillCfgOne>> SkillOnes;  // all active skills that a hero can have
+  std::map<int, std::shared_ptr<const AnimatorConfig>> AnimsCfgDic;  // by config id
+  std::map<int, CustomColliderData> ColliderCfgDic;                  // by config id
+  std::map<std::string, std::string> TmxDic;                         // level maps by their paths
+  std::vector<std::shared_ptr<const SkillCfgOne>> SkillOnes;         // all active skills that a hero can have
 };

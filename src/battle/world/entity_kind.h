@@ -2,7 +2,7 @@
 #pragma once
 
 enum class ETypeEntity {
-  Empty,
+  Empty,  // areas and effects
   Goods,  // room objects: walls, boxes, trees, traps, cages
   Monster,
   Boss,

@@ -54,7 +54,7 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
     lock.unlock();
     return DoDispatchEvent(name, nType, args);
   }
-  std::vector<std::string> longer;
+  std::vector<std::string> longer;  // keys that contain this one
   for (const Key& key : eventDic) {
     if (key.used && key.name.find(eventKey) != key.name.npos) longer.push_back(key.name);
   }
@@ -70,13 +70,14 @@ bool EventMgr::IsHeard(std::string_view eventKey) {
 }
 
 void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args) {
-  // The list is walked live: who joins during the delivery is still called, and who leaves makes the next one miss it.
+  // Handlers may change the list meanwhile. A handler that is added is still called. If one removes itself, the next
+  // one moves into its place and misses this event.
   for (std::size_t i = 0;; ++i) {
     std::unique_lock lock(syncObj);
     const Key* key = Find(eventKey);
     if (!key || i >= key->handles.size()) return;
     const EventHandle handle = key->handles[i];
-    lock.unlock();  // it may raise events on other buses, whose handlers raise some here
+    lock.unlock();  // during the call, two threads in handlers of two buses could wait for each other
     try {
       handle(eventKey, nType, args);
     } catch (...) { ReportFailure(eventKey.c_str()); }

@@ -1,5 +1,7 @@
-// The string-keyed bus of the battle: one for the game, one for each living entity, one for the map and one for the
-// windows. A dispatch runs every handler before it returns.
+// Events of the battle's logic, whose keys are texts. There are several buses, each with its own handlers: one for the
+// game (GameMgr), one for the map (CMapMgr), one in each living entity, and one for the windows (App_Panel).
+//
+// DispatchEvent() calls all handlers before it returns. The keys are at the end of this file.
 #pragma once
 
 #include <mutex>
@@ -12,71 +14,95 @@
 #include "platform/handler.h"
 #include "shell/events/event_arg.h"
 
-// eventString is the key under which the handler stands, which may be longer than the dispatched one.
+// Arguments: the key under which the handler was added, the number from DispatchEvent(), and the event's arguments.
 using EventHandle = Handler<const std::string&, int, const EventArgs&>;
 
 class EventMgr : public IMgr {
  public:
-  void AddEvent(std::string_view eventKey, EventHandle handle);  // once: an equal one is not added again
+  void AddEvent(std::string_view eventKey, EventHandle handle);  // has no effect if the key has an equal handler
   void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
-  void RemoveEvent(std::string_view eventKey);  // with everybody's handlers
+  void RemoveEvent(std::string_view eventKey);  // with the handlers of everybody
   void RemoveAllEvent();
 
-  // Delivers to the key, or when nobody ever registered it, to each key that contains it.
+  // Calls the handlers of this key. If the bus doesn't know the key, those of all keys that contain it: "Divide" then
+  // reaches "LastDivide". The bus knows a key from its first handler until RemoveEvent(eventKey).
   void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
-  bool IsHeard(std::string_view eventKey);
+  bool IsHeard(std::string_view eventKey);  // false: DispatchEvent() would call nobody
 
  private:
   struct Key {
     std::string name;
     std::vector<EventHandle> handles;
-    bool used = true;
+    bool used = true;  // false: the key was removed, and the next new key takes its place
   };
-  Key* Find(std::string_view eventKey);
+  Key* Find(std::string_view eventKey);  // null: unknown
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);
 
-  std::vector<Key> eventDic;  // a removed key's place goes to the next new one
-  std::vector<std::size_t> freePlaces;
+  std::vector<Key> eventDic;
+  std::vector<std::size_t> freePlaces;  // of removed keys in eventDic, the last removed at the end
   std::recursive_mutex syncObj;
 };
+
+// --- on the game's bus
 
 struct NetEvent {
   static constexpr const char *OnPlayerPing = "OnPlayerPing", *OnServerHello = "OnServerHello",
                               *OnGameCreate = "OnGameCreate", *OnServerFrame = "OnServerFrame",
                               *OnServerRepairFrame = "OnServerRepairFrame";
 };
-struct NpcEvent {
-  static constexpr const char* EnableMove = "EnableMove";
-};
 struct BattleEvent {
   static constexpr const char* OnCreatePlayer = "OnCreatePlayer";
 };
+
+// --- on the bus of the windows
+
 struct QVMonoEvent {
   static constexpr const char* PLAYER_INPUT_EVENT = "PLAYER_INPUT_EVENT";
 };
+
+// --- on the map's bus, CreateRoomOver on the game's
+
 struct QVMapEvent {
-  static constexpr const char *PassRoom = "PassRoom", *EnterRoom = "EnterRoom", *CreateRoomOver = "CreateRoomOver",
+  static constexpr const char *PassRoom = "PassRoom", *CreateRoomOver = "CreateRoomOver",
                               *EnterBossRoom = "EnterBossRoom", *EnterNewRoom = "EnterNewRoom";
+
+  // --- nothing here raises these
+  static constexpr const char* EnterRoom = "EnterRoom";
+};
+
+// --- on the bus of an entity, if nothing else is said
+
+struct NpcEvent {
+  static constexpr const char* EnableMove = "EnableMove";
 };
 struct EntityEvent {
+  // On the bus of the entity, and on the game's
   static constexpr const char *Entity_OnCustomCollisionEnter = "Entity_OnCustomCollisionEnter",
-                              *Entity_OnCustomCollisionExit = "Entity_OnCustomCollisionExit",
-                              *PosBy = "EntityEventPosBy", *BodyHit = "EntityEventBodyHit",
-                              *CollisionEnter = "CollisionEnter", *BulletEnd = "BulletEnd",
-                              *LightSpecial = "LightSpecial", *Miss = "Missing", *BeDizzy = "BeDizzy",
-                              *FullHP = "FullHP", *Crit = "Crit", *Hitted = "Hitted", *PassRoom = "PassRoom",
-                              *InBossRoom = "InBossRoom", *MeetFire = "MeetFire", *Move = "Moving",
-                              *ShieldCount = "ShieldCount", *LevelUp = "LevelUp", *MaxHpChange = "MaxHpChange",
-                              *MaxMPChange = "MaxMPChange", *HPChange = "HPChange", *MirrorDead = "MirrorDead",
-                              *MonsterDead = "MonsterDead", *WillDead = "WillDead", *Kill = "Killing",
-                              *SkillEnd = "SkillEnd", *AttackPrevEnd = "AttackPrevEnd", *ShootStart = "ShootStart",
-                              *ShootEnd = "ShootEnd", *BeKill = "BeKilled", *TrigAttack = "TrigAttack",
-                              *Combine = "Combine", *Divide = "Divide", *HitTarget = "HitTarget",
-                              *LastDivide = "LastDivide", *RegEffect = "RegEffect", *CumulateFull = "CumulateFull",
-                              *SingleAttack = "SingleAttack", *ShieldBreak = "ShieldBreak",
-                              *MonsterBeHit = "MonsterBeHit", *DivideBullet = "DivideBullet",
+                              *Entity_OnCustomCollisionExit = "Entity_OnCustomCollisionExit";
+
+  // On the game's bus
+  static constexpr const char *MonsterDead = "MonsterDead", *NeutralTrapDead = "NeutralTrapDead",
+                              *PLAYER_DESTROYED = "PLAYER_DESTROYED";
+
+  // On the map's bus
+  static constexpr const char *BeKill = "BeKilled", *MonsterBeHit = "MonsterBeHit";
+
+  static constexpr const char *PosBy = "EntityEventPosBy", *Miss = "Missing", *BeDizzy = "BeDizzy", *Crit = "Crit",
+                              *Hitted = "Hitted", *Move = "Moving", *LevelUp = "LevelUp", *MaxHpChange = "MaxHpChange",
+                              *MaxMPChange = "MaxMPChange", *HPChange = "HPChange", *WillDead = "WillDead",
+                              *SkillEnd = "SkillEnd", *AttackPrevEnd = "AttackPrevEnd", *ShootEnd = "ShootEnd",
+                              *TrigAttack = "TrigAttack", *Combine = "Combine", *Divide = "Divide",
+                              *HitTarget = "HitTarget", *LastDivide = "LastDivide", *RegEffect = "RegEffect",
+                              *CumulateFull = "CumulateFull", *SingleAttack = "SingleAttack",
+                              *ShieldBreak = "ShieldBreak", *DivideBullet = "DivideBullet",
                               *BulletDestory = "BulletDestory", *FollowTarget = "FollowTarget",
-                              *UnfollowTarget = "UnfollowTarget", *Create150011Bullet = "Create150011Bullet",
-                              *SkillOver = "SkillOver", *MoveIsBlocked = "MoveIsBlocked",
-                              *NeutralTrapDead = "NeutralTrapDead", *PLAYER_DESTROYED = "PLAYER_DESTROYED";
+                              *Create150011Bullet = "Create150011Bullet", *SkillOver = "SkillOver",
+                              *MoveIsBlocked = "MoveIsBlocked";
+
+  // --- nothing here raises these
+  static constexpr const char *BodyHit = "EntityEventBodyHit", *CollisionEnter = "CollisionEnter",
+                              *BulletEnd = "BulletEnd", *LightSpecial = "LightSpecial", *FullHP = "FullHP",
+                              *PassRoom = "PassRoom", *InBossRoom = "InBossRoom", *MeetFire = "MeetFire",
+                              *ShieldCount = "ShieldCount", *MirrorDead = "MirrorDead", *Kill = "Killing",
+                              *ShootStart = "ShootStart", *UnfollowTarget = "UnfollowTarget";
 };

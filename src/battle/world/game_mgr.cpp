@@ -22,7 +22,7 @@
 
 namespace {
 
-// Games belong to the thread that runs them. The pointer is for the many calls that need no reference.
+// One for each thread. Functions of this file use it without a reference of their own, since they are called often.
 thread_local Ref<GameMgr> instance;
 
 template <class Call>
@@ -34,11 +34,11 @@ void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
   }
 }
 
-// Several windows may pause at once: time stands still until the last of them is closed.
 struct Pause {
   std::mutex lock;
-  std::vector<const void*> open;
-  int64_t start = 0, total = 0;  // ns
+  std::vector<const void*> open;  // the windows that pause the game
+  int64_t start = 0;              // ns: when the first of them was opened
+  int64_t total = 0;              // ns, of the pauses that are over
   void Reset() {
     const std::lock_guard hold(lock);
     open.clear();
@@ -78,7 +78,6 @@ void GameMgr::CallStart() {
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallStart(); });
 }
 
-// What other threads read, as it stands after each pass.
 void GameMgr::Publish() const {
   GameClockState& state = gameClockState;
   if (const TimerSystem* const timer = TimerSystem::Get()) state.aliveTime = timer->AliveTime().raw;
@@ -103,9 +102,9 @@ void GameMgr::CallUpdate() {
 }
 
 void GameMgr::CallDestroy() {
-  const Ref<GameMgr> keep(this);  // entities still call while they end
+  const Ref<GameMgr> keep(this);  // DestroyInstance() drops the last other reference
   needUpdate = false;
-  pauses.Reset();  // the main core goes on
+  pauses.Reset();  // or the main core, too, would stay paused
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallDestroy(); });
   if (worldMgr) worldMgr->CallDestroy();
   if (instance.Get() == this) DestroyInstance();

@@ -1,5 +1,5 @@
-// The entry to the battle's logic, and to the lobby town's, which runs on the same engine. The logic core wakes it when
-// a scene starts, updates it once a loop and destroys it when the scene is left.
+// The battle's logic as a whole, and that of the town, which runs on the same engine. The logic core calls CallAwake()
+// and CallStart() when a scene starts, CallUpdate() in each of its loops, and CallDestroy() when the scene is left.
 #pragma once
 
 #include <atomic>
@@ -11,65 +11,67 @@
 class ConfigMgr;
 class InputMono;
 
-// What windows and views may read from other threads, whether there is a game manager or not. The logic core publishes
-// the state after each pass.
+// What windows and views read of the battle, from any thread and also without a battle. The logic core updates it after
+// each pass.
 struct GameClockState {
-  std::atomic<bool> paused = false;
-  std::atomic<bool> pauseAction = false;  // heroes and monsters stand still
-  std::atomic<int64_t> aliveTime = 0;     // raw seconds of the running world
+  std::atomic<bool> paused = false;       // by a window, see SetPauseGame()
+  std::atomic<bool> pauseAction = false;  // a scene is shown: the battle goes on, but heroes and monsters stand still
+  std::atomic<int64_t> aliveTime = 0;     // seconds of the running world, as FP::raw
   std::atomic<int> curMapIndex = 0;
   std::atomic<int> stage = 0, layer = 0;
-  std::atomic<int> mainWeaponID = 0;  // of the own hero, 0 for none
-  std::atomic<uint64_t> seed = 0;     // where the battle's chance stands
+  std::atomic<int> mainWeaponID = 0;  // of the own hero. 0: none
+  std::atomic<uint64_t> seed = 0;     // RandomMgr::Seed()
 };
 inline GameClockState gameClockState;
 
+// Only the thread that runs a game sees it. On other threads the static functions behave as if there were none.
 class GameMgr : public Object {
  public:
-  static Ref<GameMgr> Instance();  // made on first use; whoever keeps the answer keeps it alive
-  static Ref<GameMgr> Get();       // none when there is none: for late calls from a world that is ending
+  static Ref<GameMgr> Instance();  // creates the game if there is none
+  static Ref<GameMgr> Get();       // null: there is none, or it has ended
   static void DestroyInstance();
 
   void CallAwake();
   void CallStart();
   void CallUpdate();
   void CallDestroy();
-  bool NeedUpdate() const { return needUpdate; }
+  bool NeedUpdate() const { return needUpdate; }  // true between CallAwake() and CallDestroy()
 
   template <class T>
-  T* GetMgr() const {
+  T* GetMgr() const {  // null before CallAwake() and after CallDestroy()
     return MgrContainer ? MgrContainer->GetMgr<T>() : nullptr;
   }
   RandomMgr* GetRandomMgr() const;
   WorldMgr* GetWorldMgr() const { return worldMgr.Get(); }
   CGameData& GameData();
-  void SetConfigMgr(Ref<ConfigMgr> config);
-  void SetInputMono(Weak<InputMono> input);
 
-  // The game's bus. All three do nothing when the managers are gone.
+  // --- the game's event bus, see EventMgr. Without a game nothing happens.
   static void AddEvent(std::string_view eventKey, EventHandle handle);
   static void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
   static void RemoveEvent(std::string_view eventKey);
   static void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
-  static bool IsHeard(std::string_view eventKey);  // by anybody: for events that come by the hundred
+  static bool IsHeard(std::string_view eventKey);  // ask before you raise events that come by the hundred
 
-  // The time of all pauses is taken out of the logic's clock. Any thread.
+  // --- pauses of the whole battle, by windows. Any thread.
   static bool PauseGame() { return gameClockState.paused; }
-  // Whoever pauses tells who he is, so that a window of the last battle that closes late takes away nobody else's
-  // pause.
+  // Several windows may pause at once: the battle goes on when the last of them is closed. `window` tells them apart,
+  // so that a window of the last battle that closes late doesn't end the pause of another one.
   static void SetPauseGame(bool value, const void* window = nullptr);
-  static int64_t PauseTime();  // ms
+  static int64_t PauseTime();  // ms, of all pauses that are over. The logic's clock leaves them out
 
-  static bool ClientMode();  // the battle runs on its own input alone: not a team battle
+  static bool
+  ClientMode();  // true: this device makes its own frames. false: a team's battle, with frames of the server
 
-  // --- nothing here calls these
+  // --- the logic core sets these two, and nothing reads them
+  void SetConfigMgr(Ref<ConfigMgr> config);
+  void SetInputMono(Weak<InputMono> input);
   ConfigMgr* GetConfigMgr() const { return configMgr.Get(); }
   Weak<InputMono> GetInputMono() const;
 
  private:
-  void Publish() const;
+  void Publish() const;  // updates gameClockState
   std::unique_ptr<BaseMgrContainer> MgrContainer;
-  std::vector<Ref<IMgr>> mMgrs;
+  std::vector<Ref<IMgr>> mMgrs;  // those of MgrContainer
   Ref<WorldMgr> worldMgr;
   Ref<ConfigMgr> configMgr;
   Weak<InputMono> InputModule;

@@ -1,4 +1,4 @@
-// Run-time ids of entities, weapons and bodies: unique in this process, and never used again.
+// Run-time ids of entities, weapons and bodies. An id is unique in this process, and is never used again.
 #pragma once
 
 #include <atomic>
@@ -10,5 +10,6 @@ class IDMgr : public IMgr {
   static int GenID() { return Id++; }
 
  private:
-  static inline std::atomic<int> Id = 10;  // the numbers below name teams
+  // Starts at 10, since WorldHits::GetTeam() returns the id of a trap as its team, and 0 to 3 are other teams.
+  static inline std::atomic<int> Id = 10;
 };

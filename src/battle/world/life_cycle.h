@@ -1,4 +1,4 @@
-// What managers and the world's per-kind systems have in common.
+// The base classes of managers, and of the systems that tick a world's entities.
 #pragma once
 
 #include <memory>
@@ -8,9 +8,9 @@
 
 class BaseLifeCycle : public Object {
  public:
-  virtual void CallAwake() {}   // create what is owned, look up other managers
-  virtual void CallStart() {}   // work that needs the other managers awake
-  virtual void CallUpdate() {}  // once for each update of the game manager
+  virtual void CallAwake() {}   // creates what this object owns
+  virtual void CallStart() {}   // from here on all other managers are awake and can be used
+  virtual void CallUpdate() {}  // once for each update of the game manager, which may run several logic frames or none
   virtual void CallDestroy() {}
 };
 
@@ -21,23 +21,24 @@ class BaseEntity;
 class ISystem : public IMgr {
  public:
   virtual void FrameTick() {}  // once for each logic frame
-  // The first system that takes an entity ticks it for as long as it is in the world.
+  // A new entity is offered to the systems in their order. The first that returns true ticks it until Leave().
   virtual bool Take(BaseEntity&) { return false; }
-  virtual void Leave(BaseEntity&) {}
+  virtual void Leave(BaseEntity&) {}  // the entity leaves the world; also called if another system ticks it
 };
 
-// Managers by their class, in the order in which the classes came.
+// The managers of a game, in the order in which they were registered.
 class BaseMgrContainer {
  public:
   virtual ~BaseMgrContainer() = default;
 
-  void RegisterMgr(Ref<IMgr> mgr) { mMgrs.push_back(std::move(mgr)); }  // of a class that is new here
+  void RegisterMgr(Ref<IMgr> mgr) { mMgrs.push_back(std::move(mgr)); }  // one of each class
   const std::vector<Ref<IMgr>>& GetAllMgrs() const { return mMgrs; }
 
+  // The manager of exactly this class, otherwise the first of a derived class, otherwise null.
   template <class T>
-  T* GetMgr() const {  // of exactly this class, else the first of a derived one, else none
+  T* GetMgr() const {
     for (const auto& mgr : mMgrs) {
-      if (&typeid(*mgr.Get()) == &typeid(T)) return static_cast<T*>(mgr.Get());  // by address: == compares names
+      if (&typeid(*mgr.Get()) == &typeid(T)) return static_cast<T*>(mgr.Get());  // addresses: == compares names, slowly
     }
     for (const auto& mgr : mMgrs) {
       if (auto* found = dynamic_cast<T*>(mgr.Get())) return found;

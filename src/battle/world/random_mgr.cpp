@@ -3,7 +3,7 @@
 #include "platform/failure.h"
 #include "platform/text.h"
 
-// The battle runs on one thread; a test may have a game of its own on another.
+// Per thread, since a test may run a game on each of several threads.
 static thread_local RandomMgr* current = nullptr;
 
 RandomMgr::RandomMgr() { current = this; }

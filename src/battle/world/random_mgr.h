@@ -1,4 +1,5 @@
-// All chance in a battle. Every player's device draws the same numbers in the same order.
+// The random numbers of a battle. The devices of a team start with the same seed and have to make the same random draws
+// in the same order: a draw too many or too few on one of them tears their battles apart.
 #pragma once
 
 #include <map>
@@ -20,26 +21,27 @@ class RandomMgr : public IMgr {
  public:
   RandomMgr();
   ~RandomMgr() override;
-  static RandomMgr& Get();  // of the running game; a Failure when there is none
+  static RandomMgr& Get();  // of the game that runs on this thread. Throws a Failure if there is none
 
-  uint64_t Seed() const { return tsRand.randSeed; }
+  uint64_t Seed() const { return tsRand.randSeed; }  // changes with each draw
   void SetSeed(uint64_t seed) { tsRand.randSeed = seed; }
 
   uint32_t Next() { return tsRand.Next(); }
-  uint32_t Next(uint32_t max) { return max ? Next() % max : 0; }
-  int Next(int max) { return max ? int(int64_t(Next()) % max) : 0; }
-  int Range(int min, int max);  // [min, max). Fewer than two numbers: min, and nothing is drawn
-  uint32_t Range(uint32_t min, uint32_t max);
-  FP Range(FP min, FP max);  // one of a thousand steps; max itself never
 
-  void TakeSnapShot(int frame) override { SnapshotDic[frame] = Seed(); }
-  void RollbackTo(int frame) override;  // a Failure when it was not saved
+  // A number from min on, and below max. If max is below min, the last two throw a Failure.
+  int Range(int min, int max);  // returns min without a draw if there is nothing to choose: max is at most min + 1
+  uint32_t Range(uint32_t min, uint32_t max);
+  FP Range(FP min, FP max);  // one of 1000 evenly spaced numbers
 
   // --- nothing here calls these
   uint64_t GetSeedForTest() const { return Seed(); }
+  uint32_t Next(uint32_t max) { return max ? Next() % max : 0; }
+  int Next(int max) { return max ? int(int64_t(Next()) % max) : 0; }
   FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
+  void TakeSnapShot(int frame) override { SnapshotDic[frame] = Seed(); }
+  void RollbackTo(int frame) override;  // throws a Failure if the frame wasn't saved
 
  private:
   CustomTSRandom tsRand;
-  std::map<int, uint64_t> SnapshotDic;
+  std::map<int, uint64_t> SnapshotDic;  // the seed after each saved frame
 };

@@ -1,5 +1,5 @@
-// Saving a battle frame by frame, and going back to a saved frame. Every manager, system, entity and component has the
-// hooks, but the battles of this client only move forward: nobody drives them.
+// Hooks to save a battle's state frame by frame, and to go back to a saved frame. All managers, systems, entities and
+// components have them. Nothing calls them: the battles of this client only move forward.
 #pragma once
 
 #include <vector>
@@ -16,17 +16,20 @@ class IRollbackAble {
   ~IRollbackAble() = default;
 };
 
-// Drives those who registered, in their order.
+// --- nothing here calls these
+
+// Calls the hooks of all registered objects, in their order.
 class RollbackMgr : public Object, public IRollbackAble {
  public:
-  int CurFrame = 0;  // of the last pass
+  int CurFrame = 0;  // the frame of the last call
   void Register(const Ref<IRollbackAble>& rollback);
-  const std::vector<Ref<IRollbackAble>>& GetAll();  // as they were when it was first asked
+  const std::vector<Ref<IRollbackAble>>& GetAll();  // those that were registered before the first call of GetAll()
   void TakeSnapShot(int frame) override { ForAll(frame, &IRollbackAble::TakeSnapShot); }
   void RollbackTo(int frame) override { ForAll(frame, &IRollbackAble::RollbackTo); }
   void CleanCache(int frame) override { ForAll(frame, &IRollbackAble::CleanCache); }
 
  private:
   void ForAll(int frame, void (IRollbackAble::*hook)(int));
-  std::vector<Ref<IRollbackAble>> RollbackList, RollbackArr;
+  std::vector<Ref<IRollbackAble>> RollbackList;  // all that are registered
+  std::vector<Ref<IRollbackAble>> RollbackArr;   // what GetAll() returns
 };

@@ -41,16 +41,16 @@ void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
 
 void TimerSystem::FrameTick() {
   _AliveTime += LogicFrameDeltaFP.raw;
-  std::erase_if(OnFrameTick, [](const auto& updater) { return !updater; });  // a weapon that is gone takes nothing back
-  // A change during the pass counts from the next frame on.
+  std::erase_if(OnFrameTick, [](const auto& updater) { return !updater; });  // their objects have ended
+  // A copy: what an updater adds or removes counts from the next frame on.
   const std::vector<Handler<FP>> updaters = OnFrameTick;
   for (const auto& updater : updaters) {
     try {
       updater(LogicFrameDeltaFP);
     } catch (...) { ReportFailure("logic updater"); }
   }
-  // From the last to the first, by their numbers: an action may take others back, and what it adds waits for the next
-  // frame.
+  // From the last token to the first, and never by position, since an action may remove others. What it adds has a
+  // higher token, and waits for the next frame.
   for (uint64_t number = lastToken;;) {
     const auto later = std::ranges::upper_bound(delayToTriggers, number, {}, &DelayToTrigger::token);
     if (later == delayToTriggers.begin()) break;
@@ -58,7 +58,7 @@ void TimerSystem::FrameTick() {
     number = trigger.token - 1;
     trigger.passedTime += LogicFrameDeltaFP;
     if (trigger.passedTime < trigger.dalayTime) continue;
-    const DelayToTrigger due = trigger;
+    const DelayToTrigger due = trigger;  // a copy, since the action may change the list
     try {
       due.handler ? (*due.handler)(due.dalayTime) : due.action(due.dalayTime);
     } catch (...) { ReportFailure("logic timer"); }

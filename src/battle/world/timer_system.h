@@ -1,4 +1,7 @@
-// The only clock of the battle's logic: what is to happen each logic frame, and what is to happen later.
+// The clock of the battle's rules. It counts logic frames, so it is the same on all devices of a team, and stands still
+// while the game is paused. It calls functions in each frame, or once after a delay.
+//   TimerSystem::Get()->AddDelayToTrrgger([hero = Ref(this)](FP) { hero->OnRevive(); }, 2);  // in 2 s
+// The world may have changed by then: test what you captured, for example with IsGone().
 #pragma once
 
 #include <atomic>
@@ -13,21 +16,22 @@
 
 class TimerSystem : public ISystem {
  public:
-  using Action = std::function<void(FP delay)>;
+  using Action = std::function<void(FP delay)>;  // the argument is the delay that was asked for
 
-  static TimerSystem* Get();  // of the running world, or none
-  FP AliveTime() const { return FP::FromRaw(_AliveTime); }
+  static TimerSystem* Get();                                // of the running world. null: there is none
+  FP AliveTime() const { return FP::FromRaw(_AliveTime); }  // s since the world's first frame. Any thread
 
-  // Called each frame with its length. Twice added is called twice; the last one is removed first.
+  // Called in each frame with its length in seconds. A function that was added twice is called twice, and has to be
+  // removed twice.
   void AddToUpdater(Handler<FP> func);
   void RemoveFromUpdater(const Handler<FP>& func);
 
-  // In the first frame in which the delay has passed, this one counting when its timers are still to come. What is due
-  // in one frame runs in reverse order. The answer takes it back.
+  // Calls the action once, in the first frame in which the delay (s) has passed, but not before the next call of
+  // FrameTick(). If several are due in a frame, the last added is called first. Returns a token for RemoveDelay().
   uint64_t AddDelayToTrrgger(Action actionTrig, FP delay);
   uint64_t AddDelayToTrrgger(Handler<FP> actionTrig, FP delay);
   void RemoveDelay(uint64_t token);
-  void RemoveDelay(const Handler<FP>& actionTrig);  // the earliest of several
+  void RemoveDelay(const Handler<FP>& actionTrig);  // only the one that was added first
 
   void FrameTick() override;
   void CallDestroy() override;
@@ -35,12 +39,12 @@ class TimerSystem : public ISystem {
  private:
   struct DelayToTrigger {
     uint64_t token;
-    FP dalayTime, passedTime;
-    std::optional<Handler<FP>> handler;  // or an action
+    FP dalayTime, passedTime;            // s
+    std::optional<Handler<FP>> handler;  // empty: `action` is called
     Action action;
   };
-  std::atomic<int64_t> _AliveTime = 0;  // windows read it too
+  std::atomic<int64_t> _AliveTime = 0;  // FP::raw
   std::vector<Handler<FP>> OnFrameTick;
-  std::vector<DelayToTrigger> delayToTriggers;
+  std::vector<DelayToTrigger> delayToTriggers;  // sorted by token
   uint64_t lastToken = 0;
 };

@@ -6,11 +6,11 @@
 #include "platform/failure.h"
 
 int DrawByWeight(const std::vector<int>& weights, int allweight, const std::type_info& entry) {
-  int ran = RandomMgr::Get().Range(0, allweight), place = 0;
+  int ran = RandomMgr::Get().Range(0, allweight), index = 0;
   for (const int weight : weights) {
-    if (ran < weight) return place;
+    if (ran < weight) return index;
     ran -= weight;
-    ++place;
+    ++index;
   }
   const std::string kind = entry == typeid(WeightRandomDataBase) ? "" : "<" + ClassName(entry) + ">";
   throw Failure("WeightRandom" + kind + ".GetRandom Weight Random Error!!!");
@@ -27,13 +27,13 @@ void WeightRandomCount::Add(int id, int weight) {
 }
 
 int WeightRandomCount::GetRandom() {
-  if (ids.size() == 1) return ids[0];
+  if (ids.size() == 1) return ids[0];  // without a random draw
   const auto choices = std::ranges::count_if(weights, [](int weight) { return weight > 0; });
   for (;;) {
-    const int place = DrawByWeight(weights, allweight);
-    if (place == last && inARow >= maxcontinuecount && choices > 1) continue;
-    inARow = place == last ? inARow + 1 : 1;
-    last = place;
-    return ids[std::size_t(place)];
+    const int index = DrawByWeight(weights, allweight);
+    if (index == last && inARow >= maxcontinuecount && choices > 1) continue;
+    inARow = index == last ? inARow + 1 : 1;
+    last = index;
+    return ids[std::size_t(index)];
   }
 }

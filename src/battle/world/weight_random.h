@@ -1,4 +1,5 @@
-// Draw by weight, from the battle's random source. Without anything to draw they fail.
+// Random draws by weight: an entry of weight 3 comes three times as often as an entry of weight 1. They use the
+// battle's random numbers, and throw a Failure if there is nothing to draw.
 #pragma once
 
 #include <string>
@@ -7,16 +8,35 @@
 
 #include "platform/object.h"
 
+// Draws ids, and never the same id too often in a row.
+class WeightRandomCount {
+ public:
+  // maxContinue: how often an id may come in a row, at least 1. It has no effect while no other id can be drawn.
+  explicit WeightRandomCount(int maxContinue) : maxcontinuecount(maxContinue < 2 ? 1 : maxContinue) {}
+  WeightRandomCount(int maxContinue, int count);  // with the ids from 0 to count - 1, all of weight 1
+  void Add(int id, int weight);
+  int GetRandom();
+
+ private:
+  std::vector<int> ids, weights;
+  int allweight = 0;
+  const int maxcontinuecount;
+  int last = -1;   // index of the id that came last. -1: none yet
+  int inARow = 0;  // how often it has come in a row
+};
+
 struct WeightRandomDataBase : Object {
   explicit WeightRandomDataBase(int id) : id(id) {}
   int id, weight = 0;
 };
 
-// The place of what is drawn. A sum of 1 draws no number.
+// Returns an index into the weights, whose sum is allweight. `entry` is only named in the text of the Failure.
 int DrawByWeight(const std::vector<int>& weights, int allweight,
                  const std::type_info& entry = typeid(WeightRandomDataBase));
 
-// Entries of one's own, or plain ids.
+// --- nothing here calls these
+
+// Draws entries of a class of its own, or plain ids.
 template <class T = WeightRandomDataBase>
 class WeightRandom {
  public:
@@ -28,31 +48,15 @@ class WeightRandom {
   }
   void Add(int id, int weight) { Add(Make<T>(id), weight); }
   Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, allweight, typeid(T)))]; }
-  std::string ToString() const {
+  std::string ToString() const {  // ids and weights: "7:10 9:20 "
     std::string text;
     for (const auto& entry : list) text += std::to_string(entry->id) + ":" + std::to_string(entry->weight) + " ";
     return text;
   }
-
-  // --- nothing here calls these
   int GetAllWeight() const { return allweight; }
 
  private:
   std::vector<Ref<T>> list;
   std::vector<int> weights;
   int allweight = 0;
-};
-
-class WeightRandomCount {
- public:
-  explicit WeightRandomCount(int maxContinue) : maxcontinuecount(maxContinue < 2 ? 1 : maxContinue) {}
-  WeightRandomCount(int maxContinue, int count);  // ids from 0, alike
-  void Add(int id, int weight);
-  int GetRandom();  // no id more often in a row than the limit allows, while there is another
-
- private:
-  std::vector<int> ids, weights;
-  int allweight = 0;
-  const int maxcontinuecount;
-  int last = -1, inARow = 0;  // place of the last draw
 };

@@ -59,11 +59,11 @@ void Place(BaseEntity& entity, TSVector position, Rotation rot) {
 }  // namespace
 
 int WorldMgr::GetTypeID(int entID) {
-  if (entID >= 10200 && entID <= 10299) return 10200;
-  if (entID >= 10304 && entID <= 10313) return 10304;
-  if (entID >= 10320 && entID <= 10329) return 10300;
-  if (entID >= 10800 && entID <= 10899) return 10800;
-  if (entID >= 10001 && entID <= 10099) return entID % 2 ? 10001 : 10002;
+  if (entID >= 10200 && entID <= 10299) return 10200;                      // obstacles
+  if (entID >= 10304 && entID <= 10313) return 10304;                      // ores
+  if (entID >= 10320 && entID <= 10329) return 10300;                      // boxes
+  if (entID >= 10800 && entID <= 10899) return 10800;                      // reward boxes
+  if (entID >= 10001 && entID <= 10099) return entID % 2 ? 10001 : 10002;  // walls along z, and along x
   return entID;
 }
 

@@ -31,7 +31,7 @@
 
 namespace {
 
-// The frame goes on when one of its steps fails: it is never run twice.
+// Logs an exception of this step, and goes on with the next one. A frame is never computed twice.
 template <class Step>
 void Guarded(const char* name, Step step) {
   try {
@@ -81,16 +81,17 @@ void WorldMgr::InitWorld() {
     } else {
       CreatePlayerSelf({}, Rotation::identity);
     }
-    if (BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});  // whenever their views come
+    if (BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});  // the first map was there before its heroes
   });
   Guarded("guests", [&] { CreateDynamicNpc(team); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
   X2MBridge::Post(LMEvent_OnBattleInited{});
   ReportProgress(66);
-  static std::atomic<bool> LobbySceneIsInit = false;
+  static std::atomic<bool> LobbySceneIsInit = false;  // the event comes once in the life of the process
   if (BattleRun::Get().InTown() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
+// Passes the event on to all living entities, whose passive skills may wait for it.
 void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs&) {
   VisitAll([&](BaseEntity& entity) {
     if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType);
@@ -100,11 +101,11 @@ void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const
 void WorldMgr::CallDestroy() {
   BattleEnds = true;
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
-  const auto systems = std::exchange(mSystemList, {});  // entities still talk to them while they end
+  const auto systems = std::exchange(mSystemList, {});  // kept here: ending entities have pointers to them
   timers = nullptr;
   for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
-  std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
+  std::vector<Ref<BaseEntity>> entities;  // disposed in reverse: parts of bosses, others by falling id, bullets
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
   entities.insert(entities.begin(), BulletList.begin(), BulletList.end());
   for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
@@ -163,6 +164,8 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
     const TPlayerInputData* const input = record->PlayerInput.Get();
     InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
     if (player.IsSelf && !GameMgr::ClientMode()) {
+      // The view of the own hero walks ahead of the battle, or each step would wait for the server. It follows the
+      // battle again when the hero stands still, and no step of his is on its way.
       const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().AwaitsStep(*record);
       player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove());
     }
@@ -174,7 +177,7 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
   }
 }
 
-// --- who is in it
+// --- its entities
 
 void WorldMgr::AddEntity(BaseEntity& e) {
   ClassList& list = TypeEntDic[{typeid(e), e.typeID}];
@@ -193,7 +196,7 @@ void WorldMgr::RemoveEntity(BaseEntity& e) {
   if (list == TypeEntDic.end()) {
     return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
   }
-  if (IDEntDic.erase(e.ID) == 0) return;  // it left before it ended
+  if (IDEntDic.erase(e.ID) == 0) return;  // it was removed before
   for (const auto& system : mSystemList) system->Leave(e);
   std::erase(Changeable(list->second), keep);
   --CurState.EntityCnt;
@@ -213,7 +216,7 @@ void WorldMgr::RemoveBullet(BulletBaseEntity& bullet) {
   if (found != BulletList.end()) BulletList.erase(found);
 }
 
-// A list that somebody still walks stays as it is.
+// The list for a change. While somebody has an EntityList of it, that is a copy.
 EntityVector& WorldMgr::Changeable(ClassList& list) {
   if (!list) {
     list = std::make_shared<EntityVector>();

@@ -1,5 +1,8 @@
-// The lock-step world of one battle, or of the lobby town: all entities, the systems that tick them in their fixed
-// order, the physics, and the services through which entities hit, find and create each other.
+// The world of a battle, or of the town: all entities, the systems that tick them, the physics, and the functions by
+// which entities are created, and find and hit each other. All devices of a team compute the same world in lock-step.
+//
+// Some of its functions are in the base classes: hits, buffs and sides in world_hits.h, searches for entities in
+// world_queries.h, and heroes in world_players.h.
 #pragma once
 
 #include <deque>
@@ -25,120 +28,122 @@
 
 struct TOneGroupFrameData;
 
-// Why everybody stands still. Each scene ends its own pause.
+// Scenes during which heroes and monsters stand still: a boss appears, a boss falls, the camera zooms in on somebody.
 enum class Pauses { Entrance, Fall, Zoom };
 
-struct WorldState {  // of a frame that was saved
+// A summary of a saved frame.
+struct WorldState {
   int CurFrame = 0, EntityCnt = 0;
   int GetHash(int& idx) const;
 };
 
-// What an area effect is made of. The defaults are those of an effect that is only shown.
+// How to create an effect. It may be an area that hurts or gives buffs, or an effect that is only seen.
 struct EffectArgs {
-  TSVector pos, center, size;
+  // --- place and shape
+  TSVector pos;
+  TSVector center;  // of the shape, relative to pos
+  TSVector size;  // of a box. Circle: z is the radius. Sector: x is the radius, y the angle. Capsule: z long, radius y
   Rotation rot = Rotation::identity;
-  TSVector offsetPos;
-  std::string effPath;
-  Entity* caller = nullptr;
-  int AutoDeletLogic = 0;  // ms; below 1: never
-  TSVector effScale = TSVector::one;
-  bool followTarget = false;
-  bool autoRelease = false;
-  int hittedFxID = 0;
+  TSVector offsetPos;                 // relative to the caller. Only with followTarget
+  std::string effPath;                // the asset that is shown, in the folder "Effect"
+  Entity* caller = nullptr;           // the area is on the caller's side, and has his strength. null: it hurts nobody
+  int AutoDeletLogic = 0;             // ms until the effect ends. 0: something else has to end it
+  TSVector effScale = TSVector::one;  // of the asset
+  bool followTarget = false;          // the effect moves with the caller
+  bool autoRelease = false;           // nothing reads it
+
+  // --- what it does to entities
+  int hittedFxID = 0;  // the effect on those who are hurt. 0: the usual one
   ShapeType shapeType = ShapeType::BOX;
-  std::shared_ptr<IntervalCheckData> intervalData;
-  std::shared_ptr<std::vector<int>> buffs;  // none is not the same as an empty list: then the effect does not hurt
-  int targetMask = 0;
-  int debuffID = 0;
-  bool resistBullet = false;
-  int fxID = 0;
-  bool reboundBullet = false;
-  int critDebuffID = 0;
-  int extraHurtMask = 0;
-  int firstHurtDelay = 0;  // ms
-  bool enableHurt = true;
-  int extraHurt = 0;
-  bool isFromWeapon = false;
+  std::shared_ptr<IntervalCheckData> intervalData;  // how often it acts. null: once
+  std::shared_ptr<std::vector<int>> buffs;          // a circle or sector gives them instead of damage. null: it hurts
+  int targetMask = 0;                               // whom it looks for: bits of EffectEntity::Target
+  int debuffID = 0;                                 // a buff for those who are hurt. 0: none
+  bool resistBullet = false;                        // bullets end on it
+  int fxID = 0;                                     // its row in the effect table. 0: none
+  bool reboundBullet = false;                       // bullets of the other side fly back from it
+  int critDebuffID = 0;                             // a buff for those who are hurt critically. 0: none
+  int extraHurtMask = 0;      // who is hurt besides getting the buffs: bits of EffectEntity::Target
+  int firstHurtDelay = 0;     // ms
+  bool enableHurt = true;     // false: the area hurts nobody
+  int extraHurt = 0;          // passed on to its buffs, which hurt more by it
+  bool isFromWeapon = false;  // hurts like a blow of the caller's sword
 };
 
-// What an entity gets besides its place. Most need nothing.
+// Further properties of a new entity. Most entities need none of them.
 struct EntityArgs {
-  Entity* owner = nullptr;     // who fired the bullet, cast the spell, or is the boss of this part
-  EventArg content;            // of a pickup
+  Entity* owner = nullptr;     // who fires the bullet, casts the spell, or is the boss of this part
+  EventArg content;            // of a pickup: what the hero gets
   Ref<WeaponData> weaponData;  // of a hero's bullet
-  bool faceTarget = true;      // a hero's plain bullet knows his target already when its body is made
-  bool showEff = true;         // of a spell's thing (skill/spell_objects.h)
+  bool faceTarget = true;      // a hero's bullet gets its target before its body is made, and not only after that
+  bool showEff = true;         // of what a spell leaves on the ground, see SkillGoodBase::ShowEff
 };
 
-// Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, and the
-// heroes in world_players.h.
 class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers {
  public:
-  static WorldMgr* Get();  // none when no game is running
+  static WorldMgr* Get();  // null: no game is running on this thread
 
   WorldMgr();
   ~WorldMgr() override;
-  void InitWorld();
-  void FrameTick();
+  void InitWorld();  // creates the first map and the heroes
+  void FrameTick();  // computes the next logic frame
   void CallDestroy() override;
-  void TakeSnapShot(int frame) override;
-  void RollbackTo(int frame) override;
-  const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // that were saved
 
-  int CurTick = 0;  // the next frame to run
-  FP CurTime() const;
+  int CurTick = 0;                                         // the number of the next logic frame
+  FP CurTime() const;                                      // s
   bool PauseAction() const { return !pauses.empty(); }     // heroes and monsters stand still
-  void Pause(Pauses why, const Entity* whose = nullptr);   // whose: the boss of the scene
-  void Resume(Pauses why, const Entity* whose = nullptr);  // ends this pause, and no other
-  FP MonsterBulletSpdAdd;
-  bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
-  EntityShow Shown;                          // what the main core hears of the entities
+  void Pause(Pauses why, const Entity* whose = nullptr);   // whose: the boss who appears or falls
+  void Resume(Pauses why, const Entity* whose = nullptr);  // ends the pause with the same arguments, and no other
+  FP MonsterBulletSpdAdd;   // units per second that monsters' bullets fly faster. Talents of heroes change it
+  bool MapEnds = false;     // true while the entities of a map are removed: they must not act on their end
+  bool BattleEnds = false;  // the same for the whole battle
+  EntityShow Shown;         // what the main core learns of the entities
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
   CBulletCreater& BulletCreater() { return *_BulletCreater; }
   CMonsterDropManager* MonsterDropMgr() { return _monsterDropMgr.Get(); }
   CLobbyDropManager* LobbyDropMgr() { return _lobbyDropMgr.Get(); }
-  void ClearDrops();
 
-  // --- entities by class: exactly T, not what derives from it. Config ids that share a class but are ticked apart
-  // are told apart by their folded id.
+  // --- find entities. GetEntities() returns those of exactly the class T, without derived classes. Room objects also
+  // need the id that GetTypeID() returns for them.
   template <class T>
   EntityList<T> GetEntities(int typeID = 0) const {
     return EntityList<T>(EntitiesOf({typeid(T), typeID}));
   }
   EntityList<MonsterEntity> GetMonsters();
-  BaseEntity* GetEntityByID(int Id);
+  BaseEntity* GetEntityByID(int Id);  // by run-time id. null: it is not in the world
   const std::map<int, Ref<BaseEntity>>& EntitiesByID() const { return IDEntDic; }
   template <class Visit>
-  void VisitAll(Visit visit) {  // by ascending run-time id
-    EntityVector entities;      // some may go meanwhile, and others come
+  void VisitAll(Visit visit) {  // in the order of the run-time ids
+    EntityVector entities;      // a copy: visits may add and remove entities
     entities.reserve(IDEntDic.size());
     for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
     for (const auto& entity : entities) visit(*entity);
   }
-
+  // These two kinds are only in their own list. The functions above don't find them.
   std::vector<Ref<BulletBaseEntity>> BulletList;
-  std::vector<Ref<EntityComp>> EntityCompList;
+  std::vector<Ref<EntityComp>> EntityCompList;  // parts of bosses
+
+  // --- remove entities. Call BaseEntity::DisposeAll(), which calls these.
   void RemoveEntity(BaseEntity& e);
-  void RemoveEffect(BaseEntity* e);
   void RemoveBullet(BulletBaseEntity& bullet);
-  void EffectCache(EffectEntity* ent);
-  void OnEnded(BaseEntity& e);  // it lets go of what it refers to 10 s later
+  void OnEnded(BaseEntity& e);  // 10 s later the world calls e.LetGo()
 
   // --- systems, in the order of systems.cpp
   void RegisterSystem(Ref<ISystem> sys);
   void UnRegisterSystem(ISystem& sys);
-  TimerSystem* Timers() const { return timers.Get(); }  // while the systems run
+  TimerSystem* Timers() const { return timers.Get(); }  // null before InitWorld() and after CallDestroy()
   template <class T>
-  T* GetSystem() const {  // the first that is a T
+  T* GetSystem() const {  // the first one of this class, or of a derived class. null: there is none
     for (const auto& sys : mSystemList) {
       if (auto* found = dynamic_cast<T*>(sys.Get())) return found;
     }
     return nullptr;
   }
 
-  // --- creation (world_factory.cpp) by config id: the id's own class, else the fallback of its kind
-  static int GetTypeID(int entID);
+  // --- create entities (world_factory.cpp). The entity is in the world at once, and starts in the next frame.
+  static int GetTypeID(int entID);  // the config id whose class this id shares: 10201 and 10299 share that of 10200
+  // Finds the class by the config id. Null, and an error in the log: this kind has no class for the id.
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                        const EntityArgs& args = {});
   template <class T>
@@ -147,31 +152,42 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     SetUpEntity(*entity, entID, position, rot, entOwner);
     return entity;
   }
-  Ref<Player> CreatePlayer(int heroID, TSVector position, Rotation rot, bool isSelf);  // isSelf: of this device
-  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);  // of a hero (weapon/weapon_bullets.cpp)
+  Ref<Player> CreatePlayer(int heroID, TSVector position, Rotation rot, bool isSelf);  // isSelf: plays at this device
+  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);  // a hero shoots (weapon/weapon_bullets.cpp)
 
-  // --- area effects (effect_factory.cpp)
+  // --- create effects (effect_factory.cpp)
   template <class T>
   Ref<T> CreateEffect(const EffectArgs& args) {
     Ref<T> effect = Make<T>();
     SetUpEffect(*effect, args);
     return effect;
   }
-  Ref<EffectEntity> CreateEffect(const EffectArgs& args);                          // of the class that fits the shape
-  Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);  // none without an effect row
+  Ref<EffectEntity> CreateEffect(const EffectArgs& args);  // chooses the class by the shape
+  // Effects that are only seen. Null: the effect table doesn't have fxID.
+  Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);
   Ref<PureEffectEntity> CreatePureEffect(int fxID, Entity* caller) { return CreatePureEffect(fxID, {}, caller); }
 
-  // --- lobby objects, drops, camera
-  // Goods fly out one after the other, to free map cells within the radius. Weapons lie at the place at once.
+  // --- drops
+  // The goods fly out one after the other, to free map cells within the radius. Weapons lie at the place at once.
   void BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius);
   // All goods lie at the place at once.
   std::vector<Ref<BaseEntity>> PutDown(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
   std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
+  void ClearDrops();  // removes all that was dropped in battle
+
+  // --- the camera zooms in, and everybody stands still until it is reset
   void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale);
   void ResetZoomCamera();
 
+  // --- nothing here calls these
+  void RemoveEffect(BaseEntity* e);
+  void EffectCache(EffectEntity* ent);  // the same
+  void TakeSnapShot(int frame) override;
+  void RollbackTo(int frame) override;
+  const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // of the saved frames
+
  private:
-  struct EntityClass {  // the exact C++ class, and the folded config id where ids share it
+  struct EntityClass {  // see GetEntities()
     std::type_index type;
     int typeID;
     bool operator==(const EntityClass&) const = default;
@@ -182,22 +198,22 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   using ClassList = std::shared_ptr<EntityVector>;
   static EntityVector& Changeable(ClassList& list);
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type) const;
-  void RegisterSystems();
-  void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live
+  void RegisterSystems();  // systems.cpp
+  void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
   void AddEntity(BaseEntity& e);
   void ApplyInputs(const TOneGroupFrameData& group);
 
-  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // looked up, never walked
-  std::map<int, Ref<BaseEntity>> IDEntDic;
-  std::vector<Ref<BaseEntity>> EntityToStart;
-  std::set<std::pair<Pauses, int>> pauses;  // with the id of who is looked at
+  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // never loop over it: its order is random
+  std::map<int, Ref<BaseEntity>> IDEntDic;                                 // by run-time id
+  std::vector<Ref<BaseEntity>> EntityToStart;                              // CallStart() comes in the next frame
+  std::set<std::pair<Pauses, int>> pauses;                                 // with the run-time id of the boss. 0: none
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
-  std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end
+  std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the value of CurTick at their end, the oldest first
   std::vector<Ref<ISystem>> mSystemList;
-  Ref<TimerSystem> timers;  // among them
+  Ref<TimerSystem> timers;  // in mSystemList
   Ref<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<CBulletCreater> _BulletCreater;
   Ref<CMonsterDropManager> _monsterDropMgr;

@@ -22,12 +22,21 @@
 
 namespace {
 
-// Where heroes stand around the start, by how many they are: a list for one, for two, for three and for four.
+// Where heroes stand, as seen from the start of a map.
 using Places = std::span<const TSVector>;
-constexpr TSVector bornPlaces[] = {{2, 0, 0},  {3, 0, 0}, {1, 0, 0}, {4, 0, 0}, {2, 0, 2},
-                                   {2, 0, -2}, {4, 0, 0}, {2, 0, 2}, {2, 0, 0}, {2, 0, -2}};
-constexpr TSVector lobbyPlaces[] = {{5, 0, 0},  {5, 0, 0}, {5, 0, 0}, {5, 0, 0}, {5, 0, 2},
-                                    {5, 0, -2}, {5, 0, 0}, {5, 0, 2}, {5, 0, 0}, {5, 0, -2}};
+constexpr TSVector bornPlaces[] = {
+    {2, 0, 0},                                    // one hero
+    {3, 0, 0}, {1, 0, 0},                         // two
+    {4, 0, 0}, {2, 0, 2}, {2, 0, -2},             // three
+    {4, 0, 0}, {2, 0, 2}, {2, 0, 0},  {2, 0, -2}  // four
+};
+constexpr TSVector lobbyPlaces[] = {
+    {5, 0, 0},                                    // one hero
+    {5, 0, 0}, {5, 0, 0},                         // two
+    {5, 0, 0}, {5, 0, 2}, {5, 0, -2},             // three
+    {5, 0, 0}, {5, 0, 2}, {5, 0, 0},  {5, 0, -2}  // four
+};
+// The part of such a table for this number of heroes.
 Places For(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
 
 TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
@@ -49,7 +58,7 @@ int WorldPlayers::KnownHero(int id) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
   if (row && row->iTypeID == hero) return id;
   Diagnostic::Error("[WorldMgr] no hero {0}", id);
-  return BattleRun().iRoleID;
+  return BattleRun().iRoleID;  // the default of a fresh record
 }
 
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
@@ -81,7 +90,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
   const auto& members = run.room->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
   for (std::size_t i = 0; i < members.size(); ++i) {
-    if (!members[i]->stPlayingInfo) {  // the others can play, on all devices alike
+    if (!members[i]->stPlayingInfo) {  // the others play without him
       Diagnostic::Error("CreateTeamAllPlayer error ");
       continue;
     }
@@ -113,7 +122,8 @@ TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
 void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old || old->IDType == BattleRun::Get().iRoleID) return;
-  for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();  // which may lend him a weapon
+  // A skill may have lent him a weapon, which the new hero must not get.
+  for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();
   World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
   player->WeaponComp->OnChangeHero(old->StrengthenLevel, old->IDType, old->WeaponComp->WeaponList());
@@ -137,9 +147,9 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   for (Player* const player : GetPlayers()) {
     if (player->PlayerUinID != uin) continue;
     const bool lived = !player->IsDead();
-    World().RemoveEntity(*player);  // also who has fallen
+    World().RemoveEntity(*player);  // DisposeAll() would leave a dead hero in the lists
     player->DisposeAll();
-    // He may have been the last who could have helped the others up.
+    // Without him nobody is left who could revive the others.
     if (lived && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
   }
 }

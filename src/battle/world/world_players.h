@@ -1,4 +1,5 @@
-// The heroes of a world: who plays comes in, changes his hero, falls, and leaves.
+// A part of WorldMgr: the heroes of a world, from the start of a battle until they leave it. It also places the
+// townspeople whom the players' tasks put into the levels.
 #pragma once
 
 #include <array>
@@ -11,23 +12,30 @@ struct TUserTaskInfo;
 
 class WorldPlayers {
  public:
-  static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
+  static constexpr int HeroStartID = 1001;  // the first hero of the character table
+  static constexpr int MAX_TEAM_MEM_NUM = 4;
 
-  EntityList<Player> GetPlayers();
-  Player* EntHost();  // the local player's hero, or none
-  Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
-  void CreateTeamAllPlayer();
-  void CreateDynamicNpc(bool isTeamMode);  // level/task_guests.cpp
+  EntityList<Player> GetPlayers();        // also dead ones
+  Player* EntHost();                      // the hero of this device's player. null: he has none
+  Player* GetPlayerByUin(int64_t uin);    // by the player's account. null: there is none
+  bool IsLastLifePlayer(Player& player);  // he lives, and all others are dead
+  bool AllPlayerIsDead();                 // nobody is left: all heroes are dead, or about to leave
+
+  // --- the start of a world
+  Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);  // alone, or in the town
+  void CreateTeamAllPlayer();                                       // the heroes of a whole team
+  void CreateDynamicNpc(bool isTeamMode);                           // townspeople of tasks (level/task_guests.cpp)
+  // Where the hero at this index stands, as seen from the start: x to the right, z ahead.
   TSVector GetPlayerPos(int index);
-  TSVector GetPlayerPosByLobby(int index);
-  void OnChangeHero();
-  void OnHeroLevelUp();
-  void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);
-  void TestCreateTeam(int playerCnt);
-  bool IsLastLifePlayer(Player& player);
-  bool AllPlayerIsDead();
-  Player* GetPlayerByUin(int64_t uin);
-  // A member of the team comes into the town, or leaves it (town/team_mates.cpp).
+  TSVector GetPlayerPosByLobby(int index);  // the same in the town
+
+  // --- changes
+  void OnChangeHero();   // the player has chosen another hero: he takes the place of the old one
+  void OnHeroLevelUp();  // the own hero's level has changed in BattleRun
+  void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);  // a member of the team has left the battle
+  void TestCreateTeam(int playerCnt);                  // for the debug tool: replaces all heroes by new ones
+  // A member of the player's team walks into the town (isShow) or leaves it (town/team_mates.cpp). isHost: it is the
+  // own hero, who needs no entityID.
   void EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow);
 
  protected:
@@ -35,10 +43,10 @@ class WorldPlayers {
 
  private:
   WorldMgr& World();
-  // The server may name a hero whom this client's tables do not have. Who plays as long as none is selected stands in
-  // for him, on all devices alike.
+  // The id itself. If this client's tables don't have such a hero, that of the default hero, on all devices alike.
   static int KnownHero(int id);
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
 
-  std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town
+  // Accounts of the heroes who stand at the four places of a team in the town. -1: the place is free
+  std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};
 };

@@ -75,7 +75,7 @@ std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector
 bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
   const TSVector d = entTarget.Position() - entSelf.Position(), dir = d.Normalized();
   TSVector origin = entSelf.Position();
-  if (entSelf.GoLogic) {
+  if (entSelf.GoLogic) {  // from the surface of its own body, and not from the middle
     if (const auto* const capsule = entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
       origin = origin + capsule->ScaledCenter() + dir * capsule->Radius();
     }
