@@ -74,7 +74,7 @@ void GameOver_Panel::OnOpen() {
 }
 
 void GameOver_Panel::OnClose() {
-  Earnings_Module::GetModule().OnLedAway();
+  Earnings_Module::GetModule().ClaimShownReward();
   weapons.Clear();
   items.Clear();
   for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->OnClose();

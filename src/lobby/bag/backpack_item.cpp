@@ -32,7 +32,8 @@ void BackPack_Item::Show(int slot, const PropData* item) {
 
 void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId < BackPack_Module::shortcuts); }
 
-// Tools show what is left of them, in per cent.
+// A tool shows how much of its durability is left, in per cent. The first number of sDurable ("100;5") is the whole.
+// Other items show their count.
 void BackPack_Item::SetText(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   const int whole = BackPack_Module::IsTool(item.IiD) ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
@@ -46,10 +47,10 @@ bool BackPack_Item::OnPointerClick(const PointerEvent&) {
   return true;
 }
 
-// --- dragging. Only what lies in the box goes with the finger: the box may get something else meanwhile.
+// --- dragging. Only the item's picture follows the finger. The slot stays, and may get another item meanwhile.
 
-// It stands beside the windows then, which may be scaled. All that is seen is as high as the design.
-static Vector2 InLayer(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
+// Converts pixels to the units of UIRoot, the layer of the dragged picture.
+static Vector2 ToLayer(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
 
 bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
@@ -63,16 +64,16 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   canvasGroup->blocksRaycasts = false;
   canvasGroup->alpha = 0.5f;
   const Vector3 place = item.local.position;
-  offset = Vector2{place.x, place.y} - InLayer(event.position);
+  offset = Vector2{place.x, place.y} - ToLayer(event.position);
   return true;
 }
 
 void BackPack_Item::OnDrag(const PointerEvent& event) {
-  const Vector2 place = InLayer(event.position) + offset;
+  const Vector2 place = ToLayer(event.position) + offset;
   canvasGroup->GetNode().local.position = {place.x, place.y, 0};
 }
 
-// It also ends when the box is hidden or has gone. Then nobody has let go of anything.
+// A drag also ends if the slot is hidden or destroyed. Then nothing is dropped.
 void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   const auto item = std::exchange(dragged, std::nullopt);
   if (!GetNode().Alive()) return canvasGroup->GetNode().Destroy();
@@ -84,7 +85,7 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   ShowTitle();
   UseBtn->GetNode().SetActive(false);
   if (!GetNode().ActiveInScene()) return;
-  if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
+  if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // the slot has another item by now
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
     if (const auto* const target = node->Get<BackPack_Item>())
       return BackPack_Module::GetModule().Move(*data, target->backboxId, isShortcutOrBox);

@@ -1,5 +1,5 @@
-// A box of the bag with what lies in it, in the bag's window or at hand in town and run. It is pressed, and dragged
-// over another box: what lies there then comes here.
+// A slot of the bag on the screen, with its item. It stands in the bag's window, and in the shortcut bars of town and
+// run. The player can press the item, or drag it over another slot: then the items of the two slots change places.
 #pragma once
 
 #include <functional>
@@ -11,14 +11,14 @@
 
 class BackPack_Item : public Component {
  public:
-  void Show(int slot, const PropData* item);  // null: it is empty
+  void Show(int slot, const PropData* item);  // null: the slot is empty
   void SetSelect(bool bSelect) { masking->GetNode().SetActive(bSelect); }
   const std::optional<PropData>& Item() const { return data; }
 
-  int backboxId = 0;             // its slot
-  bool isShortcutOrBox = false;  // it stands in the bag's window
-  std::function<void()> onTap;   // of something in it
-  bool isTwoClicks = false;      // the next press shows the button that uses it
+  int backboxId = 0;             // the slot's number
+  bool isShortcutOrBox = false;  // true: in the bag's window, false: in a shortcut bar
+  std::function<void()> onTap;   // not called if the slot is empty
+  bool isTwoClicks = false;      // in a shortcut bar: the next press shows UseBtn
   Child<CButtonVok> UseBtn{this, "item/UseBtn", ""};
 
  private:
@@ -31,12 +31,14 @@ class BackPack_Item : public Component {
   void ShowTitle();
   void SetText(const PropData& item);
 
-  Child<Node> BoxNullImage{this, "BoxNullImage"}, Tlie{this, "Tlie"};  // something lies in it; it is at hand
-  Child<CanvasGroup> canvasGroup{this, "item"};                        // what lies in it, and is dragged
+  Child<Node> BoxNullImage{this, "BoxNullImage"};  // is visible if the slot is not empty
+  Child<Node> Tlie{this, "Tlie"};                  // marks the slots of the shortcut bar
+  Child<CanvasGroup> canvasGroup{this, "item"};    // the item's picture, which the player drags
   Child<Image> Image_Quality{this, "item/Image_Quality"}, Icon{this, "item/Icon"}, masking{this, "item/masking"};
   Child<Text> numbertext{this, "item/numbertext"};
-  Child<Node> Title{this, "item/Title"};  // of what is at hand
-  std::optional<PropData> data, dragged;
-  Vector2 offset;            // of what is dragged from the finger
-  bool wasSelected = false;  // before that
+  Child<Node> Title{this, "item/Title"};  // marks an item of the shortcut bar in the bag's window
+  std::optional<PropData> data;           // the slot's item
+  std::optional<PropData> dragged;        // the item when the drag began. Empty: nothing is dragged
+  Vector2 offset;                         // from the finger to the dragged picture
+  bool wasSelected = false;               // before the drag
 };

@@ -41,27 +41,28 @@ PropData ItemOf(const TBagSlot& slot) {
           .Wear = slot.shWear,
           .UID = slot.lUniqID};
 }
-// What the server says of a slot. An empty one may name any item.
-bool IsSound(const char* what, int id, int count, int slot) {
+// Checks a slot that the server has sent. If its count is 0, the item's id doesn't matter.
+bool IsValidSlot(const char* what, int id, int count, int slot) {
   if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
-// For an unknown thing that has come to lie there: what lay in its place has gone all the same.
-void Empty(std::vector<PropData>& items, int slot) {
+// For a slot with an item that this client doesn't know: the item that was there before is gone in any case.
+void ClearSlot(std::vector<PropData>& items, int slot) {
   std::erase_if(items, [=](const PropData& one) { return one.Locaposint == slot; });
 }
 
 }  // namespace
 
-// --- what he has
+// --- what is in the bag
 
 const PropData* BackPack_Module::ModuleData::At(int slot) const {
   const auto found = std::ranges::find(_Item, slot, &PropData::Locaposint);
   return found == _Item.end() ? nullptr : &*found;
 }
 
-// His own stack, or else the largest one: it may have been moved, or come together with others.
+// The stack in item's own slot, if it still has enough. Otherwise the largest one: the server may have moved the item
+// or merged its stack with others.
 const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
   const PropData* found = nullptr;
   for (const PropData& one : _Item) {
@@ -94,13 +95,14 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
   const auto& items = GetModuleData()._Item;
   const auto capacity = Capacity();
   if (!capacity || int(items.size()) < *capacity) return false;
+  // "<" is meant: what is picked up never fills a stack completely.
   return std::ranges::none_of(items,
                               [&](const PropData& item) { return item.IiD == id && count < stack - item.Numebr; });
 }
 
-void BackPack_Module::Changed() {
+void BackPack_Module::PublishBag() {
   const auto& items = GetModuleData()._Item;
-  GetModuleData().ledger.See(items);
+  GetModuleData().ledger.OnBagChanged(items);
   BattleRun::Publish([&](BattleRun& run) { run.bag = items; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
@@ -109,47 +111,51 @@ void BackPack_Module::Changed() {
 
 void BackPack_Module::Forget() {
   Module::Forget();
-  thrown.clear();
+  dropped.clear();
   BattleRun::Publish([](BattleRun& run) { run.bag.clear(); });
 }
 
-// --- what he asks for
+// --- requests
 
 void BackPack_Module::SendPropAllDataReq() {
   ProtoController::Ask(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
                        OnRefusal::PassReply);
 }
 
-void BackPack_Module::LookAgain() {
+void BackPack_Module::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
 }
 
-void BackPack_Module::ThrowDown(const PropData& item) {
-  if (worldStands)
+// Puts an item that was in the bag on the ground before the hero.
+void BackPack_Module::Drop(const PropData& item) {
+  if (hasWorld)
     X2LBridge::Send_MLEvent_PropDiscard(item);
   else
-    thrown.push_back(item);
+    dropped.push_back(item);
 }
 
-// A run counts out what is thrown away, and has never counted this in.
-void BackPack_Module::LieThereAgain(const PropData& item) {
-  if (worldStands) X2LBridge::Send_MLEvent_PropPick(item);
-  ThrowDown(item);
+// The same for an item that never got into the bag. The battle subtracts each dropped item from those that the hero
+// carries, so it has to add this one first.
+void BackPack_Module::DropAgain(const PropData& item) {
+  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
+  Drop(item);
 }
 
 void BackPack_Module::PickUp(const PropData& item) {
   if (IsBackPackFull(item.IiD, item.Numebr)) {
-    LieThereAgain(item);
+    DropAgain(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");
   }
   const auto change = GetModuleData().ledger.Begin(Change::PicksUp, item);
-  WhenStill([=, this] { SendChange(change); });
+  WhenSlotsAreKnown([=, this] { SendChange(change); });
 }
 
+// The request waits until the slots are known. If the item has gone by then, the change ends without one.
 Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
   const auto change = GetModuleData().ledger.Begin(kind, item);
-  WhenStill([=, this] {
+  WhenSlotsAreKnown([=, this] {
     const PropData* const there = GetModuleData().Find(change->item);
+    // A stack is thrown away with whatever is left of it. But what is used may be a price, and is needed in full.
     const bool isEnough = there && (kind != Change::Uses || there->Numebr >= change->item.Numebr);
     if (!isEnough) return GetModuleData().ledger.End(change);
     change->item.Locaposint = there->Locaposint;
@@ -162,7 +168,7 @@ Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropDat
 void BackPack_Module::SendChange(const Ref<Change>& change) {
   const auto request = Make<TMsgReqGetItem>();
   request->iItemID = change->item.IiD;
-  request->iItemCount = change->Count();
+  request->iItemCount = change->SignedCount();
   request->usIndex = change->item.Locaposint;
   request->lUniqID = change->item.UID;
   request->shWear = change->item.Wear;
@@ -172,12 +178,13 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
 
 Ref<BagLedger::Change> BackPack_Module::Use(const PropData& item) { return TakeOut(Change::Uses, item); }
 
-// Whether he may eat now is the battle's matter, and it has the food used. Until it has decided, this one counts as
-// eaten.
+// The battle decides whether the hero may eat now. If he may, it has the food taken out of the bag through Use. Until
+// then, this food counts as eaten, so that the player can't eat it twice.
 void BackPack_Module::Eat(PropData food) {
   food.Numebr = 1;
   const auto wish = GetModuleData().ledger.Begin(Change::WantsToEat, food);
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
+  // The way through both cores takes as long as the battle's decision, and ends after it.
   DoOnLogicCore([wish] { DoOnMainCore([wish] { GetModule().GetModuleData().ledger.End(wish); }); });
 }
 
@@ -193,8 +200,10 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
     item->shFlag = int16_t(orginType);
     request->vecChangeItem.push_back(item);
   }
-  Earnings_Module::GetModule().Bring(request, isTaken);
+  Earnings_Module::GetModule().AddRunReward(request, isTaken);
 }
+
+// The reply itself changes nothing: the server's notification brings the new items.
 void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
 
 bool BackPack_Module::IsTool(int id) {
@@ -207,7 +216,7 @@ bool BackPack_Module::IsWare(int id) {
   return row && row->iWarehouseSort != 0 && !IsTool(id);
 }
 
-// Money and wares go elsewhere.
+// Leaves out coins and what goes into the warehouse: they never come into the bag.
 BackPack_Module::Changes BackPack_Module::Expect(const std::vector<PropData>& items) {
   Changes changes;
   for (const PropData& item : items) {
@@ -218,14 +227,15 @@ BackPack_Module::Changes BackPack_Module::Expect(const std::vector<PropData>& it
   return changes;
 }
 
+// If the request was refused or its reply was lost, a new list of the bag shows whether the items have come.
 void BackPack_Module::OnExpected(const Changes& changes, bool haveCome) {
   if (changes.empty()) return;
   for (const auto& change : changes) {
     change->isLost = !haveCome;
-    if (haveCome) GetModuleData().ledger.Answer(change);
+    if (haveCome) GetModuleData().ledger.Confirm(change);
   }
-  if (haveCome) return GoOn();
-  SendPropAllDataReq();  // they may have come all the same
+  if (haveCome) return RunWaiting();
+  SendPropAllDataReq();
 }
 
 bool BackPack_Module::Discard(const PropData& item) {
@@ -234,32 +244,33 @@ bool BackPack_Module::Discard(const PropData& item) {
   if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
   if (HeldWeapons_Module::GetModule().Holds(item.IiD)) return false;
   const int count = data.Left(*now);
-  PropData thrown = *now;
-  thrown.Numebr = count;
-  if (count > 0) TakeOut(Change::ThrowsAway, thrown);
+  PropData rest = *now;
+  rest.Numebr = count;
+  if (count > 0) TakeOut(Change::ThrowsAway, rest);
   return true;
 }
 
-// --- moving things
+// --- moving items
 
-void BackPack_Module::WhenStill(std::function<void()> then) {
+void BackPack_Module::WhenSlotsAreKnown(std::function<void()> then) {
   GetModuleData().waiting.push_back(std::move(then));
-  LookAgain();  // without a list nothing lies still
-  GoOn();
+  RefreshIfStale();
+  RunWaiting();
 }
 
-void BackPack_Module::GoOn() {
+void BackPack_Module::RunWaiting() {
   ModuleData& data = GetModuleData();
-  while (!data.waiting.empty() && data.ledger.IsStill()) {
+  while (!data.waiting.empty() && data.ledger.AreSlotsKnown()) {
     const auto next = std::move(data.waiting.front());
     data.waiting.erase(data.waiting.begin());
     next();
   }
 }
 
-// Large things keep their places in the bag, unless one of them comes to hand.
+// In the bag's window, a large item (iItemSortType from 5 on) changes places with another one only if it is dropped on
+// the shortcut bar. An empty slot takes it in any case.
 void BackPack_Module::Move(const PropData& item, int to, bool isInBag) {
-  WhenStill([=, this] {
+  WhenSlotsAreKnown([=, this] {
     const PropData* const there = GetModuleData().Find(item);
     const auto row = there ? CDTMgr::Instance().DT_Item.GetItemByID(item.IiD) : nullptr;
     const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcuts;
@@ -283,93 +294,94 @@ void BackPack_Module::SendPropTidyReq() {
   ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, OnRefusal::PassReply);
 }
 
+// Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.
 void BackPack_Module::UpdateItemWear(const PropData& tool) {
-  WhenStill([=, this] {
+  WhenSlotsAreKnown([=, this] {
     auto& items = GetModuleData()._Item;
     const auto item =
         std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
-    if (item == items.end() || GetModuleData().Left(*item) < 1) return;  // it is on its way out
+    if (item == items.end() || GetModuleData().Left(*item) < 1) return;  // it is being taken out
     item->Wear = tool.Wear;
     Battle_Module::GetModule().SendUpdateItemWear(*item);
     if (item->Wear < 1) items.erase(item);
-    Changed();
+    PublishBag();
   });
 }
 
-// --- what the server says
+// --- replies and notifications
 
 void BackPack_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
 }
 
-void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
-  GetModuleData().isStale = !answer || answer->iRet != 0;
+void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
+  GetModuleData().isStale = !reply || reply->iRet != 0;
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
-  Replace(answer->vBagList);
-  GoOn();
+  Replace(reply->vBagList);
+  RunWaiting();
 }
 
-void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move) {
-  if (answer && answer->iRet == 0) Replace(answer->vBagList);
-  EndMove(move, bool(answer));
+void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move) {
+  if (reply && reply->iRet == 0) Replace(reply->vBagList);
+  EndMove(move, bool(reply));
 }
 
-// A list that the server leaves out is an empty one.
+// Takes over the whole bag. `slots` may be empty, as some servers leave out the list of an empty bag.
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   auto& items = GetModuleData()._Item;
-  std::map<std::pair<int, int64_t>, int> known;  // by the item and its number
+  std::map<std::pair<int, int64_t>, int> known;  // counts by id and unique number
   for (const PropData& item : std::exchange(items, {})) known[{item.IiD, item.UID}] += item.Numebr;
   for (const auto& slot : slots) {
-    if (IsSound("list", slot->iItemID, slot->iItemCount, slot->usIndex)) items.push_back(ItemOf(*slot));
+    if (IsValidSlot("list", slot->iItemID, slot->iItemCount, slot->usIndex)) items.push_back(ItemOf(*slot));
   }
-  for (PropData item : items) {  // what the battle missed
+  for (PropData item : items) {  // the battle gets those whose notification was lost
     int& rest = known[{item.IiD, item.UID}];
     const int fresh = std::max(item.Numebr - rest, 0);
     rest -= item.Numebr - fresh;
     item.Numebr = fresh;
-    if (fresh > 0) TellPicked(item);
+    if (fresh > 0) AddToBattle(item);
   }
-  for (const auto& change : GetModuleData().ledger.Settle(items)) LayDown(*change);
-  Changed();
+  for (const auto& change : GetModuleData().ledger.ResolveLost(items)) DropRest(*change);
+  PublishBag();
 }
 
-void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& asked) {
-  if (!answer) asked->isLost = true;
-  const Ref change = answer ? GetModuleData().ledger.Answer(asked, *answer) : nullptr;
+void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& asked) {
+  if (!reply) asked->isLost = true;
+  const Ref change = reply ? GetModuleData().ledger.HandleReply(asked, *reply) : nullptr;
   if (!change) return;
-  LayDown(*change);
-  if (answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  Changed();
+  DropRest(*change);
+  if (reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
+  PublishBag();
 }
 
-// Before him: what he did not get, and what he got rid of.
-void BackPack_Module::LayDown(const Change& change) {
+// Puts on the ground what the server did not take into the bag, and what it took out because the player threw it away.
+void BackPack_Module::DropRest(const Change& change) {
   PropData item = change.item;
-  if (change.kind == Change::PicksUp && (item.Numebr -= change.made) > 0) LieThereAgain(item);
-  if (change.kind == Change::ThrowsAway && (item.Numebr = change.made) > 0) ThrowDown(item);
+  if (change.kind == Change::PicksUp && (item.Numebr -= change.doneCount) > 0) DropAgain(item);
+  if (change.kind == Change::ThrowsAway && (item.Numebr = change.doneCount) > 0) Drop(item);
 }
 
-void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer,
+void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,
                                 const Ref<Change>& move) {
-  if (answer && answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
-  if (answer && answer->iRet == 0) {
-    for (const auto& slot : {answer->stSolt1, answer->stSolt2}) {
+  if (reply && reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
+  if (reply && reply->iRet == 0) {
+    for (const auto& slot : {reply->stSolt1, reply->stSolt2}) {
       if (slot) OnSwapBagItem(*slot);
     }
   }
-  Changed();  // also when it was refused: whatever was dragged lies where it was
-  EndMove(move, bool(answer));
+  PublishBag();  // also if it was refused: the windows show the unchanged bag
+  EndMove(move, bool(reply));
 }
 
-void BackPack_Module::EndMove(const Ref<Change>& move, bool isAnswered) {
-  move->isLost = !isAnswered;
-  if (isAnswered) GetModuleData().ledger.End(move);
-  GoOn();
+void BackPack_Module::EndMove(const Ref<Change>& move, bool isReplied) {
+  move->isLost = !isReplied;
+  if (isReplied) GetModuleData().ledger.End(move);
+  RunWaiting();
 }
 
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
   auto& items = GetModuleData()._Item;
-  if (!IsSound("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return Empty(items, slot.usIndex);
+  if (!IsValidSlot("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return ClearSlot(items, slot.usIndex);
   const auto item = std::ranges::find(items, slot.usIndex, &PropData::Locaposint);
   if (item != items.end()) {
     *item = ItemOf(slot);
@@ -382,16 +394,16 @@ void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
 void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   for (const auto& type : news->astChangeTypeList) {
     if (type->usType != NotifyType_Item) continue;
-    for (const auto& change : type->astChangeItemlist) Take(*change);
+    for (const auto& change : type->astChangeItemlist) ApplyChange(*change);
   }
   std::erase_if(GetModuleData()._Item, [](const PropData& item) { return item.Numebr < 1; });
-  Changed();
+  PublishBag();
 }
 
-// A run counts what its hero picks up; what waits for the warehouse it has counted already. One that begins takes the
-// bag as it is by then.
-void BackPack_Module::TellPicked(const PropData& item) const {
-  if (!worldStands) return;
+// Tells the battle that the hero carries this item now. A run has counted loot for the warehouse already, when the hero
+// picked it up. Without a world nothing is sent: the next one begins with the whole bag.
+void BackPack_Module::AddToBattle(const PropData& item) const {
+  if (!hasWorld) return;
   if (CGameBoot::IsBattleState()) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
     if (item.Numebr < 1 || !row || IsLoot(*row, item.UID)) return;
@@ -399,9 +411,10 @@ void BackPack_Module::TellPicked(const PropData& item) const {
   X2LBridge::Send_MLEvent_PropPick(item);
 }
 
-void BackPack_Module::Take(const TChangeItem& change) {
+// Takes over the new content of one slot.
+void BackPack_Module::ApplyChange(const TChangeItem& change) {
   auto& items = GetModuleData()._Item;
-  if (!IsSound("change", change.iID, change.iCurCnt, change.usIndex)) return Empty(items, change.usIndex);
+  if (!IsValidSlot("change", change.iID, change.iCurCnt, change.usIndex)) return ClearSlot(items, change.usIndex);
   const PropData fresh{.Numebr = change.iCurCnt,
                        .Locaposint = change.usIndex,
                        .IiD = change.iID,
@@ -412,29 +425,31 @@ void BackPack_Module::Take(const TChangeItem& change) {
     if (item.Locaposint != change.usIndex) continue;
     found = true;
     if (item.IiD == change.iID && (change.lUniqID == 0 || change.lUniqID == item.UID)) {
-      item.Numebr = change.iCurCnt;  // its wear stays
+      item.Numebr = change.iCurCnt;  // keeps its wear
     } else {
       item = fresh;
     }
     PropData gained = fresh;
     gained.Numebr = change.iChangeCnt;
-    if (change.iChangeCnt > 0) TellPicked(gained);
+    if (change.iChangeCnt > 0) AddToBattle(gained);
   }
   if (found) return;
   items.push_back(fresh);
-  TellPicked(fresh);
+  AddToBattle(fresh);
 }
 
 // --- the battle
 
-void BackPack_Module::OnWorld(bool stands) {
-  worldStands = stands;
-  if (!stands) return;
-  ChangeWorld([bag = GetModuleData()._Item] {  // as it has become while the world began. A team's bags stay alike
+void BackPack_Module::OnWorld(bool exists) {
+  hasWorld = exists;
+  if (!exists) return;
+  // The bag may have changed while the world was loading. In a team, ChangeWorld does nothing: all devices must keep
+  // the same bags.
+  ChangeWorld([bag = GetModuleData()._Item] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  GetModuleData().ledger.End(Change::WantsToEat);  // whoever was asked has gone
-  for (const PropData& item : std::exchange(thrown, {})) LieThereAgain(item);
+  GetModuleData().ledger.End(Change::WantsToEat);  // the old world will not decide any more
+  for (const PropData& item : std::exchange(dropped, {})) DropAgain(item);
 }

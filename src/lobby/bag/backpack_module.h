@@ -1,5 +1,5 @@
-// The player's bag, as the lobby server keeps it. The battle gets a copy of it with each change
-// (battle/world/battle_run.h).
+// The player's bag, as the lobby server keeps it, and all requests that change it. The battle gets a copy of the bag
+// with each change (battle/world/battle_run.h).
 #pragma once
 
 #include <functional>
@@ -11,75 +11,84 @@
 #include "proto/forward.h"
 #include "shell/events/prop_data.h"
 
-enum class OrginType : int16_t { Other, Battle };  // where several items at once come from
+enum class OrginType : int16_t { Other, Battle };  // where the items of SendChangeItemReq come from
 
 class BackPack_Module : public Module<BackPack_Module> {
  public:
   using Change = BagLedger::Change;
-  static constexpr int shortcuts = 6;  // so many slots are at hand in town and run: 0 to 5
-  static constexpr int stack = 99;     // so many of a kind lie in one slot
+  static constexpr int shortcuts = 6;  // the slots 0 to 5 are the shortcut bar in town and run
+  static constexpr int stack = 99;     // the most items of a kind in one slot
 
   struct ModuleData {
-    std::vector<PropData> _Item;                       // one for each slot in use, in no order
-    int GetItemCount(int id) const;                    // what he asked to take out counts as gone
-    int GetAllItemCount(int id) const;                 // coins by their balance
-    const PropData* At(int slot) const;                // null: nothing
-    const PropData* Find(const PropData& item) const;  // where it lies by now. Null: it has gone
+    std::vector<PropData> _Item;                       // one entry for each slot in use, in no order
+    int GetItemCount(int id) const;                    // without what the player has asked to take out
+    int GetAllItemCount(int id) const;                 // the same; for Lumo coins, the balance
+    const PropData* At(int slot) const;                // null: the slot is empty
+    const PropData* Find(const PropData& item) const;  // the stack to take it from. Null: the item has gone
     int Left(const PropData& item) const { return ledger.Left(item); }
 
-    BagLedger ledger;                            // what he has asked for
-    std::vector<std::function<void()>> waiting;  // for things to lie still
-    bool isStale = false;                        // the server's last list could not be read, or was refused
+    BagLedger ledger;                            // changes that the server has not confirmed
+    std::vector<std::function<void()>> waiting;  // callbacks of WhenSlotsAreKnown
+    bool isStale = false;                        // the last list was refused, lost or unreadable
   };
 
   void Refresh() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
-  void LookAgain();                       // for whoever looks into it: asks for what did not come
-  void PickUp(const PropData& item);      // what finds no place lies before the hero again
-  Ref<Change> Use(const PropData& item);  // so many of it
-  void Eat(PropData food);                // one, if the battle lets him
-  bool Discard(const PropData& item);     // all of it, before the hero. False: it has gone, or he has it in hand
-  // What he has earned (earnings.h). Until he has taken it, it is kept and not sent.
+  void RefreshIfStale();  // when the player looks into the bag
+
+  // --- single items
+  void PickUp(const PropData& item);      // if the bag has no room, the item lies before the hero again
+  Ref<Change> Use(const PropData& item);  // takes item.Numebr of it out of the bag
+  void Eat(PropData food);                // one of it, if the battle allows it
+  bool Discard(const PropData& item);     // drops the stack before the hero. False: it has gone, or the hero holds it
+
+  // --- items that the player gets from elsewhere
+  // Credits what he has earned, for as long as it takes (earnings.h). If he has not taken it yet, it is only kept.
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
   void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
-  static bool IsTool(int id);
-  static bool IsWare(int id);  // it comes into the warehouse. A tool wears by itself, so it is none
-  // What another feature asks for may come into the bag, too, and is not to be taken for something that he picks up.
+  // For other features whose requests bring items, such as purchases. Call Expect before the request, and OnExpected
+  // with its result. Otherwise the new items could be taken for some that the player has picked up.
   using Changes = std::vector<Ref<Change>>;
   Changes Expect(const std::vector<PropData>& items);
   void OnExpected(const Changes& changes, bool haveCome);
-  // While things change their places, or a list is to tell what lies where, whoever names a place waits.
-  void WhenStill(std::function<void()> then);
-  void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand
+
+  static bool IsTool(int id);  // an axe or a pickaxe: each has its own wear and its own slot
+  static bool IsWare(int id);  // belongs into the warehouse
+
+  // --- moving items
+  // Calls `then` as soon as it is certain what lies in each slot, perhaps at once. For each request that names a slot.
+  void WhenSlotsAreKnown(std::function<void()> then);
+  void Move(const PropData& item, int to, bool isInBag);  // isInBag: dragged in the bag's window, not in a shortcut bar
   void SendPropSwapReq(int index1, int index2);
   void SendPropTidyReq();
-  bool IsBackPackFull(int id, int count);     // for so many more of an item
-  static std::optional<int> Capacity();       // slots; none: the data don't say
-  void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
 
-  void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
+  bool IsBackPackFull(int id, int count);     // has no room for so many more of an item
+  static std::optional<int> Capacity();       // in slots. Empty: the table has no valid number
+  void UpdateItemWear(const PropData& tool);  // after its use in a run. Its slot may have changed since the run began
+
+  void OnWorld(bool exists);  // the world of a battle or town has come up, with its hero, or is gone
 
  private:
   void OnCreate() override;
   void Forget() override;
   Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change);
-  void LayDown(const Change& change);
-  void GoOn();  // with what waits for things to lie still
-  void EndMove(const Ref<Change>& move, bool isAnswered);
-  void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer);
-  void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change);
-  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer, const Ref<Change>& move);
-  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move);
+  void DropRest(const Change& change);
+  void RunWaiting();
+  void EndMove(const Ref<Change>& move, bool isReplied);
+  void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);
+  void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& asked);
+  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply, const Ref<Change>& move);
+  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
-  void Take(const TChangeItem& change);
-  void TellPicked(const PropData& item) const;
-  void LieThereAgain(const PropData& item);
-  void ThrowDown(const PropData& item);
-  void Changed();  // tells the battle and the windows
+  void ApplyChange(const TChangeItem& change);
+  void AddToBattle(const PropData& item) const;
+  void DropAgain(const PropData& item);
+  void Drop(const PropData& item);
+  void PublishBag();  // to the ledger, the battle and the windows
 
-  bool worldStands = false;
-  std::vector<PropData> thrown;  // while there was none
+  bool hasWorld = false;
+  std::vector<PropData> dropped;  // while there was no world. They lie in the next one
 };

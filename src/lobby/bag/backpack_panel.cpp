@@ -9,15 +9,16 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr int slotsOfAPage = 24;  // by which pages count, however many boxes they show
+// Page 2 always begins with slot 24, also if the table says that a page shows more boxes or fewer.
+static constexpr int slotsPerPage = 24;
 
-static int BoxesOfAPage() {
+static int BoxesPerPage() {
   const int boxes = CDTMgr::Instance().DT_Global.Number(2002).value_or(0);
-  return boxes > 0 ? boxes : slotsOfAPage;
+  return boxes > 0 ? boxes : slotsPerPage;
 }
 
 void BackPack_Panel::OnInitialize() {
-  StandInRows(*BackPack_Box, BackPack_Module::shortcuts);  // what is at hand is the first one
+  StandInRows(*BackPack_Box, BackPack_Module::shortcuts);  // the first row is the shortcut bar
   shubtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); };
   discardbutton->onClick = [this] { Ondiscard(); };
   clearupbtn->onClick = [] { BackPack_Module::GetModule().SendPropTidyReq(); };
@@ -25,7 +26,7 @@ void BackPack_Panel::OnInitialize() {
 
 void BackPack_Panel::OnOpen() {
   chosen = std::nullopt;
-  BackPack_Module::GetModule().LookAgain();
+  BackPack_Module::GetModule().RefreshIfStale();
 }
 
 void BackPack_Panel::OnControlNotify(const Notification& news) {
@@ -41,8 +42,9 @@ void BackPack_Panel::OnControlNotify(const Notification& news) {
 
 void BackPack_Panel::OnFill() {
   const auto& bag = BackPack_Module::GetModule().GetModuleData();
-  const int capacity = BackPack_Module::Capacity().value_or(0), onAPage = BoxesOfAPage();
-  const int pages = capacity < 1 ? paginat : (capacity + onAPage - 1) / onAPage;
+  const int capacity = BackPack_Module::Capacity().value_or(0), perPage = BoxesPerPage();
+  // Without a valid capacity, the buttons lead up to the current page.
+  const int pages = capacity < 1 ? paginat : (capacity + perPage - 1) / perPage;
 
   const PropData* const now = chosen ? bag.At(chosen->Locaposint) : nullptr;
   const bool isThere = now && now->IiD == chosen->IiD && now->UID == chosen->UID;
@@ -50,8 +52,8 @@ void BackPack_Panel::OnFill() {
   OnPropDes(isThere ? now : nullptr);
 
   std::vector<int> slots;
-  for (int i = 0; i < std::min(capacity - onAPage * (paginat - 1), onAPage); ++i) {
-    slots.push_back(slotsOfAPage * (paginat - 1) + i);
+  for (int i = 0; i < std::min(capacity - perPage * (paginat - 1), perPage); ++i) {
+    slots.push_back(slotsPerPage * (paginat - 1) + i);
   }
   BoxItem.Fill(slots, std::identity(), [&](BackPack_Item& box, int slot) {
     const PropData* const item = bag.At(slot);

@@ -1,4 +1,4 @@
-// The window that shows the bag, page by page. What is chosen is a slot with its item: once that has gone, nothing is.
+// The window of the bag, with its pages. The player chooses an item to read about it or to discard it.
 #pragma once
 
 #include "lobby/bag/backpack_item.h"
@@ -7,19 +7,19 @@
 struct BackPackPage : Component {
   Child<CButtonVok> PageBtn{this, ""};
   Child<Text> PageText{this, "PageText"};
-  Child<Image> Masking{this, "Masking"};  // it is the one that is shown
+  Child<Image> Masking{this, "Masking"};  // marks the button of the current page
 };
 
 class BackPack_Panel : public CPanelBase {
  public:
-  static inline int paginat = 1;  // the page, which the next window shows, too
+  static inline int paginat = 1;  // the current page, from 1. It stays when the window closes
 
  private:
   void OnInitialize() override;
   void OnOpen() override;
   void OnControlNotify(const Notification& news) override;
   void OnFill() override;
-  void OnPropDes(const PropData* item);  // null: nothing is chosen
+  void OnPropDes(const PropData* item);  // shows its details. Null: nothing is chosen
   void Ondiscard();
 
   Child<Node> BackPack_Box{this, "BackPack_Box"};
@@ -29,5 +29,5 @@ class BackPack_Panel : public CPanelBase {
   Child<Image> Icon{this, "Icon"}, Icon_Quality{this, "Icon_Quality"}, MaskingImage{this, "MaskingImage"};
   Child<CButtonVok> shubtn{this, "shubtn", "关闭"}, discardbutton{this, "discardbutton", "丢弃"},
       clearupbtn{this, "clearupbtn", "整理"};
-  std::optional<PropData> chosen;
+  std::optional<PropData> chosen;  // with its slot. Ends when this slot gets another item
 };

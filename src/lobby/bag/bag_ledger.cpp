@@ -15,13 +15,16 @@ void BagLedger::End(Change::Kind kind) {
   std::erase_if(changes, [=](const Ref<Change>& change) { return change->kind == kind; });
 }
 
-void BagLedger::Answer(const Ref<Change>& change) {
+void BagLedger::Confirm(const Ref<Change>& change) {
   if (std::erase(changes, change) == 0) return;
-  change->made = change->item.Numebr;
-  sums[Of(*change)] -= change->Count();
+  change->doneCount = change->item.Numebr;
+  balances[KeyOf(*change)] -= change->SignedCount();
 }
 
-Ref<Change> BagLedger::Answer(const Ref<Change>& asked, const TMsgRspGetItem& answer) {
+// The connection gives each reply to the oldest request. If the server has forgotten that one, the reply is about a
+// later request: the first that has its item and count. The changes before that one have got no reply, and count as
+// lost.
+Ref<Change> BagLedger::HandleReply(const Ref<Change>& asked, const TMsgRspGetItem& reply) {
   std::vector<Ref<Change>> open;
   std::ranges::copy_if(changes, std::back_inserter(open), [](const Ref<Change>& change) {
     return !change->isLost &&
@@ -29,78 +32,86 @@ Ref<Change> BagLedger::Answer(const Ref<Change>& asked, const TMsgRspGetItem& an
   });
   auto first = std::ranges::find(open, asked);
   if (first == open.end()) first = open.begin();
-  auto its = std::find_if(first, open.end(), [&](const Ref<Change>& change) {
-    const bool isIt = change->item.UID == 0 || answer.lUniqID == 0 || change->item.UID == answer.lUniqID;
-    return change->item.IiD == answer.iItemID && change->Count() == answer.iItemCount && isIt;
+  auto match = std::find_if(first, open.end(), [&](const Ref<Change>& change) {
+    const bool isSameTool = change->item.UID == 0 || reply.lUniqID == 0 || change->item.UID == reply.lUniqID;
+    return change->item.IiD == reply.iItemID && change->SignedCount() == reply.iItemCount && isSameTool;
   });
-  if (its == open.end()) its = first;
-  if (its == open.end()) return nullptr;
-  for (; first != its; ++first) (*first)->isLost = true;
-  if (answer.iRet == 0)
-    Answer(*its);
+  if (match == open.end()) match = first;  // a refusal, which names no item
+  if (match == open.end()) return nullptr;
+  for (; first != match; ++first) (*first)->isLost = true;
+  if (reply.iRet == 0)
+    Confirm(*match);
   else
-    std::erase(changes, *its);
-  return *its;
+    std::erase(changes, *match);
+  return *match;
 }
 
-void BagLedger::See(const std::vector<PropData>& bag) {
-  std::map<Item, int> now;
+// Compares the bag with its last state, and adds the difference to the balances. What comes or goes beyond the pending
+// changes has another cause, such as a gift, and isn't counted.
+void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
+  std::map<ItemKey, int> now;
   for (const PropData& item : bag) now[{item.IiD, item.UID}] += item.Numebr;
-  for (const auto& [item, count] : now) seen[item] -= count;
-  for (const auto& [item, gone] : seen) {  // more than he has asked for comes of something else
-    if (gone < 0 && ComesBack(item)) continue;
-    const Item key = gone < 0 ? Item(item.first, 0) : item;
-    int& sum = sums[key];
-    if (gone < 0) sum = std::max(sum, std::min(sum - gone, Asked(key, false)));
-    if (gone > 0) sum = std::min(sum, std::max(sum - gone, -Asked(key, true)));
+  for (const auto& [item, count] : now) lastBag[item] -= count;
+  for (const auto& [item, gone] : lastBag) {  // how many have gone since then. Below 0: they have come
+    if (gone < 0 && ReturnsByItself(item)) continue;
+    const ItemKey key = gone < 0 ? ItemKey(item.first, 0) : item;
+    int& balance = balances[key];
+    if (gone < 0) balance = std::max(balance, std::min(balance - gone, PendingCount(key, false)));
+    if (gone > 0) balance = std::min(balance, std::max(balance - gone, -PendingCount(key, true)));
   }
-  seen = std::move(now);
+  lastBag = std::move(now);
 }
 
-bool BagLedger::ComesBack(const Item& tool) {
-  if (tool.second == 0 || tools.insert(tool).second) return false;
+// True for a tool that was in the bag before and that the player isn't picking up: it broke, and the server has not
+// been told yet.
+bool BagLedger::ReturnsByItself(const ItemKey& tool) {
+  if (tool.second == 0 || toolsSeen.insert(tool).second) return false;
   return std::ranges::none_of(changes, [&](const auto& change) { return change->item.UID == tool.second; });
 }
 
-int BagLedger::Asked(const Item& item, bool takesOut) const {
+int BagLedger::PendingCount(const ItemKey& item, bool takesOut) const {
   int count = 0;
   for (const auto& change : changes) {
-    if (change->TakesOut() == takesOut && Of(*change) == item) count += change->item.Numebr;
+    if (change->TakesOut() == takesOut && KeyOf(*change) == item) count += change->item.Numebr;
   }
   return count;
 }
 
-// Whatever he had or found lies in the bag now, or before him, or was used. So nothing gets lost and nothing is there
-// twice, also where the sum may mean this change or that one.
-std::vector<Ref<Change>> BagLedger::Settle(const std::vector<PropData>& list) {
-  See(list);
+// A balance may fit several lost changes. Whichever is chosen, each item ends up in one place: in the bag, on the
+// ground before the hero, or used.
+std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& list) {
+  OnBagChanged(list);
   std::vector<Ref<Change>> lost;
   std::ranges::copy_if(changes, std::back_inserter(lost), &Change::isLost);
   std::erase_if(changes, [](const Ref<Change>& change) { return change->isLost; });
   std::ranges::stable_sort(lost, {}, &Change::kind);
   for (const auto& change : lost) {
-    int& sum = sums[Of(*change)];
-    change->made = std::clamp(change->TakesOut() ? -sum : sum, 0, change->item.Numebr);
-    const int count = change->kind == Change::Uses ? change->item.Numebr : change->made;  // it has had its effect
-    sum += change->TakesOut() ? count : -count;
+    int& balance = balances[KeyOf(*change)];
+    change->doneCount = std::clamp(change->TakesOut() ? -balance : balance, 0, change->item.Numebr);
+    // A used item has had its effect, so it counts as gone. If the server still has it, the balance says that one more
+    // has come, and the next change that picks one up takes it for its own.
+    const int count = change->kind == Change::Uses ? change->item.Numebr : change->doneCount;
+    balance += change->TakesOut() ? count : -count;
   }
-  for (auto& [item, sum] : sums) sum = std::clamp(sum, -Asked(item, true), Asked(item, false));
+  for (auto& [item, balance] : balances)
+    balance = std::clamp(balance, -PendingCount(item, true), PendingCount(item, false));
   return lost;
 }
 
-bool BagLedger::IsStill() const {
+bool BagLedger::AreSlotsKnown() const {
   return std::ranges::none_of(
       changes, [](const auto& one) { return one->isLost || one->kind == Change::Moves || one->kind == Change::Earns; });
 }
 
 int BagLedger::Left(const PropData& stack) const {
-  const Item item(stack.IiD, stack.UID);
-  const auto found = sums.find(item);
-  const int sum = found == sums.end() ? 0 : found->second;
-  int gone = std::max(-sum, 0);                                     // of what is asked for below
-  int left = stack.Numebr - std::max(sum - Asked(item, false), 0);  // that was answered, and is still seen
+  const ItemKey item(stack.IiD, stack.UID);
+  const auto found = balances.find(item);
+  const int balance = found == balances.end() ? 0 : found->second;
+  // Above 0, and not to be explained by items that come in: their removal is confirmed, but they are still in the list.
+  int left = stack.Numebr - std::max(balance - PendingCount(item, false), 0);
+  int gone = std::max(-balance, 0);  // they have left the list already, so they must not be subtracted once more
   for (const auto& change : changes) {
-    if (!change->TakesOut() || Of(*change) != item) continue;
+    if (!change->TakesOut() || KeyOf(*change) != item) continue;
     const int seen = std::min(gone, change->item.Numebr);
     gone -= seen;
     if (change->item.Locaposint == stack.Locaposint) left -= change->item.Numebr - seen;

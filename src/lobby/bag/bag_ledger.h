@@ -1,17 +1,21 @@
-// What the player has asked to change in his bag, and what has become of it. The bag tells it what the server says, and
-// does what follows; it asks for nothing itself.
+// The player's changes to his bag that the lobby server has not confirmed yet: what he picks up, throws away, uses or
+// earns. BackPack_Module sends the requests, and passes on what the server says. The ledger sends nothing; it finds out
+// which changes the server has made.
 //
-// The server says little of a change:
-// - Its answer names the item and the count, a refusal mostly nothing. Answers come in the order of the requests: has
-//   one been forgotten, each later one seems to be for the one before it.
-// - News of it come before the answer or after it. They tell what lies in a place by now, and not what that came of:
-//   things are bought, given and broken, too.
-// - When the connection ends, it has been made or not, and some of it may have been told.
-// - A tool that has broken is back in its lists until it has heard of that. No other one has its number.
-// - What is earned or bought looks like what is picked up. So nothing else begins until that has come.
-// - A list tells it all: what was asked for before has been made by then, or never will be.
-// So each item has one sum: what was seen to come and go, less what was answered. What is left of it when a list comes
-// is the work of the changes that got lost.
+// That takes some care, as the server says little:
+// - A reply names only the item and its count, and a refusal mostly not even these. Replies come in the order of the
+//   requests. So if the server has forgotten a request, each later reply seems to belong to the request before its own.
+// - The notification about a changed slot comes before the reply or after it. It has the slot's new content, but not
+//   the reason: items are also bought, given and broken.
+// - If the connection ends, the server may or may not have carried out a pending request, and the notification about it
+//   may or may not have come.
+// - A tool that broke in a run is in the server's lists again until the server has been told. Its unique number shows
+//   that it is the old one.
+// - An item that was earned or bought looks like one that was picked up. So no other change is sent until it has come.
+// - A list of the whole bag settles everything: what was requested before it has been carried out, or never will be.
+//
+// So there is a balance for each item: what was seen to come and go, less what replies have confirmed. When a list
+// comes, the balance shows which of the changes without a reply the server has made.
 #pragma once
 
 #include <algorithm>
@@ -28,36 +32,45 @@ struct TMsgRspGetItem;
 class BagLedger {
  public:
   struct Change : Object {
-    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };  // a sum is divided in this order
+    // If a balance can be explained by several lost changes, the first kind in this order is taken to have happened.
+    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
     bool TakesOut() const { return kind == Uses || kind == WantsToEat || kind == ThrowsAway; }
-    int Count() const { return TakesOut() ? -item.Numebr : item.Numebr; }
+    int SignedCount() const { return TakesOut() ? -item.Numebr : item.Numebr; }  // as in the request
     const Kind kind;
-    PropData item;        // so many of it. None when he moves things
-    int made = 0;         // so many of them, once it has ended
-    bool isLost = false;  // the next list ends it
+    PropData item;        // with the count that changes. Of a move: empty
+    int doneCount = 0;    // how many of them the server has taken or given, once the change has ended
+    bool isLost = false;  // no reply came; the next list tells the result
   };
 
   Ref<Change> Begin(Change::Kind kind, const PropData& item = {});
-  void End(const Ref<Change>& change) { std::erase(changes, change); }  // it has made nothing
-  void End(Change::Kind kind);
-  void Answer(const Ref<Change>& change);                                            // it has been made
-  Ref<Change> Answer(const Ref<Change>& asked, const TMsgRspGetItem& answer);        // answers whose it was; or none
-  void See(const std::vector<PropData>& bag);                                        // as the server has told it
-  [[nodiscard]] std::vector<Ref<Change>> Settle(const std::vector<PropData>& list);  // answers what had got lost
+  void End(const Ref<Change>& change) { std::erase(changes, change); }  // no count has changed
+  void End(Change::Kind kind);                                          // the same, for all of a kind
+  void Confirm(const Ref<Change>& change);                              // ends it: the server has made it
+  // Ends the change that the reply is really about, which may be a later one than `asked`. Null: there is none.
+  Ref<Change> HandleReply(const Ref<Change>& asked, const TMsgRspGetItem& reply);
+  void OnBagChanged(const std::vector<PropData>& bag);  // call it with each new state of the bag
+  // Ends all lost changes and returns them, with their doneCount. `list` is the whole bag, fresh from the server.
+  [[nodiscard]] std::vector<Ref<Change>> ResolveLost(const std::vector<PropData>& list);
 
   bool IsUnderWay(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
-  bool IsStill() const;                   // places are what they seem
-  int Left(const PropData& stack) const;  // without what he has asked to take out of it
-  using Item = std::pair<int, int64_t>;   // a tool has a number, by which it goes, but may not have one when it comes
-  const std::set<Item>& Tools() const { return tools; }
+  // False while items are being moved, while an earned one is to come, and while a change is lost. Until then, nobody
+  // can be sure what lies in a slot, and no request that names a slot may be sent.
+  bool AreSlotsKnown() const;
+  int Left(const PropData& stack) const;  // the stack's count without what the player has asked to take out of it
+  // An item's id and its unique number. Only tools have one. It is 0 for a tool that is coming in, since the server may
+  // only number it then.
+  using ItemKey = std::pair<int, int64_t>;
+  const std::set<ItemKey>& ToolsSeen() const { return toolsSeen; }
 
  private:
-  static Item Of(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
-  int Asked(const Item& item, bool takesOut) const;
-  bool ComesBack(const Item& tool);  // by itself
-  std::vector<Ref<Change>> changes;  // under way, the oldest first
-  std::map<Item, int> seen;          // in the bag
-  std::set<Item> tools;              // that he has had
-  std::map<Item, int> sums;          // below 0: more has gone than was answered, or less has come
+  static ItemKey KeyOf(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
+  int PendingCount(const ItemKey& item, bool takesOut) const;
+  bool ReturnsByItself(const ItemKey& tool);
+  std::vector<Ref<Change>> changes;  // that have not ended, the oldest first
+  std::map<ItemKey, int> lastBag;    // counts in the bag, as last seen
+  std::set<ItemKey> toolsSeen;       // all that have ever been in the bag
+  // What was seen to come into the bag (above 0) or to go (below 0), less what replies have confirmed. So it is also
+  // below 0 if a confirmed item has not been seen to come yet.
+  std::map<ItemKey, int> balances;
 };

@@ -1,11 +1,11 @@
-// The player's balances, as the lobby server keeps them. The login brings them, and its news change them.
+// The player's balances, as the lobby server keeps them. They come with the login, and change with its notifications.
 #pragma once
 
 #include "core/framework/module.h"
 
 struct TMsgChangeNotify;
 
-enum class CoinType { GoldCoin = 1, LumoCoin = 2, LumoBeans = 10, AdTicket = 12 };  // ids of items, too
+enum class CoinType { GoldCoin = 1, LumoCoin = 2, LumoBeans = 10, AdTicket = 12 };  // their ids in the item table
 
 class Player_Module : public Module<Player_Module> {
  public:
@@ -13,10 +13,11 @@ class Player_Module : public Module<Player_Module> {
     uint32_t LumoCoin = 0, LumoBean = 0, AdTicket = 0;
   };
   static bool IsCoin(int itemId);
-  uint32_t GetCoinNumById(int itemId);     // 0 for what is no currency, which is reported
-  uint32_t GetCoinNum(CoinType coinType);  // nobody keeps gold coins: 0, which is reported
+  uint32_t GetCoinNumById(int itemId);     // 0, and an error in the log, if the item is no currency
+  uint32_t GetCoinNum(CoinType coinType);  // the same for gold coins, which have no balance
   static const char* CoinName(CoinType coinType);
-  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips);  // with a tip when it is not
+  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum,
+                       bool popTips);  // popTips: the player reads it if he has too few
 
  private:
   void OnCreate() override;

@@ -18,33 +18,34 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-// It speaks of the server, which may count it later.
-bool Earnings_Module::IsServersTrouble(int code) {
+// True for an error of the server itself, not of the request.
+bool Earnings_Module::IsServerFailure(int code) {
   constexpr int codes[] = {E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUSERDATA_FAILED, E_SVR_RET_LOGIN_OVERLOAD,
                            E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN};
   return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-static constexpr int64_t unknown = -1;  // the server has refused the list that tells
+static constexpr int64_t unknown = -1;  // in place of a count: the server has refused the list that has the item
 
-static bool IsRefused(int item) {
+static bool IsListRefused(int item) {
   if (Player_Module::IsCoin(item)) return false;
   return BackPack_Module::GetModule().GetModuleData().isStale ||
          (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWare(item));
 }
 
-// It may come now, but all others wait for it: only where nothing else will tell whether these were counted. 0 of a
-// thing tells nothing.
+// True if only a refused list could show whether these items were credited. Then it is worth requesting that list
+// again, although all other requests wait meanwhile. One item with a known count is enough, unless the earning brings 0
+// of it.
 static bool NeedsRefusedList(const std::vector<PropData>& items) {
-  const auto tells = [](const PropData& item) { return item.Numebr > 0 && !IsRefused(item.IiD); };
-  return std::ranges::any_of(items, IsRefused, &PropData::IiD) && std::ranges::none_of(items, tells);
+  const auto showsResult = [](const PropData& item) { return item.Numebr > 0 && !IsListRefused(item.IiD); };
+  return std::ranges::any_of(items, IsListRefused, &PropData::IiD) && std::ranges::none_of(items, showsResult);
 }
 
-// As the server has told it: what he has asked for since waits until it is known what has been counted.
-std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
+// Counts each item in the account, the warehouse and the bag, as the server has last told it.
+std::vector<int64_t> Earnings_Module::CountOwned(const Earning& earning) {
   std::vector<int64_t> owned;
   for (const PropData& item : earning.items) {
-    if (IsRefused(item.IiD)) {
+    if (IsListRefused(item.IiD)) {
       owned.push_back(unknown);
       continue;
     }
@@ -58,108 +59,113 @@ std::vector<int64_t> Earnings_Module::Owned(const Earning& earning) {
   return owned;
 }
 
-// A message is counted as a whole: where one thing has grown, all have come. Of tools there may be one more since the
-// server has not heard that it broke, so only a new one tells.
-bool Earnings_Module::IsCounted(const Earning& earning) {
-  const auto owned = Owned(earning);
-  for (std::size_t i = 0; i < earning.had.size(); ++i) {
-    if (owned[i] == unknown || earning.had[i] == unknown) continue;
+// The server credits all items of a request or none, so it is enough if the player owns more of one of them. Tools are
+// not counted, as the server may still list one that broke: for them, it takes one that has never been in the bag.
+bool Earnings_Module::IsCredited(const Earning& earning) {
+  const auto owned = CountOwned(earning);
+  for (std::size_t i = 0; i < earning.ownedBefore.size(); ++i) {
+    if (owned[i] == unknown || earning.ownedBefore[i] == unknown) continue;
     const int item = earning.items[i].IiD;
     const auto isNew = [&](const PropData& one) {
-      return one.IiD == item && one.UID != 0 && !earning.tools.contains({item, one.UID});
+      return one.IiD == item && one.UID != 0 && !earning.toolsBefore.contains({item, one.UID});
     };
     const auto& bag = BackPack_Module::GetModule().GetModuleData()._Item;
-    if (BackPack_Module::IsTool(item) ? std::ranges::any_of(bag, isNew) : owned[i] > earning.had[i]) return true;
+    if (BackPack_Module::IsTool(item) ? std::ranges::any_of(bag, isNew) : owned[i] > earning.ownedBefore[i])
+      return true;
   }
   return false;
 }
 
-static constexpr auto IsHis = [](const auto& earning) { return earning->uin == Login_Module::Uin; };
+static constexpr auto IsOfThisAccount = [](const auto& earning) { return earning->uin == Login_Module::Uin; };
 
-int Earnings_Module::Owed(E_MSG_ID id, const TarsStruct& request) const {
+int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const {
   return int(std::ranges::count_if(earnings, [&](const auto& earning) {
-    return IsHis(earning) && earning->id == id && earning->request->Encoded() == request.Encoded();
+    return IsOfThisAccount(earning) && earning->id == id && earning->request->Encoded() == request.Encoded();
   }));
 }
 
 Ref<Earnings_Module::Earning> Earnings_Module::Next() const {
-  const auto next = std::ranges::find_if(earnings, [&](const auto& one) { return IsHis(one) && one != shown; });
+  const auto next =
+      std::ranges::find_if(earnings, [&](const auto& one) { return IsOfThisAccount(one) && one != shown; });
   return next == earnings.end() ? nullptr : *next;
 }
 
 void Earnings_Module::Add(const Ref<Earning>& earning) {
-  for (const auto& earlier : earnings) earlier->isDoubted = false;
+  for (const auto& earlier : earnings) earlier->hasCausedLogin = false;
   earning->uin = Login_Module::Uin;
   earnings.push_back(earning);
   WriteToLocal();
   AskNext();
 }
 
-// Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
-void Earnings_Module::AskNext(bool hasLooked) {
-  if (!Next()) return;  // or all others would wait for nothing
+// Requests the next earning while no other request is pending: otherwise nobody could tell whether this one or another
+// has changed what the player owns.
+void Earnings_Module::AskNext(bool hasRefreshedLists) {
+  if (!Next()) return;  // an exclusive turn for nothing would only delay all other requests
   ProtoController::AskExclusively([=, this] {
     const Ref earning = Next();
-    if (!earning || answered) return;
-    if (!earning->had.empty()) return LookAt(*earning);  // what it brings could be taken for the next one's
-    if (!hasLooked && NeedsRefusedList(earning->items)) {
-      BackPack_Module::GetModule().LookAgain();
-      WareHouse_Module::GetModule().LookAgain();
+    if (!earning || replied) return;
+    if (!earning->ownedBefore.empty()) return LogInToCheck(*earning);  // its reply was lost
+    if (!hasRefreshedLists && NeedsRefusedList(earning->items)) {
+      BackPack_Module::GetModule().RefreshIfStale();
+      WareHouse_Module::GetModule().RefreshIfStale();
       return AskNext(true);
     }
-    earning->had = Owned(*earning);
-    earning->tools = BackPack_Module::GetModule().GetModuleData().ledger.Tools();
-    earning->expected = BackPack_Module::GetModule().Expect(earning->items);
-    ++earning->asked;
-    WriteToLocal();  // first: the next client has to look whether it was counted
+    earning->ownedBefore = CountOwned(*earning);
+    earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();
+    earning->bagChanges = BackPack_Module::GetModule().Expect(earning->items);
+    ++earning->attempts;
+    WriteToLocal();  // before the request: if the client ends now, the next one has to know that it was sent
     earning->Ask();
   });
 }
 
-// What was lost is looked at after the next login, when all lists are there. On a connection that lives on he enters
-// the game again for it, but only once for each thing earned: some servers would never answer.
-void Earnings_Module::LookAt(Earning& earning) {
-  if (NetWorkMgr::IsConnected() && !std::exchange(earning.isDoubted, true))
+// The login brings fresh lists, and Refresh() compares them. An earning causes no second login until another one is
+// added, as some servers never reply to its request. Without a connection, the next login comes by itself.
+void Earnings_Module::LogInToCheck(Earning& earning) {
+  if (NetWorkMgr::IsConnected() && !std::exchange(earning.hasCausedLogin, true))
     Login_Module::GetModule().SendEnterGameReqRelogin();
 }
 
-void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused) {
-  if (isAnswered || IsCounted(*earning))
+void Earnings_Module::OnReply(const Ref<Earning>& earning, bool isReplied, bool isRefused) {
+  if (isReplied || IsCredited(*earning))
     std::erase(earnings, earning);
   else
-    LookAt(*earning);  // before he asks for anything else
+    LogInToCheck(*earning);  // before anything else is requested
   WriteToLocal();
-  BackPack_Module::GetModule().OnExpected(std::exchange(earning->expected, {}), isAnswered && !isRefused);
-  if (!isAnswered) return AskNext();
-  answered = earning;
-  patience = 1;
-  CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitNews}, true);
+  BackPack_Module::GetModule().OnExpected(std::exchange(earning->bagChanges, {}), isReplied && !isRefused);
+  if (!isReplied) return AskNext();
+  replied = earning;
+  awaitTime = 1;
+  CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitItems}, true);
 }
 
-// What it has brought may show after its answer, and would be taken for the next one's.
-void Earnings_Module::AwaitNews(float seconds) {
-  patience -= seconds;
-  if (answered && !IsCounted(*answered) && patience > 0) return;
-  CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitNews});
-  answered = nullptr;
+// The notification about the new items may come after the reply. If the next earning were requested before, these items
+// would be taken for its own. Called in each rendered frame.
+void Earnings_Module::AwaitItems(float seconds) {
+  awaitTime -= seconds;
+  if (replied && !IsCredited(*replied) && awaitTime > 0) return;
+  CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitItems});
+  replied = nullptr;
   AskNext();
 }
 
 void Earnings_Module::Refresh() {
   if (!Next()) return;
   ProtoController::AskExclusively([this] {
-    std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
+    std::erase_if(earnings, [](const auto& earning) { return IsOfThisAccount(earning) && IsCredited(*earning); });
     for (const auto& earning : earnings) {
-      if (IsHis(earning)) earning->had.clear();
+      if (IsOfThisAccount(earning)) earning->ownedBefore.clear();
     }
-    // What the server may never answer lets the others go first.
-    std::stable_partition(earnings.begin(), earnings.end(), [](const auto& earning) { return !earning->isDoubted; });
+    // The server may never reply to one that has caused a login: the others come first.
+    std::stable_partition(earnings.begin(), earnings.end(),
+                          [](const auto& earning) { return !earning->hasCausedLogin; });
     WriteToLocal();
     AskNext();
   });
 }
 
-// --- what runs have brought
+// --- the rewards of runs
 
 Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request) {
   BackPack_Module* const bag = &BackPack_Module::GetModule();
@@ -171,33 +177,38 @@ Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchCh
   return reward;
 }
 
-void Earnings_Module::Bring(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
+void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
   std::erase(earnings, std::exchange(shown, nullptr));
   const auto reward = RewardOf(request);
   if (!isTaken) shown = reward;
   Add(reward);
 }
 
-// Who is being logged out asks after his next login.
-void Earnings_Module::OnLedAway() {
+// The window also closes when the player is logged out. So the request waits for the next frame: by then nobody is
+// logged in, and the reward waits for this account's next login.
+void Earnings_Module::ClaimShownReward() {
   const Ref reward = std::exchange(shown, nullptr);
   if (std::erase(earnings, reward) == 0) return;
-  earnings.push_back(reward);  // behind what has been asked for, or it would be taken for that
+  earnings.push_back(reward);  // behind one whose reply may be lost, which has to be checked first
   CGameBoot::AddTaskInMainThread([this] { AskNext(); });
 }
 
-static constexpr const char* rewards = "run_rewards";
+static constexpr const char* rewards = "run_rewards";  // the key of the stored text
 
+// Writes a list with an entry for each reward, such as
+//   {"uin":77,"request":"…","asked":1,"had":[3,0],"tools":[[30301,9]]}
+// "request" is the record in base 64, "asked" the attempts, "had" is ownedBefore, and "tools" has ids and unique
+// numbers.
 void Earnings_Module::WriteToLocal() {
   Json::List list;
   for (const auto& earning : earnings) {
     if (earning->id != E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM || earning->uin == 0) continue;
     Json::List tools;
-    for (const auto& [item, number] : earning->tools) tools.push_back(Json::List{item, number});
+    for (const auto& [item, number] : earning->toolsBefore) tools.push_back(Json::List{item, number});
     list.push_back(Json::Members{{"uin", earning->uin},
                                  {"request", ToBase64(earning->request->Encoded())},
-                                 {"asked", earning->asked},
-                                 {"had", Json::List(earning->had.begin(), earning->had.end())},
+                                 {"asked", earning->attempts},
+                                 {"had", Json::List(earning->ownedBefore.begin(), earning->ownedBefore.end())},
                                  {"tools", std::move(tools)}});
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
@@ -207,7 +218,7 @@ void Earnings_Module::WriteToLocal() {
 }
 
 void Earnings_Module::ReadFromLocal() {
-  constexpr int most = 10;  // times that one is asked for, or what no server answers would hold him up for ever
+  constexpr int maxAttempts = 10;  // a request that no server replies to would delay all others for ever
   stored = SaveLocalData::GetString(rewards, "");
   if (stored.empty()) return;
   try {
@@ -217,14 +228,14 @@ void Earnings_Module::ReadFromLocal() {
       request->ReadFrom(FromBase64(one["request"].Text()).value_or(""));
       const auto reward = RewardOf(request);
       reward->uin = one["uin"].Long();
-      reward->asked = int(one["asked"].Long());
-      for (const Json& count : one["had"].Items()) reward->had.push_back(count.Long());
+      reward->attempts = int(one["asked"].Long());
+      for (const Json& count : one["had"].Items()) reward->ownedBefore.push_back(count.Long());
       for (const Json& tool : one["tools"].Items()) {
-        if (tool.Items().size() == 2) reward->tools.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
+        if (tool.Items().size() == 2) reward->toolsBefore.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
       }
-      if (reward->items.empty() || reward->had.size() > reward->items.size())
+      if (reward->items.empty() || reward->ownedBefore.size() > reward->items.size())
         Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
-      else if (reward->asked < most)
+      else if (reward->attempts < maxAttempts)
         earnings.push_back(reward);
     }
   } catch (const Failure& failure) { Diagnostic::Error("Earnings_Module: {0}", failure.what()); }

@@ -1,8 +1,14 @@
-// What the player has earned and the lobby server may not have counted yet: a run's reward, an ad's tickets. It is
-// asked for until it is counted, through lost connections and log-outs, and is counted once. What runs have brought
-// lies on this device until then: the system may end the client at any time. Whoever asks for something does so as with
-// ProtoController::Ask, and says what it brings:
+// Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
+// or what an ad pays for. Each is requested until the server has credited it, through lost connections and log-outs,
+// and it is credited only once. Rewards of runs are also stored on this device, as the system may end the client at any
+// time.
+//
+// A feature uses Earn in place of ProtoController::Ask, and adds the items that the request brings:
 //   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
+//
+// How it works: only one earning is requested at a time, and nothing else that could change the player's items. Before
+// the request, this module remembers how many of the items he owns. If the reply is lost, the client logs in again and
+// gets fresh lists. If he owns more by then, the server has credited the earning. If not, it is requested once more.
 #pragma once
 
 #include <set>
@@ -25,13 +31,17 @@ class Earnings_Module : public Module<Earnings_Module> {
     earning->items = std::move(items);
     GetModule().Add(earning);
   }
-  // What a run has brought is his as soon as he sees it. Nothing is asked for until he takes it, perhaps doubled and in
-  // place of what he has seen, or is led away from it.
-  void Bring(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
-  void OnLedAway();
-  void ReadFromLocal();                                    // once, before anything is earned
-  int Owed(E_MSG_ID id, const TarsStruct& request) const;  // so often he has earned what it asks for
-  void Refresh();                                          // after a login, for what the server has not counted
+
+  // --- the reward of a run
+  // It belongs to the player as soon as the window at the run's end shows it. But it is not requested before he takes
+  // it (isTaken), perhaps doubled, or the window closes. Each call replaces a reward that is only shown.
+  void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
+  void ClaimShownReward();  // that window has closed. Does nothing if he has taken the reward himself
+  void ReadFromLocal();     // call it once, before anything is earned
+
+  // How many earnings with exactly this request the server has not credited yet.
+  int CountPending(E_MSG_ID id, const TarsStruct& request) const;
+  void Refresh();  // after a login: requests again what the server has not credited
 
  private:
   struct Earning : Object {
@@ -39,13 +49,16 @@ class Earnings_Module : public Module<Earnings_Module> {
     virtual void Ask() = 0;
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
-    std::vector<PropData> items;
-    int64_t uin = 0;                               // of his account
-    int asked = 0;                                 // so often
-    std::vector<int64_t> had;                      // of each, when it was asked for. Empty: it is still to be
-    std::set<BagLedger::Item> tools;               // that he had had by then
-    std::vector<Ref<BagLedger::Change>> expected;  // in the bag
-    bool isDoubted = false;                        // he has logged in to see whether it was counted
+    std::vector<PropData> items;  // that the request brings
+    int64_t uin = 0;              // the account that has earned it
+    int attempts = 0;             // how often it was requested
+
+    // --- when it was last requested
+    std::vector<int64_t> ownedBefore;                // how many of each item. Empty: not requested since the login
+    std::set<BagLedger::ItemKey> toolsBefore;        // all tools that had ever been in the bag
+    std::vector<Ref<BagLedger::Change>> bagChanges;  // what it brings into the bag
+
+    bool hasCausedLogin = false;  // the client has logged in again to check this one
   };
   template <class Request, class Reply>
   struct EarnedBy : Earning {
@@ -53,39 +66,40 @@ class Earnings_Module : public Module<Earnings_Module> {
              Handler<const Request&, const Ref<Reply>&> then)
         : Earning(id, request), refresh(refresh), onRefusal(onRefusal), then(then) {}
     void Ask() override {
-      const Ref<Request> asked(static_cast<Request*>(request.Get()));
-      ProtoController::Ask(id, asked, this, &EarnedBy::OnAnswer, OnRefusal::PassReply);
+      const Ref<Request> typed(static_cast<Request*>(request.Get()));
+      ProtoController::Ask(id, typed, this, &EarnedBy::OnReply, OnRefusal::PassReply);
     }
-    void OnAnswer(const Request& asked, const Ref<Reply>& reply) {
-      const Ref<Earning> keep(this);
-      const Ref<Reply> answer = reply && IsServersTrouble(reply->iRet) ? nullptr : reply;
-      const bool isRefused = answer && answer->iRet != 0;
-      GetModule().OnAnswer(keep, bool(answer), isRefused);
-      if (!isRefused || onRefusal == OnRefusal::PassReply) return then(asked, answer);
-      ProtoErrorTip::ShowTips(answer->iRet);
-      then(asked, nullptr);
-      refresh();  // it may have been done before
+    // An error of the server itself counts as a lost reply: the server may credit the earning later.
+    void OnReply(const Request& typed, const Ref<Reply>& received) {
+      const Ref<Earning> keep(this);  // the module releases it below
+      const Ref<Reply> reply = received && IsServerFailure(received->iRet) ? nullptr : received;
+      const bool isRefused = reply && reply->iRet != 0;
+      GetModule().OnReply(keep, bool(reply), isRefused);
+      if (!isRefused || onRefusal == OnRefusal::PassReply) return then(typed, reply);
+      ProtoErrorTip::ShowTips(reply->iRet);
+      then(typed, nullptr);
+      refresh();  // the server may refuse because it has credited this before
     }
     const Handler<> refresh;
     const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> then;
   };
-  static bool IsServersTrouble(int code);
-  static std::vector<int64_t> Owned(const Earning& earning);
-  static bool IsCounted(const Earning& earning);
+  static bool IsServerFailure(int code);
+  static std::vector<int64_t> CountOwned(const Earning& earning);
+  static bool IsCredited(const Earning& earning);
   static Ref<Earning> RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request);
-  void Forget() override { earnings.clear(), shown = answered = nullptr; }
-  bool StaysAtLogOut() const override { return true; }
-  Ref<Earning> Next() const;  // to be asked for. Null: none
+  void Forget() override { earnings.clear(), shown = replied = nullptr; }
+  bool StaysAtLogOut() const override { return true; }  // the earnings of each account wait for its next login
+  Ref<Earning> Next() const;                            // null: this account has nothing to request
   void Add(const Ref<Earning>& earning);
   void WriteToLocal();
-  void AskNext(bool hasLooked = false);  // for the lists that were refused
-  void OnAnswer(const Ref<Earning>& earning, bool isAnswered, bool isRefused);
-  void LookAt(Earning& earning);
-  void AwaitNews(float seconds);
-  std::vector<Ref<Earning>> earnings;  // the oldest first
-  Ref<Earning> shown;                  // what he sees and has not taken yet
-  std::string stored;                  // of all accounts
-  Ref<Earning> answered;               // the last one, until what it has brought shows
-  float patience = 0;                  // s
+  void AskNext(bool hasRefreshedLists = false);
+  void OnReply(const Ref<Earning>& earning, bool isReplied, bool isRefused);
+  void LogInToCheck(Earning& earning);
+  void AwaitItems(float seconds);
+  std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
+  Ref<Earning> shown;                  // the run's reward that he sees and has not taken yet. Also in `earnings`
+  std::string stored;                  // the text that was last written to this device
+  Ref<Earning> replied;                // the last with a reply, until its items have come or awaitTime is over
+  float awaitTime = 0;                 // s, left
 };

@@ -1,4 +1,4 @@
-// What the own hero stands at, so that an item can be used on it.
+// What the player's hero stands at. It decides what he can do with the items of the shortcut bar.
 #pragma once
 
 #include "config/tables/feeding.h"
@@ -6,14 +6,14 @@
 
 class Neutral_Module : public Module<Neutral_Module>, public CreatureFeeding {
  public:
-  struct ModuleData {        // 0: nothing of the kind
-    int soil = 0;            // a plot of the farm that can be fertilised now
-    int animal = 0;          // of the ranch: its kind
-    int person = 0;          // by the id of his data
-    int NeutralMonster = 0;  // a creature of the pastures: its run-time id
-    bool hasTarget = false;  // his context button is for some entity
+  struct ModuleData {        // 0: he stands at nothing of this kind
+    int soil = 0;            // the number of a farm plot, if it can be fertilised now
+    int animal = 0;          // the type of an animal of the ranch
+    int person = 0;          // a person's id in the NPC table
+    int NeutralMonster = 0;  // the entity id of a wild animal
+    bool hasTarget = false;  // the context button has an entity to act on
   };
-  // For whoever makes these things, when it changes:
+  // Call it when one of these values changes:
   //   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, 2001);
   void StandsAt(int ModuleData::*kind, int id);
 

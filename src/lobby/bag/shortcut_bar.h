@@ -1,8 +1,8 @@
-// What the hero has at hand: the first slots of the bag, and what he can do with each item where he stands. For the
-// windows of town and run, which hear N::Mode_BagItem::UpdateDataDes:
+// The shortcut bar: the first slots of the bag, with a button to use the chosen item. The windows of town and run have
+// one, and fill it again at each notification N::Mode_BagItem::UpdateDataDes:
 //   Child<ShortcutBar> Shortcut{this, "Shortcut"};
 //   void OnFill() override { Shortcut->Fill(); }
-// The first press chooses an item, the next ones show and hide the button that uses it.
+// The first press on an item chooses it. The next ones show and hide its button in turn.
 #pragma once
 
 #include "lobby/bag/backpack_item.h"

@@ -20,15 +20,17 @@
 
 namespace {
 
-enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, FoodOfPeace };  // the last one not while a room fights
-constexpr int traveller = 2001;                                            // who takes food along
-constexpr int firstAnimal = 3000;                                          // among those who come into the town
+// Of iUseType. FoodOfPeace can't be eaten during a fight.
+enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, FoodOfPeace };
+constexpr int traveller = 2001;    // an NPC who takes food along on his journeys
+constexpr int firstAnimal = 3000;  // NPCs from this id on are animals, which take no gifts
 
 int UseTypeOf(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   return row ? row->iUseType : 0;
 }
 
+// Counts for achievements, but only in runs.
 void Achieve(EN_ACHI_TYPE what) {
   if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(what), 1);
 }
@@ -38,7 +40,8 @@ void TakeOne(PropData item) {
   BackPack_Module::GetModule().Use(item);
 }
 
-// Once for each time that the hero comes to it. It may have gone by then.
+// Calls `tell` in the battle if the creature still exists. Afterwards the hero has to step up to it again before he can
+// use another item on it.
 void TellCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
   Neutral_Module& at = Neutral_Module::GetModule();
   ChangeWorld([=, creature = at.GetModuleData().NeutralMonster] {
@@ -97,10 +100,10 @@ const char* ShortcutUse(const PropData& item) {
   }
 }
 
-// Where he stands is asked again when the bag lies still.
+// The hero may have moved on until the slots are known, so UseNow checks again what he stands at.
 void UseShortcut(PropData item) {
   item.Numebr = 1;
-  BackPack_Module::GetModule().WhenStill([item] {
+  BackPack_Module::GetModule().WhenSlotsAreKnown([item] {
     const PropData* const there = BackPack_Module::GetModule().GetModuleData().Find(item);
     if (there) UseNow(*there);
   });

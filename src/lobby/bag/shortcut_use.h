@@ -1,7 +1,7 @@
-// What the hero can do with an item at hand. It depends on what he stands at (neutral_module.h).
+// Uses items of the shortcut bar. What the hero can do with one depends on what he stands at (neutral_module.h).
 #pragma once
 
 struct PropData;
 
-const char* ShortcutUse(const PropData& item);  // what a player reads on its button; null: nothing
-void UseShortcut(PropData item);
+const char* ShortcutUse(const PropData& item);  // the text for its button. Null: it has no use here
+void UseShortcut(PropData item);                // uses one of it

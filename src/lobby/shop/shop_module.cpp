@@ -119,7 +119,7 @@ static PropData Bringing(int sale, int item) {
 
 int Shop_Module::Left(const TSaleItemInfo& saleInfo) {
   return saleInfo.iLimitBuyNum - saleInfo.iBuyNum -
-         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId));
+         Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId));
 }
 
 bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
@@ -185,7 +185,7 @@ void CommonShop_Module::OnCreate() {
 bool CommonShop_Module::IsAsked(int sale) {
   const auto forMoney = ToBuy(sale), forAd = ToBuy(sale, true);
   return ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
-         Earnings_Module::GetModule().Owed(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
+         Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
 void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {

@@ -1,4 +1,4 @@
-// Asks the player whether he pays a price, and shows how much of it he has.
+// The window that asks whether the player wants to pay a price. It shows how many he has of each item.
 #pragma once
 
 #include "lobby/warehouse/ws_item.h"

@@ -17,6 +17,7 @@ const UseItem_Module::Use* UseItem_Module::Current() {
   return type >= 0 && type < int(std::size(uses)) ? &uses[type] : nullptr;
 }
 
+// The warehouse's list may have an item several times: these are added up.
 std::vector<UseItem_Module::Offer> UseItem_Module::Offers() {
   std::vector<Offer> offers;
   const Use* const use = Current();

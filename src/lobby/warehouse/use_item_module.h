@@ -1,4 +1,5 @@
-// The player chooses something from the warehouse: a seed for a plot, or an egg for the pasture.
+// The choice of an item from the warehouse that the player wants to use: a seed for a farm plot, or an egg for the
+// ranch.
 #pragma once
 
 #include "config/row.h"
@@ -9,19 +10,19 @@ struct TItem;
 class UseItem_Module : public Module<UseItem_Module> {
  public:
   struct ModuleData {
-    int UseType = 0;  // 0: a seed, 1: an egg. Told before the window opens
+    int UseType = 0;  // 0: a seed, 1: an egg. Set it before the window opens
   };
   struct Use {
-    int above, upTo;  // ids of items
-    const char *title, *confirm;
+    int above, upTo;              // offers items with ids above the first, up to the second
+    const char *title, *confirm;  // the texts of the window and its button
     void (*choose)(int item);
   };
-  const Use* Current();  // or none
+  const Use* Current();  // null: UseType is unknown
 
   struct Offer {
     int id;
     int64_t count;
-    Row<TItem> item;
+    Row<TItem> item;  // null: this client doesn't know the item
   };
   std::vector<Offer> Offers();  // the best quality first
 };

@@ -18,7 +18,7 @@ void UseItem_Panel::OnInitialize() {
 void UseItem_Panel::OnOpen() {
   CurUseItem = 0;
   Parent->Set({0, 1});
-  WareHouse_Module::GetModule().LookAgain();
+  WareHouse_Module::GetModule().RefreshIfStale();
   const auto* const use = Choice().Current();
   if (!use) return;
   Text_Title->text = use->title;
@@ -40,7 +40,7 @@ void UseItem_Panel::OnFill() {
       FillLater();
     };
   });
-  Btn_OK->SetGray(CurUseItem != 0);
+  Btn_OK->SetGray(CurUseItem != 0);  // looks grey until an item is chosen
 }
 
 void UseItem_Panel::OnConfirm() {

@@ -1,10 +1,10 @@
-// The window in which he chooses it.
+// The window in which the player chooses a seed or an egg (use_item_module.h).
 #pragma once
 
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
 
-struct UseItem : Component {
+struct UseItem : Component {  // a line of the list
   Child<CButtonVok> Btn{this, ""};
   Child<Image> Image_Icon{this, "Image_Icon"}, QualityFrame{this, "QualityFrame"}, Masking{this, "Masking"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Num{this, "Text_Num"};
@@ -20,5 +20,5 @@ class UseItem_Panel : public CPanelBase {
   Child<LayoutGroup> Content{this, "Parent/Content"};
   Rows<::UseItem> UseItem{this, "Parent/Content/UseItem"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"}, Btn_Bg{this, "Btn_Bg"}, Btn_OK{this, "Btn_OK", "种植"};
-  int CurUseItem = 0;  // an item, or none
+  int CurUseItem = 0;  // the chosen item; 0: none
 };

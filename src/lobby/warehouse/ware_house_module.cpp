@@ -42,16 +42,16 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
   return items;
 }
 
-// --- what he asks for
+// --- requests
 
 void M::SendStoreQueryReq() {
   ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried, OnRefusal::PassReply);
 }
-void M::LookAgain() {
+void M::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
 void M::SendStoreUpReq() {
-  if (GetModuleData().mayHaveGrown) return LookAgain();  // he would buy the level after the one that he sees
+  if (GetModuleData().mayHaveGrown) return RefreshIfStale();  // or he might pay for a level whose price he hasn't seen
   ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised);
 }
 
@@ -69,37 +69,37 @@ void M::SendStoreExtractReq(int item, int count) {
   ProtoController::Ask(E_MSG_ID_STORE_EXTRACT, request, this, &M::OnExtracted);
 }
 
-// --- what the server says
+// --- replies and notifications
 
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
 
-void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer) {
-  if (!answer) return;
+void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
+  if (!reply) return;
   ModuleData& data = GetModuleData();
-  data.isStale = answer->iRet != 0;
-  if (data.isStale) return ProtoErrorTip::ShowTips(answer->iRet);
-  if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
-  data.msgRspStoreQuery = answer;
+  data.isStale = reply->iRet != 0;
+  if (data.isStale) return ProtoErrorTip::ShowTips(reply->iRet);
+  if (!reply->stItemList) reply->stItemList = Make<TItemListParam>();
+  data.msgRspStoreQuery = reply;
   data.mayHaveGrown = false;
-  data.StoreLevel = answer->usStoreLv;
-  data.UsedCapacity = answer->iUseCapacity;
+  data.StoreLevel = reply->usStoreLv;
+  data.UsedCapacity = reply->iUseCapacity;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
   NPCTask_Module::RefreshCostTask();
 }
 
-void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer) {
-  GetModuleData().mayHaveGrown = !answer;
-  if (!answer) return;
-  GetModuleData().StoreLevel = answer->iStoreLv;
+void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
+  GetModuleData().mayHaveGrown = !reply;
+  if (!reply) return;
+  GetModuleData().StoreLevel = reply->iStoreLv;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreUP);
 }
 
-// What lies there changes with the notice that follows.
-void M::OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& answer) {
-  if (answer) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_DeleteItem);
+// The items themselves change with the notification that follows.
+void M::OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply) {
+  if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_DeleteItem);
 }
-void M::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& answer) {
-  if (answer) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
+void M::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply) {
+  if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
 }
 
 void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {

@@ -1,4 +1,4 @@
-// What the player keeps in the warehouse of the town, as the lobby server tells it: crops, materials and tools.
+// The warehouse of the town with the player's crops, materials and tools, as the lobby server keeps it.
 #pragma once
 
 #include "config/row.h"
@@ -11,11 +11,11 @@ struct TMsgChangeNotify;
 class WareHouse_Module : public Module<WareHouse_Module> {
  public:
   struct ModuleData {
-    Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // none until the server has answered; its list is kept up to date
+    Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // the last list, kept up to date. Null: none has come since the login
     int StoreLevel = 1;
-    bool mayHaveGrown = true;  // no list has come yet, or an answer was lost: the next one tells
-    bool isStale = false;      // the server has refused its last list
-    int UsedCapacity = 0;      // all counts together
+    bool mayHaveGrown = true;  // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost
+    bool isStale = false;      // the server has refused the last list
+    int UsedCapacity = 0;      // how many items it holds
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
 
@@ -28,19 +28,19 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void Refresh() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
-  void LookAgain();       // for whoever looks into it: asks for what was refused
-  void SendStoreUpReq();  // the next level, for its price
+  void RefreshIfStale();  // when the player looks into the warehouse
+  void SendStoreUpReq();  // buys the next level
 
   // --- nothing here calls these
   void SendStoreDeleteReq(int item, int count);
-  void SendStoreExtractReq(int item, int count);  // into the bag
+  void SendStoreExtractReq(int item, int count);  // moves items into the bag
 
  private:
   void OnCreate() override;
-  void OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer);
-  void OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer);
-  void OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& answer);
-  void OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& answer);
+  void OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply);
+  void OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply);
+  void OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply);
+  void OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void ResetCapacity();
 };

@@ -16,7 +16,7 @@
 #include "view/marl_game_view_mgr.h"
 
 static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};  // by iWarehouseSort
-static constexpr std::size_t inARow = 6;                                     // cells
+static constexpr std::size_t cellsPerRow = 6;
 
 // --- an item's details
 
@@ -64,10 +64,10 @@ void WareHouse_Panel::OnInitialize() {
   OpateItem->Btn_OK->onClick = [this] { ShowDetails(nullptr); };
   Expansion->Btn_Expansion->onClick = [this] {
     auto& warehouse = WareHouse_Module::GetModule();
-    const bool isSeen = level == warehouse.GetModuleData().StoreLevel;  // or the next one has just come
-    if (isSeen && Time::Real() >= priceIsRead) warehouse.SendStoreUpReq();
+    const bool isPriceShown = level == warehouse.GetModuleData().StoreLevel;  // false: a new level came in this frame
+    if (isPriceShown && Time::Real() >= nextPurchaseTime) warehouse.SendStoreUpReq();
   };
-  StandInRows(Grid->GetNode(), int(inARow));
+  StandInRows(Grid->GetNode(), int(cellsPerRow));
   list->horizontal = false;
   int sort = 0;
   for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
@@ -75,8 +75,8 @@ void WareHouse_Panel::OnInitialize() {
     const auto choose = [this, category](bool on) {
       constexpr Color chosen{66 / 255.f, 147 / 255.f, 222 / 255.f}, other{1, 1, 1};
       category->label->color = on ? chosen : other;
-      if (!on) return;  // what is no longer wanted stays until the other things come
-      list->Set({0, 1});
+      if (!on) return;    // the items stay until the other category is chosen
+      list->Set({0, 1});  // back to the top
       FillLater();
     };
     category->toggle->onValueChanged = choose;
@@ -88,15 +88,15 @@ void WareHouse_Panel::OnInitialize() {
 void WareHouse_Panel::OnOpen() {
   ShowDetails(nullptr);
   list->Set({0, 1});
-  WareHouse_Module::GetModule().LookAgain();
+  WareHouse_Module::GetModule().RefreshIfStale();
 }
 
 void WareHouse_Panel::OnFill() {
   ResetItems();
   ResetCapacity();
   const int now = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
-  constexpr double glance = 1;  // s
-  if (std::exchange(level, now) != now) priceIsRead = Time::Real() + glance;
+  constexpr double readingTime = 1;  // s
+  if (std::exchange(level, now) != now) nextPurchaseTime = Time::Real() + readingTime;
   Expansion->Reset(now);
 }
 
@@ -109,7 +109,7 @@ void WareHouse_Panel::ResetItems() {
     const int sort = stored.item->iWarehouseSort;
     if (sort >= 1 && sort < int(std::size(wanted)) && wanted[sort]->toggle->isOn) entries.push_back(stored);
   }
-  entries.resize((entries.size() + inARow - 1) / inARow * inARow);  // empty cells fill the last row
+  entries.resize((entries.size() + cellsPerRow - 1) / cellsPerRow * cellsPerRow);  // empty cells fill the last row
   const auto id = [](const auto& entry) { return entry.item ? entry.item->iID : -1; };
   BoxItem.Fill(entries, id, [this](WareHouse_Item& cell, const auto& entry) {
     cell.Btn->GetNode().SetActive(bool(entry.item));

@@ -1,5 +1,4 @@
-// The window of the warehouse: what lies there by category and quality, an item's details, and the next level with its
-// price.
+// The window of the warehouse: the items of the chosen category, an item's details, and the next level with its price.
 #pragma once
 
 #include "lobby/warehouse/ware_house_module.h"
@@ -8,7 +7,7 @@
 
 struct TItem;
 
-struct WareHouse_Item : Component {  // a cell of the grid, which may be empty
+struct WareHouse_Item : Component {  // a cell of the grid. Those at its end may be empty
   Child<CButtonVok> Btn{this, "item"};
   Child<Image> Icon{this, "item/Icon"}, QualityFrame{this, "item/QualityFrame"};
   Child<Text> Text_Num{this, "item/Text_Num"}, Text_Name{this, "item/Text_Name"};
@@ -22,7 +21,7 @@ struct WareHouse_OpateItem : Component {  // the card with an item's details
   Child<CButtonVok> Btn_OK{this, "Btn_OK", "确定"};
 };
 
-class WareHouse_Expansion : public Component {  // what the next level takes and gives
+class WareHouse_Expansion : public Component {  // the next level, with its price and capacity
  public:
   void Reset(int level);
   Child<CButtonVok> Btn_Expansion{this, "Btn_Expansion", "扩建"};
@@ -39,9 +38,10 @@ class WareHouse_Panel : public CPanelBase {
   void OnFill() override;
   void ResetItems();
   void ResetCapacity();
-  void ShowDetails(const TItem* item);  // null: none
-  int level = 1;                        // that he sees
-  double priceIsRead = 0;               // of the next one, by Time::Real: who presses before meant the last one
+  void ShowDetails(const TItem* item);  // null: hides them
+  int level = 1;                        // the warehouse's level, as the window shows it
+  // In Time::Real. A press on "扩建" before this time does nothing: it was meant for the price that was there before.
+  double nextPurchaseTime = 0;
 
   struct Category : Component {
     Child<Toggle> toggle{this, ""};

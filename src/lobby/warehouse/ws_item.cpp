@@ -15,6 +15,7 @@ int WS_Item::Owned(const TItem& item) {
   return int(std::min<uint32_t>(Player_Module::GetModule().GetCoinNumById(item.iID), INT_MAX));
 }
 
+// At the highest level there is nothing to buy: the item shows "∞/∞" in place of its counts.
 bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
   const auto& [kind, id, count] = cost;
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);

@@ -1,4 +1,4 @@
-// A material that something costs: how many the player has, and how many it takes.
+// One item of a price, with the player's count and the needed one: "15/20".
 #pragma once
 
 #include "config/cells.h"
@@ -9,10 +9,10 @@ struct TItem;
 
 class WS_Item : public Component {
  public:
-  bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);  // whether he has enough
+  bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);  // true: he has enough
   void Init(const TItem& item, int count) { Init(item, Owned(item), count); }
   void Init(const TItem& item, int owned, int count);
-  static int Owned(const TItem& item);  // coins by their balance, all else as it lies in the warehouse
+  static int Owned(const TItem& item);  // a coin's balance; of all else, how many are in the warehouse
   Child<CButtonVok> Btn_Self{this, "Btn_Self"};
 
  private:

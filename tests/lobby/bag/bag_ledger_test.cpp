@@ -1,4 +1,4 @@
-// What became of the changes to a bag, without a client: a server that keeps it, and the wires between.
+// The ledger alone, without a client: the tests play a server that keeps the bag, and the messages between the two.
 #include "lobby/bag/bag_ledger.h"
 
 #include <gmock/gmock.h>
@@ -16,8 +16,8 @@ namespace {
 
 enum { barrel = 70001, axe = 30301 };
 
-// Picks up, throws away and earns, while answers get lost, are late or refused. In the end all there is lies in the bag
-// or before him, once.
+// A player picks up, throws away and earns items, while replies are lost, late or refused. In the end, each item must
+// lie in the bag or on the ground, once.
 class Day {
  public:
   Day(unsigned number, bool newsFollow) : random(number), newsFollow(newsFollow) {}
@@ -43,11 +43,11 @@ class Day {
     for (const PropData& item : bag) there[item.IiD] += item.Numebr;
     return there;
   }
-  std::map<int, int> found;
+  std::map<int, int> found;  // all that the player has ever got: ids and counts
 
  private:
   using Wire = std::deque<std::function<void()>>;
-  enum Spoils { Nothing, Forgets, Refuses, Damages };  // the next request, or its answer
+  enum Spoils { Nothing, Forgets, Refuses, Damages };  // what happens to the next request or its reply
   int Draw(int below) { return int(random() % unsigned(below)); }
   static void Next(Wire& wire) {
     if (wire.empty()) return;
@@ -59,13 +59,13 @@ class Day {
   // --- the player
 
   void PickUp() {
-    if (!ledger.IsStill()) return;
+    if (!ledger.AreSlotsKnown()) return;
     const int item = Draw(2) ? axe : barrel, count = item == axe ? 1 : 1 + Draw(3);
     found[item] += count;
     Ask(ledger.Begin(Change::PicksUp, {.Numebr = count, .IiD = item}));
   }
   void ThrowAway() {
-    if (!ledger.IsStill() || seen.empty()) return;
+    if (!ledger.AreSlotsKnown() || seen.empty()) return;
     PropData item = seen[std::size_t(Draw(int(seen.size())))];
     item.Numebr = ledger.Left(item);
     if (item.Numebr > 0) Ask(ledger.Begin(Change::ThrowsAway, item));
@@ -80,36 +80,36 @@ class Day {
     requests.emplace_back([this] {
       ++found[axe];
       Give(axe, 1, 0);
-      Tell([this] { ledger.Answer(std::exchange(earning, nullptr)); });
+      Tell([this] { ledger.Confirm(std::exchange(earning, nullptr)); });
     });
   }
 
-  void See(const std::vector<PropData>& items) { ledger.See(seen = items); }
+  void See(const std::vector<PropData>& items) { ledger.OnBagChanged(seen = items); }
   void Take(const std::vector<PropData>& list) {
     seen = list;
-    for (const auto& change : ledger.Settle(list)) LayDown(*change);
+    for (const auto& change : ledger.ResolveLost(list)) LayDown(*change);
   }
   void LayDown(const Change& change) {
-    if (change.kind == Change::PicksUp) lying[change.item.IiD] += change.item.Numebr - change.made;
-    if (change.kind == Change::ThrowsAway) lying[change.item.IiD] += change.made;
+    if (change.kind == Change::PicksUp) lying[change.item.IiD] += change.item.Numebr - change.doneCount;
+    if (change.kind == Change::ThrowsAway) lying[change.item.IiD] += change.doneCount;
   }
   void Hear(const TMsgRspGetItem& answer) {
-    const Ref change = ledger.Answer(asked.front(), answer);  // the oldest question takes it
+    const Ref change = ledger.HandleReply(asked.front(), answer);  // each reply goes to the oldest request
     asked.pop_front();
     if (change) LayDown(*change);
   }
 
-  void HearNonsense() {  // nobody knows what it said, but whose answer it was
+  void HearNonsense() {  // an unreadable reply: only its request is known
     unread.push_back(asked.front());
     asked.pop_front();
   }
 
-  // All that was said is heard, and whoever has had no answer by then gets none.
+  // All messages arrive. Requests without a reply are lost by then.
   void Wait() {
     while (!requests.empty() || !answers.empty()) Next(requests), Next(answers);
     Lose();
   }
-  void Die() {  // some of it has arrived
+  void Die() {  // the connection ends. Some requests have arrived
     for (int count = Draw(4); count > 0; --count) Next(requests);
     Lose();
   }
@@ -133,9 +133,9 @@ class Day {
       return void(answers.emplace_back([=, this] { Hear(*answer); }));
     }
     answer->iItemID = change.item.IiD;
-    answer->iItemCount = change.Count();
+    answer->iItemCount = change.SignedCount();
     answer->lUniqID = change.item.UID;
-    Give(change.item.IiD, change.Count(), change.item.UID);
+    Give(change.item.IiD, change.SignedCount(), change.item.UID);
     Tell([=, this] { spoilt == Damages ? HearNonsense() : Hear(*answer); });
   }
   bool Has(const Change& change) const {
@@ -160,7 +160,7 @@ class Day {
   std::minstd_rand random;
   const bool newsFollow;
   Spoils spoils = Nothing;
-  bool hasForgotten = false;  // a refusal would be taken for that one's
+  bool hasForgotten = false;  // a request without a reply. A refusal now would be taken for its reply
   std::vector<PropData> bag, seen;
   std::map<int, int> lying;
   int lastPlace = 0, lastTool = 0;
@@ -172,7 +172,7 @@ class Day {
 
 }  // namespace
 
-TEST(BagLedger, LosesNothingAndDoublesNothing) {
+TEST(BagLedger, KeepsEachItemInOnePlaceWhateverGetsLost) {
   for (unsigned number = 0; number < 500; ++number) {
     SCOPED_TRACE(number);
     Day day(number / 2, number % 2);
@@ -181,47 +181,47 @@ TEST(BagLedger, LosesNothingAndDoublesNothing) {
   }
 }
 
-TEST(BagLedger, NothingIsTakenTwiceWhicheverNewsComeFirst) {
+TEST(BagLedger, CountsARemovalOnceWhetherReplyOrNotificationComesFirst) {
   BagLedger ledger;
   const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
-  ledger.See({lie(5)});
+  ledger.OnBagChanged({lie(5)});
   const auto used = ledger.Begin(Change::Uses, lie(2));
   EXPECT_EQ(ledger.Left(lie(5)), 3);
-  ledger.See({lie(3)});
+  ledger.OnBagChanged({lie(3)});
   EXPECT_EQ(ledger.Left(lie(3)), 3);
-  ledger.Answer(used);
+  ledger.Confirm(used);
   EXPECT_EQ(ledger.Left(lie(3)), 3);
 
-  ledger.Answer(ledger.Begin(Change::ThrowsAway, lie(3)));
+  ledger.Confirm(ledger.Begin(Change::ThrowsAway, lie(3)));
   EXPECT_EQ(ledger.Left(lie(3)), 0);
-  ledger.See({});
-  ledger.See({lie(4)});  // bought
+  ledger.OnBagChanged({});
+  ledger.OnBagChanged({lie(4)});  // bought
   EXPECT_EQ(ledger.Left(lie(4)), 4);
 }
 
-TEST(BagLedger, APriceIsPaidWhenItHasGone) {
+TEST(BagLedger, LearnsFromTheListWhetherAPriceWasPaid) {
   BagLedger ledger;
   const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
   for (const bool isPaid : {true, false}) {
-    ledger.See({lie(5)});
+    ledger.OnBagChanged({lie(5)});
     const auto price = ledger.Begin(Change::Uses, lie(2));
     price->isLost = true;
-    EXPECT_FALSE(ledger.IsStill());
-    EXPECT_EQ(ledger.Settle({lie(isPaid ? 3 : 5)}).size(), 1u);
-    EXPECT_EQ(price->made, isPaid ? 2 : 0);
+    EXPECT_FALSE(ledger.AreSlotsKnown());
+    EXPECT_EQ(ledger.ResolveLost({lie(isPaid ? 3 : 5)}).size(), 1u);
+    EXPECT_EQ(price->doneCount, isPaid ? 2 : 0);
   }
 }
 
-TEST(BagLedger, AToolThatComesBackIsNotTheOneThatHePicksUp) {
+TEST(BagLedger, TellsABrokenToolThatReturnsFromOneThatIsPickedUp) {
   BagLedger ledger;
   const PropData broken{.Numebr = 1, .IiD = axe, .UID = 7};
-  ledger.See({broken});
-  ledger.See({});
+  ledger.OnBagChanged({broken});
+  ledger.OnBagChanged({});
   for (const bool isHis : {false, true}) {
     const auto found = ledger.Begin(Change::PicksUp, {.Numebr = 1, .IiD = axe, .UID = isHis ? 7 : 0});
     found->isLost = true;
-    EXPECT_EQ(ledger.Settle({broken}).size(), 1u);
-    EXPECT_EQ(found->made, isHis);
-    ledger.See({});
+    EXPECT_EQ(ledger.ResolveLost({broken}).size(), 1u);
+    EXPECT_EQ(found->doneCount, isHis);
+    ledger.OnBagChanged({});
   }
 }

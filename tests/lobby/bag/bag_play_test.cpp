@@ -1,4 +1,4 @@
-// The bag in a player's hands, against the lobby server.
+// The bag, as a player uses it, with the lobby server.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -31,7 +31,7 @@ namespace {
 
 enum { bread = 30101, seeds = 1001, compost = 30205, barrel = 70001, axe = 30301 };
 
-struct BarWindow : CPanelBase {  // in the place of the run's own
+struct BarWindow : CPanelBase {  // replaces the window of a run
   BarWindow() { letsPointerThrough = true; }
   Child<ShortcutBar> Shortcut{this, "Shortcut"};
   void OnFill() override { Shortcut->Fill(); }
@@ -83,7 +83,7 @@ struct BagPlay : LobbyTest {
     return drops;
   }
 
-  static int Carried() {  // as the run knows it
+  static int Carried() {  // the number of items that the run counts
     int count = 0;
     for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
     return count;
@@ -96,7 +96,7 @@ struct BagPlay : LobbyTest {
 
 }  // namespace
 
-TEST_F(BagPlay, AListThatWasRefusedIsAskedForWhenHeLooks) {
+TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
   Lies(0, bread, 5);
   server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
   bag.SendPropAllDataReq();
@@ -108,7 +108,7 @@ TEST_F(BagPlay, AListThatWasRefusedIsAskedForWhenHeLooks) {
 }
 
 // Some servers leave out a list that is empty.
-TEST_F(BagPlay, WhoTidiesAnEmptyBagCanStillFillIt) {
+TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
   server.On(E_MSG_ID_GET_BAG_LIST,
             [](LobbyClient& client, const TMsgReqBagList&) { client.Answer(E_MSG_ID_GET_BAG_LIST, TMsgRspBagList()); });
   server.On(E_MSG_ID_BAG_TIDY,
@@ -120,7 +120,7 @@ TEST_F(BagPlay, WhoTidiesAnEmptyBagCanStillFillIt) {
   EXPECT_EQ(account.Owns(barrel), 1);
 }
 
-TEST_F(BagPlay, AllBoxesAreOnTheScreenWithThoseAtHandInTheFirstRow) {
+TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
   Open();
   const Node& window = Node::Find("UIRoot")->Below<BackPack_Panel>().at(0)->GetNode();
   const auto boxes = window.Below<BackPack_Item>();
@@ -132,20 +132,20 @@ TEST_F(BagPlay, AllBoxesAreOnTheScreenWithThoseAtHandInTheFirstRow) {
   }
 }
 
-TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
+TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   Lies(6, bread, 5);
   Lies(7, seeds, 3);
   Lies(8, barrel, 1);
   Lies(30, compost, 2);
   Open();
-  Drag(6, 2);  // to hand
+  Drag(6, 2);  // into the shortcut bar
   EXPECT_EQ(CountAt(2), 5);
   EXPECT_EQ(Box(2).Item()->IiD, bread);
   EXPECT_FALSE(Box(6).Item());
   Drag(2, 7);  // they change places
   EXPECT_EQ(CountAt(2), 3);
   EXPECT_EQ(CountAt(7), 5);
-  Drag(8, 7);  // what is large stays where it is
+  Drag(8, 7);  // a large item stays in its slot
   EXPECT_EQ(CountAt(8), 1);
 
   hand.Press("2", "2");
@@ -165,7 +165,7 @@ TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
 }
 
-TEST_F(BagPlay, WhatIsDroppedOnAThingThatNewerDataDoNotKnowLiesInOnePlace) {
+TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
   constexpr int gone = 999999;
   Lies(6, bread, 5);
   Lies(7, gone, 1);
@@ -177,7 +177,7 @@ TEST_F(BagPlay, WhatIsDroppedOnAThingThatNewerDataDoNotKnowLiesInOnePlace) {
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
 }
 
-TEST_F(BagPlay, ADropCountsOnlyForWhatWasTaken) {
+TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
   Lies(6, bread, 5);
   Lies(7, seeds, 3);
   Open();
@@ -201,7 +201,7 @@ TEST_F(BagPlay, ADropCountsOnlyForWhatWasTaken) {
   EXPECT_EQ(CountAt(9), 0);
 }
 
-TEST_F(BagPlay, OnlyWhoLetsGoDropsSomething) {
+TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
   Lies(6, bread, 5);
   Open();
   const std::size_t inFront = Node::Find("UIRoot")->Children().size();
@@ -223,7 +223,7 @@ TEST_F(BagPlay, OnlyWhoLetsGoDropsSomething) {
   }
 }
 
-TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
+TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
   Lies(6, axe, 1, 40, 9);
   Lies(7, axe, 1, 70, 10);
   Lies(8, bread, 95);
@@ -232,7 +232,7 @@ TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   Open();
   hand.Press(Box(6).GetNode());
   EXPECT_THAT(hand.Read(), Contains("砍树用的工具"));
-  server.Change(account, {{seeds, 1}});  // another one of its kind stays what it is
+  server.Change(account, {{seeds, 1}});  // the other axe keeps its wear
   Frames();
   hand.Press("丢弃");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
@@ -250,7 +250,7 @@ TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
 
-TEST_F(BagPlay, HeWalksBackToWhatHeHasThrownAway) {
+TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   Lies(6, axe, 1, 40, 9);
   bag.SendPropAllDataReq();
   player.EnterTown();
@@ -268,7 +268,7 @@ TEST_F(BagPlay, HeWalksBackToWhatHeHasThrownAway) {
   EXPECT_EQ(account.bag.begin()->second->shWear, 40);
 }
 
-TEST_F(BagPlay, AFullBagLeavesThingsOnTheGround) {
+TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
   for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
@@ -280,7 +280,7 @@ TEST_F(BagPlay, AFullBagLeavesThingsOnTheGround) {
   EXPECT_THAT(hand.Read(), Contains("背包空间已满，无法拾取"));
 }
 
-TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
+TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   Lies(1, bread, 2);
   Lies(6, bread, 1);
   EnterBattle();
@@ -300,7 +300,7 @@ TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
     if (left == 2) { EXPECT_EQ(CountAt(1), 1); }
     hand.Press(box.GetNode());
   }
-  // The last one is under way: whatever he presses, he can't eat it again.
+  // The request for the last one is pending: another press doesn't eat it again.
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);
   const auto eaten = [] { return Requests::Take().size(); };
   eaten();
@@ -308,7 +308,7 @@ TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
   EXPECT_EQ(bag.GetModuleData().Left(*bag.GetModuleData().At(1)), 0);
 }
 
-TEST_F(BagPlay, AnAxeWearsWhereverItLies) {
+TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   Lies(6, axe, 1, 10, 9);
   EnterBattle();
   bag.SendPropSwapReq(6, 3);
@@ -328,7 +328,7 @@ TEST_F(BagPlay, AnAxeWearsWhereverItLies) {
   EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
 }
 
-TEST_F(BagPlay, ARunBeginsWithOneStateOfTheBag) {
+TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   Lies(1, bread, 2);
   EnterBattle([&] { server.Change(account, {{bread, 1}}); });
   EXPECT_GT(CountAt(1), 2);
@@ -338,7 +338,7 @@ TEST_F(BagPlay, ARunBeginsWithOneStateOfTheBag) {
   EXPECT_EQ(Carried(), CountAt(1));
 }
 
-TEST_F(BagPlay, EachAnswerFindsItsRemoval) {
+TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   Lies(1, bread, 5);
   Lies(2, bread, 4);
   EnterBattle();
@@ -352,7 +352,7 @@ TEST_F(BagPlay, EachAnswerFindsItsRemoval) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 4);
 }
 
-TEST_F(BagPlay, AWeaponWaitsForAHeroInTheTown) {
+TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   const auto item = Make<TChangeItem>();
   item->iID = 80003;
   const auto kind = Make<TChangeTypeInfo>();
@@ -371,11 +371,11 @@ TEST_F(BagPlay, AWeaponWaitsForAHeroInTheTown) {
   EXPECT_TRUE(weapons.grants.empty());
 }
 
-TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
+TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);  // it has come, though the answer has not
+  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
   server.silent = true;
@@ -391,7 +391,7 @@ TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
-TEST_F(BagPlay, WhatIsRefusedLiesThereAgain) {
+TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
@@ -402,14 +402,14 @@ TEST_F(BagPlay, WhatIsRefusedLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
-TEST_F(BagPlay, WhatWasRefusedUnheardLiesThereAgain) {
+TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 2, .IiD = bread});
-  bag.PickUp({.Numebr = 1, .IiD = bread});  // its news look like the first one's
+  bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first
   Frames();
   server.Drop();
   Frames(30);
@@ -420,13 +420,13 @@ TEST_F(BagPlay, WhatWasRefusedUnheardLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
-TEST_F(BagPlay, WhatTheServerForgotLiesThereAgain) {
+TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
-  bag.Discard(*bag.GetModuleData().At(1));  // its answer comes in the place of the first one's
+  bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
   Pass(20);
   EXPECT_TRUE(account.bag.empty());
   std::vector<int> lying;
@@ -434,18 +434,18 @@ TEST_F(BagPlay, WhatTheServerForgotLiesThereAgain) {
   EXPECT_THAT(lying, UnorderedElementsAre(axe, bread));
 }
 
-TEST_F(BagPlay, WhatHeEarnsIsNotTakenForWhatHePicksUp) {
+TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
-  bag.PickUp({.Numebr = 1, .IiD = barrel});  // it waits for its turn
+  bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come
   Pass(20);
   EXPECT_EQ(account.Owns(barrel), 1);
   EXPECT_EQ(OnTheGround().size(), before + 1);
 }
 
-TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
+TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   constexpr int beans = 10;
   Shop_Module& shop = Shop_Module::GetModule();
   shop.Refresh();
@@ -455,7 +455,7 @@ TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
   const std::size_t before = OnTheGround().size();
   server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
   server.losesAnswers = true;
-  shop.SendBuySaleItemReq(*shop.Find(301));  // two of them
+  shop.SendBuySaleItemReq(*shop.Find(301));  // brings two
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
   server.losesAnswers = false;
@@ -466,7 +466,7 @@ TEST_F(BagPlay, WhatHeBuysIsNotTakenForWhatHePicksUp) {
   EXPECT_EQ(account.Owns(bread) + int(OnTheGround().size() - before), 3);
 }
 
-TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
+TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   Lies(1, bread, 5);
   Lies(6, axe, 1, 40, 9);
   Lies(7, axe, 1, 70, 10);
@@ -492,11 +492,11 @@ TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
       EXPECT_THAT(lying, UnorderedElementsAre(90));
   }
   Player& hero = *WorldMgr::Get()->EntHost();
-  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // he can use it
+  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the run has it, too
   EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
 }
 
-TEST_F(BagPlay, WhoNamesAPlaceWaitsForThingsToLieStill) {
+TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   Lies(1, bread, 50);
   Lies(2, seeds, 3);
   Lies(6, axe, 1, 10, 9);
@@ -514,7 +514,7 @@ TEST_F(BagPlay, WhoNamesAPlaceWaitsForThingsToLieStill) {
   EXPECT_EQ(OnTheGround().back()->ItemId, seeds);
 }
 
-TEST_F(BagPlay, HisOwnToolGoesBackIntoTheBag) {
+TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
   Lies(6, axe, 1, 60, 9);
   EnterBattle();
   bag.Discard(*bag.GetModuleData().At(6));

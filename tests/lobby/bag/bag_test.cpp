@@ -1,4 +1,4 @@
-// What the player owns, as the lobby server tells it.
+// The bag and the balances, with notifications of the lobby server.
 #include <gmock/gmock.h>
 
 #include "battle/world/battle_run.h"
@@ -35,7 +35,7 @@ iID sDurable
 30102 ""
 30301 100;5
 )");
-    Player_Module::GetModule();  // it hears
+    Player_Module::GetModule();  // listens from now on
   }
 
   static Ref<TChangeItem> Change(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
@@ -63,7 +63,7 @@ iID sDurable
 
 }  // namespace
 
-TEST_F(BagTest, BalancesAreTheServers) {
+TEST_F(BagTest, TakesOverTheServersBalances) {
   Player_Module& player = Player_Module::GetModule();
   Recorder recorder;
   Recorder::Take();
@@ -81,7 +81,7 @@ TEST_F(BagTest, BalancesAreTheServers) {
   EXPECT_THAT(errors.Take(), ElementsAre("非货币类型 itemId:7", "接口缺失 无法得到货币 type:GoldCoin"));
 }
 
-TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
+TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
   ErrorLog errors;
   Tell(NotifyType_Item,
        {Change(0, bread, 5, 5), Change(1, axe, 1, 1, 40, 9), Change(2, 777, 1, 1), Change(-1, bread, 1, 1)});
@@ -96,9 +96,9 @@ TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
   EXPECT_EQ(BattleRun::Get().bag, now);
   Tell(NotifyType_Item, {Change(0, bread, 0, -3)});
   EXPECT_EQ(items.size(), 2u);
-  Tell(NotifyType_Item, {Change(1, 777, 1, 1)});  // in the place of what lay there
+  Tell(NotifyType_Item, {Change(1, 777, 1, 1)});  // an unknown item replaces the apples
   EXPECT_EQ(items.size(), 1u);
-  EXPECT_EQ(errors.Take().size(), 5u);  // one for each entry that makes no sense
+  EXPECT_EQ(errors.Take().size(), 5u);  // one for each invalid entry
 
   ModuleBase::ForgetAll();
   EXPECT_THAT(items, IsEmpty());
@@ -110,7 +110,7 @@ TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
   Tell(NotifyType_Item, {Change(2, bread, 96, 96)});
   EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
-  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // a stack is never quite filled
+  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // nothing fills a stack completely
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
   LoadConfig("[Global]\niID sParam1\n2001 many\n");
   ErrorLog errors;
@@ -118,7 +118,7 @@ TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   EXPECT_EQ(errors.Take().size(), 1u);
 }
 
-TEST(Creatures, AreTamedByWhatTheirCellNames) {
+TEST(Creatures, ReadTheirFoodFromTheCell) {
   const auto params = Neutral_Module::GetMonsterParams("2;1001;1;30|2;1001;1|x;1;1;1|2;1002;1;60|2;1002;1;70|");
   EXPECT_EQ(params.parameters.size(), 3u);
   EXPECT_EQ(params.GetCatchPRbyFeedID(1001), 30);

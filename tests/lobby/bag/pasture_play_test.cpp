@@ -1,4 +1,4 @@
-// Creatures of the pastures in a run, with what the hero has at hand.
+// Wild animals in a run, and the items of the shortcut bar that the hero uses on them.
 #include <gmock/gmock.h>
 
 #include "battle/entity/ai_entity.h"
@@ -61,10 +61,10 @@ struct PasturePlay : LobbyTest {
   void GoTo(const BaseEntity& thing) {
     Player& hero = *WorldMgr::Get()->EntHost();
     hero.SetPosition(thing.Position() + TSVector{1.2_fp, 0, 0});
-    next.inputDir = {-1, 0};  // a step, by which the room becomes the one in play
+    next.inputDir = {-1, 0};  // a step makes this the current room
     Frames(20);
   }
-  void Use(int slot, const char* how) {  // the second tap shows what can be done with it
+  void Use(int slot, const char* how) {  // the second press shows the button
     for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
       if (box->backboxId != slot || box->isShortcutOrBox) continue;
       hand.Press(box->GetNode());
@@ -81,7 +81,7 @@ struct PasturePlay : LobbyTest {
 
 }  // namespace
 
-TEST_F(PasturePlay, AreFedAndCaughtAndLeaveTheirEggs) {
+TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   const auto tame = Find(hen);
   GoTo(*tame);
   EXPECT_THAT(hand.Read(), Contains("母鸡"));
@@ -96,7 +96,7 @@ TEST_F(PasturePlay, AreFedAndCaughtAndLeaveTheirEggs) {
     return std::ranges::find(loot, hensEgg, &PropData::IiD) != loot.end();
   }));
 
-  // Struck, it fights. The net ends that, and the doors open.
+  // A wild animal fights when it is hit. The net ends the fight, and the doors open.
   const auto wild = Find(lamb);
   GoTo(*wild);
   fires = true;
