@@ -43,8 +43,8 @@ void HeldWeapons_Module::GiveGrants() {
   for (const Grant& grant : std::vector(GetModuleData().grants)) Give(grant);
 }
 
-// In a team's run it has to wait for the town: the others would not know of it. There his own weapons come first, or
-// they would take its place.
+// Gives the weapon to the hero if that is possible now. If not, it waits for GiveGrants: in a team's run, where
+// ChangeWorld does nothing, and in a town until the hero has got his own weapons, which would replace this one.
 void HeldWeapons_Module::Give(Grant grant) {
   using Bar = WeaponPlatform_Module::Bar;
   if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;

@@ -1,5 +1,5 @@
-// The weapons in the hero's hands, and those that the lobby server grants him. They don't lie in the bag: he takes them
-// in hand himself.
+// The weapons that the hero carries, and those that the lobby server grants him, for instance as a gift. Weapons never
+// lie in the bag: the hero gets a granted weapon as if he had picked it up.
 #pragma once
 
 #include <vector>
@@ -11,16 +11,16 @@ struct TMsgChangeNotify;
 class HeldWeapons_Module : public Module<HeldWeapons_Module> {
  public:
   struct Grant {
-    int weapon, number;
+    int weapon, number;  // the number tells two of a kind apart
   };
   struct ModuleData {
-    std::vector<int> held;      // slot by slot
-    std::vector<Grant> grants;  // for whoever is the hero in the town next
+    std::vector<int> held;      // slot by slot, as the battle last sent them
+    std::vector<Grant> grants;  // that no hero has got yet
   };
 
   bool Holds(int item);
   void OnGranted(int weapon);
-  void GiveGrants();  // he has his own weapons by now
+  void GiveGrants();  // to the hero of a town, after he has got his own weapons
 
  private:
   void OnCreate() override;

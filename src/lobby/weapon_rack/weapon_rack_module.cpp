@@ -25,8 +25,8 @@
 
 using enum E_MSG_ID;
 
-// What the server says may be damaged, or newer than this client.
-static bool IsKnown(int weapon) {
+// The server's data may be damaged, or newer than this client.
+static bool IsKnownWeapon(int weapon) {
   if (WeaponData::IsWeapon(weapon) && CDTMgr::Instance().DT_Item.GetItemByID(weapon)) return true;
   Diagnostic::Error("【武器台】无法识别的武器 id:{0}", weapon);
   return false;
@@ -42,11 +42,12 @@ void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
 void WeaponPlatform_Module::OnWorldGone() {
   ++lastChange;
   GetModuleData().bar = Bar::NoTown;
-  TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town asks
+  TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town requests them
 }
 
-// A team's battle knows what each of them had when it was called. What he has come by since awaits him at home.
-static std::vector<int> NotTaken() {
+// The hero's weapons that he doesn't take into the run. A team's battle was told his weapons when the match was made.
+// If he has got others since then, they wait for him at home. Alone, he takes all of them.
+static std::vector<int> WeaponsLeftAtHome() {
   if (!Battle_Module::IsTeamMode()) return {};
   std::vector<int> list = HeldWeapons_Module::GetModule().GetModuleData().held;
   const auto* const own = Battle_Module::GetModule().match->Own();
@@ -60,13 +61,13 @@ static std::vector<int> NotTaken() {
 void WeaponPlatform_Module::OnEnterFight() {
   if (!CGameBoot::IsBattleState() || GetModuleData().areAtHome) return;
   ++fights;
-  SendUpdateWeaponSlot(NotTaken());
+  SendUpdateWeaponSlot(WeaponsLeftAtHome());
 }
 
-// What was forged or taken just before the connection was lost, the server alone knows.
+// Only the server knows what was forged or taken just before the connection was lost.
 void WeaponPlatform_Module::Refresh() {
   ModuleData& data = GetModuleData();
-  if (CGameBoot::IsBattleState() && !data.areAtHome) Report(data.told.back());  // what he has left behind
+  if (CGameBoot::IsBattleState() && !data.areAtHome) Report(data.reported.back());  // the weapons left at home
   if (data.bar == Bar::NoTown) return;
   Doubt();
   data.areAtHome = true;
@@ -75,51 +76,54 @@ void WeaponPlatform_Module::Refresh() {
 }
 
 void WeaponPlatform_Module::Doubt() {
-  ++lastChange;
+  ++lastChange;  // the result of an earlier Rearm doesn't count any more
   if (!IsArmed()) return;
   GetModuleData().bar = Bar::Doubted;
   GetModuleData().areAtHome = true;
 }
 
-void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
+void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply) {
   ModuleData& data = GetModuleData();
-  const bool isOfThisTown = !ProtoController::IsAsked(E_MSG_ID_QUERY_WEAPON_INFO, request);
-  if (!answer || !isOfThisTown || data.bar == Bar::NoTown) return;
+  const bool isNewest = !ProtoController::IsAsked(E_MSG_ID_QUERY_WEAPON_INFO, request);  // no other list is to come
+  if (!reply || !isNewest || data.bar == Bar::NoTown) return;
+
   data.WeaponPlatforms = {};
-  for (const auto& place : answer->vecWeaponPlat) {
+  for (const auto& place : reply->vecWeaponPlat) {
     if (place->cID == None) continue;
     if (place->cID >= Slot_Max) {
       Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);
-    } else if (place->iEquipID != 0 && IsKnown(place->iEquipID)) {
+    } else if (place->iEquipID != 0 && IsKnownWeapon(place->iEquipID)) {
       data.WeaponPlatforms[place->cID] = place->iEquipID;
     }
   }
   UpdateWeaponPlatform();
-  if (IsArmed()) return;  // by an earlier list: this one may be older than his hand
-  // Nor is it news when it has what the server was told before: he is ahead of it.
-  std::vector<int> list = answer->vecWeaponSlot;
+
+  if (IsArmed()) return;  // an earlier reply has armed the hero. He may have changed weapons after this list was made
+  std::vector<int> list = reply->vecWeaponSlot;
   std::erase(list, 0);
-  if (std::ranges::find(data.told, list) == data.told.end()) {  // from the rack, or on another device
-    if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.told.clear();
-    data.told.insert(data.told.begin(), list);
+  if (std::ranges::find(data.reported, list) == data.reported.end()) {
+    // The server has changed the list itself: for a weapon from the rack, or for another device.
+    if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
+    data.reported.insert(data.reported.begin(), list);
   } else if (data.bar == Bar::Doubted) {
-    return OnRearmed(lastChange, true);
+    return OnRearmed(lastChange, true);  // the hero keeps his weapons, which are as new as the list or newer
   } else {
-    list = data.told.back();
+    list = data.reported.back();  // a new town's hero gets the newest list, also if the server has not heard of it yet
   }
-  std::erase_if(list, [](int weapon) { return !IsKnown(weapon); });
+  std::erase_if(list, [](int weapon) { return !IsKnownWeapon(weapon); });
   Rearm([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
     const auto isOwn = [](const auto& weapon, int id) { return weapon->ID == id; };
-    if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his own
+    if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his
     hero.WeaponComp->DestroyAllWeapon();
-    for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // each comes to lie before the others
+    for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // backwards: each new weapon takes the first slot
       hero.WeaponComp->OnPickWeapon(list[i], {.createPos = hero.Position(), .playSound = true});
     }
   });
 }
 
-// The hero's weapons change in several steps; the server hears of the last one.
+// Changes the hero's weapons on the logic core. That takes several steps, and only the last one is reported to the
+// server.
 void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
   GetModuleData().bar = Bar::Changing;
   ChangeWorld([change = std::move(change), number = ++lastChange] {
@@ -131,7 +135,7 @@ void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
       change(*hero);
       isDone = true;
     } catch (...) { ReportFailure("weapons"); }
-    DoOnMainCore([=] { GetModule().OnRearmed(number, isDone); });  // in any case: a run waits for it
+    DoOnMainCore([=] { GetModule().OnRearmed(number, isDone); });  // also after a failure: a run can't begin before
   });
 }
 
@@ -139,7 +143,7 @@ void WeaponPlatform_Module::OnHeroChange() {
   if (IsArmed()) Rearm([](Player&) {});
 }
 
-// A new player's hero has his first weapon wherever he comes from.
+// True if the hero only carries the weapon with which each hero begins. The server need not know it.
 static bool IsFirstWeapon(const std::vector<int>& list) {
   const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   const auto row = hero ? CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID) : nullptr;
@@ -154,7 +158,8 @@ void WeaponPlatform_Module::OnRearmed(int change, bool isDone) {
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
   data.areAtHome = false;
-  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list)) Report(list);  // else with the next change
+  // Right after the login, the first weapon alone is not reported before the next change.
+  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list)) Report(list);
   HeldWeapons_Module::GetModule().GiveGrants();
 }
 
@@ -162,31 +167,33 @@ void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) 
   if (GetModuleData().bar == Bar::Known) Report(list);
 }
 
-// What he has asked for on the rack the server may have given him already, and would take it away again.
+// Sends nothing if the server knows the list or is being told, and nothing while the player takes a weapon from the
+// rack: the server may have added that weapon to its list already, and this list without it would remove it again.
 void WeaponPlatform_Module::Report(const std::vector<int>& list) {
-  const auto& told = GetModuleData().told;
-  const bool isSaid =
-      told.back() == list && (told.size() == 1 || ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT));
-  if (!isSaid && !ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
+  const auto& reported = GetModuleData().reported;
+  const bool isReported =
+      reported.back() == list && (reported.size() == 1 || ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT));
+  if (!isReported && !ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
 }
 
 void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
   const auto request = Make<TMsgReqUpdateWeaponSlot>();
-  request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // each empty hand
-  GetModuleData().told.push_back(list);
+  request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // an empty list is sent as two empty slots
+  GetModuleData().reported.push_back(list);
   ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
                        OnRefusal::PassReply);
 }
 
-// What was lost or refused is said again with the next change or list, and the first refusal at once.
-void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>& answer) {
-  if (!answer) return;
-  auto& told = GetModuleData().told;
-  if (answer->iRet != 0) {
-    ProtoErrorTip::ShowTips(answer->iRet);
-    if (told.size() == 2) Report(told.back());
+// A report that was lost or refused is repeated with the hero's next change or the server's next list. The first one
+// that is refused is also repeated at once.
+void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>& reply) {
+  if (!reply) return;
+  auto& reported = GetModuleData().reported;
+  if (reply->iRet != 0) {
+    ProtoErrorTip::ShowTips(reply->iRet);
+    if (reported.size() == 2) Report(reported.back());
   } else if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) {
-    told.erase(told.begin(), told.end() - 1);
+    reported.erase(reported.begin(), reported.end() - 1);  // the last one is confirmed
   }
 }
 
@@ -206,13 +213,13 @@ bool WeaponPlatform_Module::OnTriggerWeaponPlatformCondition() const {
 }
 
 bool WeaponPlatform_Module::CheckPlatformIsFullOnMerge() {
-  const auto& slots = GetModuleData().WeaponPlatforms;  // the third one stays free
+  const auto& slots = GetModuleData().WeaponPlatforms;  // forged weapons never go to the third slot
   return std::ranges::all_of(std::array{Slot_1, Slot_2, Slot_4, Slot_5}, [&](int slot) { return slots[slot] != 0; });
 }
 
 void WeaponPlatform_Module::Add2Platform(int slot, int item) {
   if (slot <= None || slot >= Slot_Max) return Diagnostic::Error("【武器台】不存在的类型info type:{0}", slot);
-  if (!IsKnown(item)) return;
+  if (!IsKnownWeapon(item)) return;
   GetModuleData().WeaponPlatforms[slot] = item;
   UpdateWeaponPlatform();
 }
@@ -220,39 +227,43 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
-  // It counts his free hands by its own list, and may not have heard of his first weapon.
+  // The server puts the weapon into a free slot of its own list. So it must know all that the hero carries, also his
+  // first weapon, which may not have been reported yet.
   OnWeaponChangeInLobby(HeldWeapons_Module::GetModule().GetModuleData().held);
   ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked, fights);
 }
 
-// What he gives up for it lies in its place from now on, and not on the floor.
-void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer,
+// The hero gets the weapon from the rack. If he had no free slot, the server has chosen the weapon that he gives up for
+// it: that one lies on the rack from now on.
+void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& reply,
                                      int fightsBefore) {
-  UpdateWeaponPlatform();       // what still lies there may be asked for again
-  if (!answer) return Doubt();  // he may have been given it all the same
-  if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
+  UpdateWeaponPlatform();      // whatever still lies there can be taken again
+  if (!reply) return Doubt();  // the server may have given it to him all the same
+  if (!reply->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   ModuleData& data = GetModuleData();
-  const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
+  const int slot = reply->stWeaponPlat->cID, givenUp = reply->stWeaponPlat->iEquipID;
   const int weapon = slot < Slot_Max ? data.WeaponPlatforms[slot] : 0;
   if (weapon == 0) {
     FloatTipsManager::Show("槽位上没有武器 无法取走武器");
     return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
   }
-  data.WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
-  // He could not wait, and it waits for him. From a run that goes without his weapons the server keeps it on its list.
+  data.WeaponPlatforms[slot] = givenUp != 0 && IsKnownWeapon(givenUp) ? givenUp : 0;
+
+  // If a run has begun or is loading, the weapon becomes a grant: the hero gets it there or in the next town. That
+  // isn't needed if the run leaves the server's list as it is (areAtHome), as the weapon is on that list.
   const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
   if (fightsBefore != fights || setsOut) {
     auto& grants = HeldWeapons_Module::GetModule().GetModuleData().grants;
     const auto first = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
-    if (first != grants.end()) grants.erase(first);  // of two that he asked for: it lies on the rack again
+    if (first != grants.end()) grants.erase(first);  // he took two: the first lies on the rack again
     return HeldWeapons_Module::GetModule().OnGranted(weapon);
   }
-  data.told = {{}};
+  data.reported = {{}};  // the server has changed its list
   UpdateWeaponPlatform();
-  if (!IsArmed()) return;  // the list that is to come has it
+  if (!IsArmed()) return;  // the list that is requested will have it
   Rearm([=](Player& hero) {
     CWeaponComp& arms = *hero.WeaponComp;
-    arms.TmpResumeWeapon();  // else he could take none
+    arms.TmpResumeWeapon();  // ends a temporary weapon, with which he could take none
     const auto& list = arms.WeaponList();
     const auto old = std::ranges::find(list, givenUp, [](const auto& one) { return one->ID; });
     if (old != list.end()) {

@@ -1,5 +1,6 @@
-// The weapons that the hero carries in the town, and those that wait for him on its rack. The lobby server keeps both:
-// it hears of each change, and each town begins as he left the last one.
+// The weapons that the hero carries in the town, and the rack where forged weapons wait for him. The lobby server keeps
+// both lists. It hears of each change to the hero's weapons, and each town begins with them as he left the last one. A
+// run takes his weapons off the server's list: what he carries there stays there.
 #pragma once
 
 #include <array>
@@ -14,45 +15,57 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
  public:
   enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
 
-  // Whether the hero's weapons are the player's: only then the server hears of them. Unknown: a new town's hero waits
-  // for them. Doubted: the server may know others, and its list is asked for. Changing: they do, in several steps.
-  enum class Bar { NoTown, Unknown, Doubted, Changing, Known };
-
-  struct ModuleData {
-    std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
-    Bar bar = Bar::NoTown;
-    // The hero's weapons, the last at the end: the server knows one of these. The rack can bring an earlier list back,
-    // so none counts any more once it has answered. {{}}: nothing to compare with, what the server has holds.
-    std::vector<std::vector<int>> told{{}};
-    bool IsGameStart = true;  // no town has come up since the login
-    bool areAtHome = false;   // the server may know others: it hears of no run, though he may have them in hand
+  // Do the hero and the server have the same weapons?
+  enum class Bar {
+    NoTown,    // there is no town
+    Unknown,   // the town is new: its hero waits for the server's list
+    Doubted,   // they had, but a reply was lost, so the server may have given him others. Its list is requested
+    Changing,  // the hero is getting other weapons, in several steps
+    Known,     // yes. Each change is reported to the server
   };
 
+  struct ModuleData {
+    std::array<int, Slot_Max> WeaponPlatforms{};  // the weapon on each slot of the rack; 0: none
+    Bar bar = Bar::NoTown;
+    // The lists of his weapons that were reported to the server, the last one at the end. Only one is left once the
+    // server has confirmed it. The server's list is always one of these, unless the server has changed it itself: then
+    // it replaces the hero's weapons. {{}}: nothing to compare with, so the server's list counts.
+    std::vector<std::vector<int>> reported{{}};
+    bool IsGameStart = true;  // until the first town after the login is ready
+    // The server's list may differ from the hero's weapons. So the next run takes nothing off it, and all that the
+    // server has waits for the hero at home, even if he carries some of it in the run.
+    bool areAtHome = false;
+  };
+
+  // --- scenes
   void SendQueryWeaponInfoReq();  // a town has come up
   void OnWorldGone();
-  void OnEnterFight();                                       // he takes his weapons along
-  void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
-  void OnHeroChange();                                       // who takes them over
-  void Doubt();                                              // the server may have given him others
-  void Refresh();  // also in the middle of a town or run: what was lost is said again
+  void OnEnterFight();  // the hero takes his weapons into a run
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
   void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
-  void UpdateWeaponPlatform();  // shows what there is by now
 
-  bool OnTriggerWeaponPlatformCondition() const;  // there is a smithy: his weapons may be taken
-  bool CheckPlatformIsFullOnMerge();              // it has no place for another one
+  // --- the hero's weapons
+  void OnWeaponChangeInLobby(const std::vector<int>& list);  // with the weapon in each of his slots
+  void OnHeroChange();                                       // another hero takes them over
+  void Doubt();                                              // the server may have given him others
+  void Refresh();  // requests both lists, and repeats a report that was lost. In towns and runs
+
+  // --- the rack
+  void UpdateWeaponPlatform();                    // shows the weapons on it
+  bool OnTriggerWeaponPlatformCondition() const;  // true if there is a smithy: only then the player may take weapons
+  bool CheckPlatformIsFullOnMerge();              // true if no slot is left for a forged weapon
   void Add2Platform(int slot, int item);
-  void SendWeaponPlatPickReq(int slot);  // asks for what lies there
+  void SendWeaponPlatPickReq(int slot);  // the player takes the weapon on this slot
 
  private:
-  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }
-  void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer);
-  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer, int fightsBefore);
+  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }  // the hero has got the server's weapons
+  void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
+  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int fightsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
-  void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& answer);
+  void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& reply);
   void Rearm(std::function<void(Player& hero)> change);
   void OnRearmed(int change, bool isDone);
   void Report(const std::vector<int>& list);
-  int lastChange = 0;
-  int fights = 0;  // to which he has taken his weapons along
+  int lastChange = 0;  // the number of the last Rearm. An older one that ends later is ignored
+  int fights = 0;      // runs into which the hero has taken his weapons
 };
