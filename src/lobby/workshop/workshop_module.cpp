@@ -28,9 +28,9 @@ namespace {
 
 struct Workshop {
   const char* name;
-  int object;  // of the town
+  int object;  // the building's id in the town
   Child<Animator> LobbySceneMgr::*building;
-  const char* atWork;  // the animator's parameter
+  const char* atWork;  // the parameter of its animator: 1 while it is at work
   int craftSound;
 };
 constexpr Workshop workshops[] = {
@@ -80,13 +80,14 @@ bool WorkShop_Module::IsUnlocked(E_WORKSHOP_TYPE type, int formula) {
   return info && std::ranges::find(info->vUnlock, formula) != info->vUnlock.end();
 }
 
-// Who isn't in the town likes nobody.
+// How well a person of the town likes the player. 0 while the person is away.
 static int FavourOf(int npc) {
   const auto& all = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
   const auto found = std::ranges::find(all, npc, [](const auto& info) { return info->iNpcID; });
   return found == all.end() || (*found)->bVanish ? 0 : (*found)->iLvl;
 }
 
+// The cell has an id and a level for each condition, such as "1;1|2006;2": the smithy at level 1, and person 2006 at 2.
 std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula) {
   std::vector<MakeCondition> conditions;
   for (const auto& entry : CellEntries(formula.sMakeCondition, 2)) {
@@ -97,12 +98,14 @@ std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula
 }
 
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula) {
-  const auto stops = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
-  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), stops)) return eFormulaState::eLocked;
+  const auto isMissing = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
+  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), isMissing))
+    return eFormulaState::eLocked;
   return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
 }
 
-// What he has paid for stays his when its person goes away; else the first level with the formula decides.
+// A formula that the player has unlocked stays so while the person of its condition is away. Otherwise the level in the
+// formula's own conditions decides.
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
   if (IsUnlocked(type, formula.iID)) return eFormulaState::eUnLocked;
   const auto conditions = ConditionsOf(formula);
@@ -110,7 +113,7 @@ eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& for
   return StateOf(type, level == conditions.end() ? 0 : level->level, formula);
 }
 
-// Only the smithy's weapons have a price of their own once they are unlocked.
+// An unlocked weapon is bought at its own price. Everything else costs the same to unlock and to make.
 bool WorkShop_Module::IsBought(E_WORKSHOP_TYPE type, const TFormula& formula) {
   return type == E_ITEM_USE_TYPE_SMITHY && StateOf(type, formula) == eFormulaState::eUnLocked;
 }
@@ -122,20 +125,20 @@ void WorkShop_Module::SendGetWorkshopInfoReq() {
   ProtoController::Ask(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
 }
 
-void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& answer) {
-  if (!answer) return;
-  GetModuleData().vWorkshopList = answer->vWorkshopList;
+void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& reply) {
+  if (!reply) return;
+  GetModuleData().vWorkshopList = reply->vWorkshopList;
   GetModuleData().mayHaveUnlocked = false;
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
   WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
 }
 
-// One change at a time. The window shows that it is under way.
+// The window's buttons are disabled meanwhile, so the player makes one change at a time.
 bool WorkShop_Module::IsBusy() {
   return ProtoController::IsAsked(E_MSG_ID_WORKSHOP_UP_LEVEL) || ProtoController::IsAsked(E_MSG_ID_WORKSHOP_MERGER);
 }
 
-// --- raising one
+// --- the next level
 
 void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   const auto request = Make<TMsgReqWorkshopUpLevel>();
@@ -145,19 +148,19 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
-void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer) {
-  if (!answer) return;
+void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply) {
+  if (!reply) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
-  PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(answer->shType));
-  InfoOf(answer->shType).shLevel = answer->shLevel;
+  PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(reply->shType));
+  InfoOf(reply->shType).shLevel = reply->shLevel;
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_UpgradeWorkShop);
-  if (answer->shType == E_ITEM_USE_TYPE_SMITHY) WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
+  if (reply->shType == E_ITEM_USE_TYPE_SMITHY) WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
 }
 
-// --- unlocking a formula, and making what it stands for
+// --- unlocking a formula, and making its item
 
 void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock) {
-  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // he would buy a weapon, at a price that he has not seen
+  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // if it is unlocked by now, he would buy a weapon unasked
   if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
     return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
   }
@@ -168,12 +171,12 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
-// The formula counts as unlocked from now on: the rest takes some seconds, and ends with the town.
-void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& answer) {
-  GetModuleData().mayHaveUnlocked = !answer;
-  if (!answer) return;
-  const auto type = E_WORKSHOP_TYPE(answer->shType);
-  const int item = answer->iItemID;
+// The formula is unlocked at once. The animations take some seconds, and end if the player leaves the town.
+void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& reply) {
+  GetModuleData().mayHaveUnlocked = !reply;
+  if (!reply) return;
+  const auto type = E_WORKSHOP_TYPE(reply->shType);
+  const int item = reply->iItemID;
   const bool isNew = !IsUnlocked(type, item);
   if (isNew) InfoOf(type).vUnlock.push_back(item);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
@@ -190,7 +193,7 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
       LobbyItemFly(item, building->Position(), -3, 2, arrive, arrive);
     });
   }
-  const Ref<TWeaponPlat> weapon = answer->stWeapon;
+  const Ref<TWeaponPlat> weapon = reply->stWeapon;
   PlayWorkShopBuildingEff(type, 2, [=] {
     if (weapon && weapon->iEquipID > 0) {
       DoOnMainCore([=] { WeaponPlatform_Module::GetModule().Add2Platform(weapon->cID, weapon->iEquipID); });
@@ -211,7 +214,7 @@ void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActT
   if (!place) {
     if (act) DoOnLogicCore(std::move(act));
     if (CGameBootState::IsLobbyState()) Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
-    return;  // he has begun a run since
+    return;  // no error if the player has begun a run by now
   }
   SetAtWork(*shop, 1);
   constexpr int smoke = 6000001;
@@ -220,7 +223,7 @@ void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActT
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   DoOnLogicCore([type, delayActTime, act = std::move(act)] {
     TimerSystem* const timers = TimerSystem::Get();
-    if (!timers) return;  // he has left the town
+    if (!timers) return;  // the player has left the town
     timers->AddDelayToTrrgger([=](FP) { X2MBridge::Post(LMEvent_OnWorkShopMakAniFinish{.ShType = type}); }, 1.3_fp);
     if (act) timers->AddDelayToTrrgger([act](FP) { act(); }, delayActTime);
   });

@@ -1,5 +1,6 @@
-// The three workshops of the town: how far the player has raised each, which formulas he has unlocked, and what comes
-// of making one. The smithy's weapons go onto the rack, all else flies into the warehouse.
+// The three workshops of the town: their levels, the formulas that the player has unlocked, and the items that he makes
+// with them. Weapons from the smithy come onto the weapon rack. The other items are seen to fly into the warehouse, but
+// the server puts those that the hero uses himself into his bag.
 #pragma once
 
 #include <functional>
@@ -12,47 +13,53 @@
 
 struct TFormula;
 
-enum class eFormulaState { eLocked, eCanUnlock, eUnLocked };
+enum class eFormulaState {
+  eLocked,     // a condition is missing
+  eCanUnlock,  // the player can pay to unlock it
+  eUnLocked,
+};
 
-struct MakeCondition {
-  int id, level;  // of a workshop, or how well somebody in the town likes the player
-  int current;    // what he has reached
+struct MakeCondition {  // of a formula
+  int id;               // a workshop, or a person of the town
+  int level;            // that the workshop needs, or the person's favour
+  int current;          // its level now
   bool IsMet() const { return current >= level; }
 };
 
 class WorkShop_Module : public Module<WorkShop_Module> {
  public:
   struct ModuleData {
-    E_WORKSHOP_TYPE CurrentType{};         // that the window shows. Told before it opens
+    E_WORKSHOP_TYPE CurrentType{};         // the one that the window shows
     Records<TWorkshopInfo> vWorkshopList;  // empty until the server has answered
-    bool mayHaveUnlocked = false;          // an answer was lost: the next list tells
+    bool mayHaveUnlocked = false;          // a reply was lost, so a formula may be unlocked that isn't in the list yet
   };
 
   void Refresh() { SendGetWorkshopInfoReq(); }
   void SendGetWorkshopInfoReq();
   void SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level);
-  void SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock);  // one request for both
-  static bool IsBusy();                                                         // with what he has asked for
+  // Unlocks a formula or makes its item. Both are the same request, and the server decides by the formula's state.
+  void SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock);
+  static bool IsBusy();  // a change was requested and its reply is to come
 
-  const TWorkshopInfo* GetWorkShopInfoByType(E_WORKSHOP_TYPE type);  // null: the server has none
+  const TWorkshopInfo* GetWorkShopInfoByType(E_WORKSHOP_TYPE type);  // null: the player has none of this type
   int GetWorkShopLv(E_WORKSHOP_TYPE type);
   bool IsUnlocked(E_WORKSHOP_TYPE type, int formula);
   std::vector<MakeCondition> ConditionsOf(const TFormula& formula);
-  eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);  // of those that a level brings
+  eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);  // in the list of this level
   eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula);
-  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // and no longer made
+  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, which has a price in coins
   std::string_view PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula);
-  static const char* NameOf(E_WORKSHOP_TYPE type);  // "" for none
+  static const char* NameOf(E_WORKSHOP_TYPE type);  // "": unknown type
   static void OpenWorkShopPanel(E_WORKSHOP_TYPE type);
 
-  // The building is at work, and after so many seconds the logic core does what comes of it.
-  void PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime = 0, std::function<void()> act = {});  // s
-  void WorkshopAniFinish(E_WORKSHOP_TYPE type);
-  void OnWorkshopMergerFlyAniFinish(int unlocked);  // the product has arrived; -1: its formula was known before
+  // Shows the building at work, with smoke, and calls `act` on the logic core after delayActTime seconds.
+  void PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime = 0, std::function<void()> act = {});
+  void WorkshopAniFinish(E_WORKSHOP_TYPE type);     // ends the building's animation
+  void OnWorkshopMergerFlyAniFinish(int unlocked);  // the item has arrived. -1: its formula wasn't new
 
  private:
-  void OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& answer);
-  void OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer);
-  void OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& answer);
+  void OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& reply);
+  void OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply);
+  void OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& reply);
   TWorkshopInfo& InfoOf(int type);
 };

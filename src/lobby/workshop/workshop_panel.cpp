@@ -1,5 +1,5 @@
-// The window of a workshop: its level, with what the next one costs and brings, and its formulas, which the player
-// unlocks and makes.
+// The window of a workshop. One page has its level, and the price and the formulas of the next one. The other page
+// lists all formulas, which the player can unlock and use.
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -25,7 +25,7 @@ Formulas FormulasOf(E_WORKSHOP_TYPE type, int level) {
   return formulas ? *formulas : Formulas();
 }
 
-// As many entries as there are cells. Answers whether the player can pay them.
+// Shows a price such as "1;2;50|2;30202;5". Returns true if the player can pay all that is shown.
 bool ShowCost(Cells<WS_Item>& cells, std::string_view cost, bool isTopLevel) {
   const auto costs = CellItems(cost);
   bool canPay = true;
@@ -37,6 +37,7 @@ bool ShowCost(Cells<WS_Item>& cells, std::string_view cost, bool isTopLevel) {
   return canPay;
 }
 
+// The tables write a line break as "\n", with a backslash and an n.
 std::string WithLineBreaks(std::string text) {
   for (std::size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
   return text;
@@ -49,7 +50,7 @@ void ShowItem(Image& frame, Image& icon, const TItem& item) {
 
 }  // namespace
 
-struct WS_Section : Component {  // what a level brings, below the one before: as high as its formulas
+struct WS_Section : Component {  // the formulas of one level. Its height grows with them
   Child<LayoutGroup> layout{this, ""};
   Child<ContentSizeFitter> size{this, ""};
 };
@@ -86,7 +87,7 @@ struct WS_LevelPage : Component {
     if (!row) Diagnostic::Error("[WS_LevelPage]找不到对应的配置 type:{0} level:{1}", int(type), level);
     Txt_Title->text = row ? row->sDes : "";
     for (int i = 0; i < int(Obj_Bg.size()); ++i) Obj_Bg[std::size_t(i)].GetNode().SetActive(i == type);
-    const auto priced = next ? next : row;
+    const auto priced = next ? next : row;  // at the highest level: its own price, shown as "∞/∞"
     const bool canPay = ShowCost(UpgradeCostItems, priced ? priced->sUpgradeCost : "", !next);
     Btn_Upgrade->SetEnable(canPay && !Shops().IsBusy());
     Btn_Upgrade->GetNode().SetActive(bool(next));
@@ -234,7 +235,7 @@ class WorkShop_Panel : public CPanelBase {
   void OnOpen() override {
     type = Shops().GetModuleData().CurrentType;
     Btn_LevelPage->Label->text = WorkShop_Module::NameOf(type);
-    page = Make;  // the other one begins anew
+    page = Make;  // so that Choose(Level) resets the page
     Choose(Level);
   }
   void Choose(Page wanted) {
@@ -269,7 +270,8 @@ class WorkShop_Panel : public CPanelBase {
   Child<WS_FormulaDetailsPage> Panel_FormulaDetailsPage{this, "Panel_FormulaDetailsPage"};
   E_WORKSHOP_TYPE type{};
   Page page = Level;
-  int marked = 0, shown = 0;  // formulas: in the list, and with their details; 0 for none
+  int marked = 0;  // the formula that is marked in the list; 0: none
+  int shown = 0;   // the formula whose details are shown; 0: none
 };
 
 void ListWorkShop(Windows& windows) {
