@@ -1,4 +1,4 @@
-// The box that tells of what the player holds: what it shows, and beside what.
+// Opens the item tip: a small box with a name and a text, beside the icon that the player holds.
 #pragma once
 
 #include <string>
@@ -12,11 +12,12 @@ class ItemTips_Module : public Module<ItemTips_Module> {
  public:
   struct ModuleData {
     ItemTipType mType{};
-    int itemID = 0;
-    Weak<Node> mTarget;
-    float offsetX = 0, offsetY = 0;
-    std::string customName, customContent, addtionalContent;
-    bool isReverse = false;  // it stands on the other side. For the caller, just before
+    int itemID = 0;                         // its id in the table that mType names
+    Weak<Node> mTarget;                     // the icon
+    float offsetX = 0, offsetY = 0;         // the box overlaps the icon by offsetX, and stands offsetY above it
+    std::string customName, customContent;  // for ItemTipType::Custom
+    std::string addtionalContent;           // one more line below the text
+    bool isReverse = false;                 // the box stands to the left of the icon. Set it before each call
   };
   static void ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
                                   std::string addtionalContent = "");

@@ -1,4 +1,4 @@
-// A small box beside what the player holds. The next press anywhere hides it, and does what it would have done.
+// The window of the item tip. The next press anywhere hides the box, and also reaches whatever is below.
 #include <optional>
 
 #include "config/tables.h"
@@ -18,11 +18,12 @@ namespace {
 
 struct Tip {
   std::string name, text;
-  bool hasOwnLines = false;
+  bool hasOwnLines = false;  // the text has its line breaks. Otherwise it is cut into lines of equal length
 };
 
-// What he wrote for tips comes with its own lines. A text that he damaged shows as it is.
-Tip Written(std::string_view name, std::string_view forTips, std::string_view otherwise) {
+// Some rows have a text for tips, with line breaks and other escapes such as "\\n". If an escape is wrong, the text is
+// shown as it stands in the table.
+Tip TipOrText(std::string_view name, std::string_view forTips, std::string_view otherwise) {
   if (forTips.empty()) return {std::string(name), std::string(otherwise)};
   try {
     return {std::string(name), Unescape(forTips), true};
@@ -49,7 +50,7 @@ class ItemTips_Panel : public CPanelBase {
   std::optional<Tip> Describe() const;
   void Place();
 
-  bool isHidden = false;  // until it is asked for again, though the window stays open
+  bool isHidden = false;  // after a press. The window stays open, and can show the next tip
   Child<MaskFiltersUI> mBg{this, "mBg"};
   Child<Rectangle> mItemBg{this, "mItemBg"};
   Child<Text> mTxtName{this, "mItemBg/mTxtName"}, mTxtDesc{this, "mItemBg/mTxtDesc"},
@@ -58,8 +59,9 @@ class ItemTips_Panel : public CPanelBase {
 
 auto& Data() { return ItemTips_Module::GetModule().GetModuleData(); }
 
+// Logs an error if the table has no such row. The log's names of the record and its id are given.
 template <class T, class Describe>
-std::optional<Tip> Of(Row<T> row, const char* bean, const char* id, Describe describe) {
+std::optional<Tip> DescribeRow(Row<T> row, const char* bean, const char* id, Describe describe) {
   if (row) return describe(*row);
   if (Data().itemID != 0)
     Diagnostic::Error("[ItemTipUICtrl] RefreshUI {0} == null, {1} = {2}", bean, id, Data().itemID);
@@ -74,36 +76,36 @@ std::optional<Tip> ItemTips_Panel::Describe() const {
   };
   switch (Data().mType) {
     case ItemTipType::Skill:
-      return Of(tables.DT_Skill_Skill.GetItemByID(id), "mSkillBean", "skillID",
-                [&](const auto& row) { return plain(row.sSkillName, row.sSkillDesc); });
+      return DescribeRow(tables.DT_Skill_Skill.GetItemByID(id), "mSkillBean", "skillID",
+                         [&](const auto& row) { return plain(row.sSkillName, row.sSkillDesc); });
     case ItemTipType::Item:
-      return Of(tables.DT_Item.GetItemByID(id), "mItemBean", "skillID",
-                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sDec); });
+      return DescribeRow(tables.DT_Item.GetItemByID(id), "mItemBean", "skillID",
+                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sDec); });
     case ItemTipType::Equip:
-      return Of(tables.DT_Equip.GetItemByID(id), "mEquipBean", "equipID",
-                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sDesc); });
+      return DescribeRow(tables.DT_Equip.GetItemByID(id), "mEquipBean", "equipID",
+                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sDesc); });
     case ItemTipType::Char:
-      return Of(tables.DT_Character_Char.GetItemByID(id), "mCharBean", "charID",
-                [&](const auto& row) { return plain(row.sName, row.sHeroIntro); });
+      return DescribeRow(tables.DT_Character_Char.GetItemByID(id), "mCharBean", "charID",
+                         [&](const auto& row) { return plain(row.sName, row.sHeroIntro); });
     case ItemTipType::Buff:
-      return Of(tables.DT_Buff_Alone.GetItemByID(id), "mBuffBean", "buffID",
-                [&](const auto& row) { return plain(row.sNotes, row.sNotes); });
+      return DescribeRow(tables.DT_Buff_Alone.GetItemByID(id), "mBuffBean", "buffID",
+                         [&](const auto& row) { return plain(row.sNotes, row.sNotes); });
     case ItemTipType::Skin:
-      return Of(tables.DT_Character_Skin.GetItemByID(id), "mSkinBean", "buffID",
-                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sSkinIntro); });
+      return DescribeRow(tables.DT_Character_Skin.GetItemByID(id), "mSkinBean", "buffID",
+                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sSkinIntro); });
     case ItemTipType::Custom: return Tip{Data().customName, Data().customContent};
   }
   return std::nullopt;
 }
 
 void ItemTips_Panel::OnFill() {
-  constexpr int signsPerLine = 15;
+  constexpr int charactersPerLine = 15;
   if (isHidden) return;
   const auto tip = Describe();
   Show(bool(tip));
   if (!tip) return;
   mTxtName->text = tip->name;
-  mTxtDesc->text = tip->hasOwnLines ? tip->text : CommonFunction::SplitStrToLines(tip->text, signsPerLine);
+  mTxtDesc->text = tip->hasOwnLines ? tip->text : CommonFunction::SplitStrToLines(tip->text, charactersPerLine);
   mTxtSubDesc->text = Data().addtionalContent;
   mItemBg->pivot = {0.5f, tip->hasOwnLines ? 0.25f : 0.5f};
   mItemBg->GetNode().LayOut();
@@ -112,15 +114,15 @@ void ItemTips_Panel::OnFill() {
 
 void ItemTips_Panel::Place() {
   const Node* const target = Data().mTarget.Get();
-  if (!target) return Show(false);  // it has gone meanwhile
+  if (!target) return Show(false);  // the icon is gone
   Node& box = mItemBg->GetNode();
   const float mirror = Data().isReverse ? -1 : 1;
   const float width = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth());
   const auto* const place = target->Get<Rectangle>();
-  const Placement parent = box.Parent()->World();  // whose units may be larger or smaller than the scene's
+  const Placement parent = box.Parent()->World();  // may be scaled
   const Vector3 offset{mirror * ((width + 60) / 2 - Data().offsetX), (place ? place->Size().y : 0) + Data().offsetY, 0};
   box.SetWorld(parent * Placement{.position = target->World().Inside(parent).position + offset});
-  box.local.scale = {mirror, 1, 1};  // the box is turned round, what one reads in it is not
+  box.local.scale = {mirror, 1, 1};  // mirrors the box, and its texts once more, so that they can be read
   for (const auto& child : box.Children()) child->local.scale = {mirror, 1, 1};
   mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;
 }

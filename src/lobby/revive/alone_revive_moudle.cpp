@@ -13,54 +13,55 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
-static constexpr double patience = 10;  // s, with a server that says nothing
+static constexpr double maxWait = 10;  // s, for a reply. Then the buttons work again
 
-void AloneRevive_Moudle::OnFall() {
+void AloneRevive_Moudle::OnOpen() {
   GameMgr::SetPauseGame(true, this);
   ModuleData& data = GetModuleData();
-  ++data.fall;
-  data.waitsUntil = 0;
-  data.asked = nullptr;  // an answer that is still to come has been paid for, and helps him up all the same
-  data.had = 0;
+  ++data.offer;
+  data.waitEnd = 0;
+  data.pending = nullptr;  // if a reply from before still comes, it was paid for, and revives the hero now
+  data.coinsBefore = 0;
   data.hasWatched = false;
 }
 
-void AloneRevive_Moudle::OnOver() {
+void AloneRevive_Moudle::OnClose() {
   GameMgr::SetPauseGame(false, this);
-  ++GetModuleData().fall;
+  ++GetModuleData().offer;
 }
 
-bool AloneRevive_Moudle::Waits() { return Time::Real() < GetModuleData().waitsUntil; }
+bool AloneRevive_Moudle::IsWaiting() { return Time::Real() < GetModuleData().waitEnd; }
 
 void AloneRevive_Moudle::GiveUp() {
-  if (Waits()) return;
+  if (IsWaiting()) return;
   X2LBridge::Post(MLEvent_AloneRevive{.OptType = 2});
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
 }
 
-// A slow server would be paid for both.
-bool AloneRevive_Moudle::CanAsk() { return !Waits() && !GetModuleData().asked; }
+// While a request is pending, there is no second one, also after maxWait: a slow server would take both payments.
+bool AloneRevive_Moudle::CanRequest() { return !IsWaiting() && !GetModuleData().pending; }
 
 static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
 
-// Where an answer got lost, his balance tells whether he has paid. It is right when he is in the game again.
+// If the reply to an earlier payment was lost, the balance shows whether the server has taken the coins. An exclusive
+// turn begins only after the next login, which brings the new balance.
 void AloneRevive_Moudle::Pay() {
-  if (!CanAsk()) return;
-  if (GetModuleData().had == 0) return SendReqRebirth(ReviveType::LumoCoin);
-  ProtoController::AskExclusively([this, fall = GetModuleData().fall] {
-    if (GetModuleData().fall != fall || !CanAsk()) return;
-    if (Coins() < GetModuleData().had) return GetUp();
+  if (!CanRequest()) return;
+  if (GetModuleData().coinsBefore == 0) return SendReqRebirth(ReviveType::LumoCoin);
+  ProtoController::AskExclusively([this, offer = GetModuleData().offer] {
+    if (GetModuleData().offer != offer || !CanRequest()) return;
+    if (Coins() < GetModuleData().coinsBefore) return Revive();
     SendReqRebirth(ReviveType::LumoCoin);
   });
 }
 
-// One that ends later than the window only brings its tickets.
+// If the ad ends after the window has closed, the player only gets its tickets.
 void AloneRevive_Moudle::WatchAd() {
-  if (!CanAsk()) return;
-  if (GetModuleData().hasWatched) return SendReqRebirth(ReviveType::Ad);  // the answer got lost
-  ClaimForAd(AdSituationEnum::AloneRevive, [fall = GetModuleData().fall] {
+  if (!CanRequest()) return;
+  if (GetModuleData().hasWatched) return SendReqRebirth(ReviveType::Ad);  // the reply was lost
+  ClaimForAd(AdSituationEnum::AloneRevive, [offer = GetModuleData().offer] {
     AloneRevive_Moudle& revive = GetModule();
-    if (revive.GetModuleData().fall != fall || revive.GetModuleData().asked) return;
+    if (revive.GetModuleData().offer != offer || revive.GetModuleData().pending) return;
     revive.GetModuleData().hasWatched = true;
     revive.SendReqRebirth(ReviveType::Ad);
   });
@@ -69,26 +70,26 @@ void AloneRevive_Moudle::WatchAd() {
 void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   ModuleData& data = GetModuleData();
   data.CurReviceType = way;
-  if (way == ReviveType::LumoCoin) data.had = Coins();
-  data.waitsUntil = Time::Real() + patience;
-  const auto request = data.asked = Make<TMsgReqRebirth>();
+  if (way == ReviveType::LumoCoin) data.coinsBefore = Coins();
+  data.waitEnd = Time::Real() + maxWait;
+  const auto request = data.pending = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
   ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
                        OnRefusal::PassReply);
 }
 
-void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& answer) {
+void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& reply) {
   ModuleData& data = GetModuleData();
-  if (!answer && data.asked.Get() != &request) return;  // lost, and he waits for a newer one
-  data.asked = nullptr;
-  data.waitsUntil = 0;
-  if (!answer) return;
-  if (answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  GetUp();
+  if (!reply && data.pending.Get() != &request) return;  // lost, but the player waits for a newer one
+  data.pending = nullptr;
+  data.waitEnd = 0;
+  if (!reply) return;
+  if (reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
+  Revive();
 }
 
-void AloneRevive_Moudle::GetUp() {
-  GetModuleData().waitsUntil = std::numeric_limits<double>::infinity();  // the window only has to close
+void AloneRevive_Moudle::Revive() {
+  GetModuleData().waitEnd = std::numeric_limits<double>::infinity();  // no button works while the window closes
   X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
   X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, false);
   VUDEVIzorazo::TrackRevive(GetModuleData().CurReviceType);

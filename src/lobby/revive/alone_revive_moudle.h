@@ -1,4 +1,5 @@
-// How a hero who fell alone comes back: for coins, or for an ad. He pays once, whatever else is pressed meanwhile.
+// Brings back a hero who died in a run alone, for coins or for an ad. The player pays once for each death, even if he
+// presses several times or a reply is lost.
 #pragma once
 
 #include "core/framework/module.h"
@@ -8,23 +9,23 @@
 class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
  public:
   struct ModuleData {
-    ReviveType CurReviceType = ReviveType::Ad;  // that he chose last
-    int fall = 0;                               // counts them: an ad may end when another one is asked about
-    double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
-    Ref<TMsgReqRebirth> asked;                  // the newest request, while the server decides
-    uint32_t had = 0;                           // coins, before he asked for this life; 0: he has not
-    bool hasWatched = false;                    // an ad for this life
+    ReviveType CurReviceType = ReviveType::Ad;  // what the player has chosen last
+    int offer = 0;                // changes when the window opens or closes: an ad that ends later has no effect on it
+    double waitEnd = 0;           // in Time::Real. The buttons do nothing before
+    Ref<TMsgReqRebirth> pending;  // the newest request, until its reply. Null: none
+    uint32_t coinsBefore = 0;     // when a revival for coins was last requested; 0: not requested for this death
+    bool hasWatched = false;      // the player has watched an ad for this death
   };
-  void OnFall();  // the window opens: the battle stands still
-  void OnOver();  // until it closes
-  bool Waits();
+  void OnOpen();   // the window opens: pauses the battle
+  void OnClose();  // ends the pause
   void GiveUp();
   void Pay();
   void WatchAd();
 
  private:
-  bool CanAsk();
+  bool IsWaiting();
+  bool CanRequest();
   void SendReqRebirth(ReviveType way);
-  void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& answer);
-  void GetUp();
+  void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& reply);
+  void Revive();
 };

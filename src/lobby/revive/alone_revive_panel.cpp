@@ -1,4 +1,4 @@
-// Asks whether a hero who fell alone shall come back.
+// The window that offers to revive a hero who died in a run alone.
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
@@ -18,12 +18,13 @@ class AloneRevive_Panel : public CPanelBase {
     Btn_Ad->onClick = [] { AloneRevive_Moudle::GetModule().WatchAd(); };
   }
   void OnOpen() override {
-    AloneRevive_Moudle::GetModule().OnFall();
+    AloneRevive_Moudle::GetModule().OnOpen();
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
-  void OnClose() override { AloneRevive_Moudle::GetModule().OnOver(); }
+  void OnClose() override { AloneRevive_Moudle::GetModule().OnClose(); }
   void OnFill() override {
-    const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
+    constexpr int revivalPrice = 1003;  // a cell such as "1;2;50"
+    const auto row = CDTMgr::Instance().DT_Global.GetItemByID(revivalPrice);
     const auto price = row ? CellItems(row->sParam1) : std::vector<CellItem>();
     if (price.empty()) return;
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(price[0].id);

@@ -1,4 +1,4 @@
-// What the player has just received, shown in one window.
+// The window that shows what the player has just received.
 #pragma once
 
 #include <functional>
@@ -11,24 +11,25 @@
 enum class AdSituationEnum;
 
 struct CommonRewardItemInfo {
-  int ItemType = 0, ItemId = 0, ItemCount = 0;  // of a hero the type is E_SERVER_ITEM_TYPE_ROLE
+  int ItemType = 0, ItemId = 0, ItemCount = 0;  // a hero has the type E_SERVER_ITEM_TYPE_ROLE
   bool IsHero() const;
 };
 
 using Rewards = std::vector<CommonRewardItemInfo>;
-inline constexpr CommonRewardItemInfo adTickets{1, 12, 2};  // what an ad brings besides
+inline constexpr CommonRewardItemInfo adTickets{1, 12, 2};  // come with each ad: two tickets
 Rewards RewardsOf(const Records<TItemInfo>& items);
 Rewards RewardsOf(const Records<TItemParam>& items);
-Rewards RewardsOf(std::string_view cell);  // "type;id;count|…"; what can't be read is reported and left out
+Rewards RewardsOf(
+    std::string_view cell);  // "type;id;count|…", such as "1;2;50". Entries with errors are logged and left out
 
-// Shows an ad, for which the player gets what he claims. That may come long after he has pressed: the connection may
-// have been lost meanwhile, and something else be chosen.
+// Shows an ad, and calls `claim` if the player has watched it to its end. That may be minutes later: `claim` has to
+// check whether its window is still open and still shows the same thing.
 void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets = false);
 
 class CommonReward_Module : public Module<CommonReward_Module> {
  public:
   struct ModuleData {
-    Rewards ItemList;  // that he has not seen yet
+    Rewards ItemList;  // until the window closes
   };
   static void ShowWindow(const Rewards& items);
 };

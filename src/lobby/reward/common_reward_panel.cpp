@@ -10,7 +10,7 @@
 #include "ui/widgets/button_vok.h"
 #include "view/marl_game_view_mgr.h"
 
-// A hero has the golden frame, and no number as long as there is one of him.
+// A hero has the golden frame. One hero has no number, several do.
 std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward) {
   if (reward.IsHero()) {
     constexpr int gold = 5;

@@ -1,4 +1,4 @@
-// What the window at the end of a run shows.
+// The results of a run, for the window at its end.
 #pragma once
 
 #include <optional>
@@ -7,6 +7,6 @@
 
 struct GameOver_Module {
   static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // of the last run
-  static inline int Count = 0;                                  // tickets for ads that were watched during the run
-  static inline int run = 0;                                    // its number: an ad may end in the next one
+  static inline int Count = 0;                                  // ad tickets that the player got during the run
+  static inline int run = 0;  // the run's number: an ad that ends in the next run doesn't count there
 };

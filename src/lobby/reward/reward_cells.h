@@ -1,4 +1,4 @@
-// Rewards side by side in a window. Each has the frame and the shine of its quality.
+// Shows rewards side by side in a window, each with the frame and the glow of its quality.
 #pragma once
 
 #include <optional>
@@ -13,22 +13,23 @@ struct RewardLook {
   std::string name, number;
   int quality = 0;
 };
-std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward);  // none: the data don't know it
+std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward);  // empty: the tables don't have it
 
-class CommonRewardItem : public Component {  // a cell
+class CommonRewardItem : public Component {  // one reward
  public:
   void Show(const RewardLook& look);
-  void SetEff(int quality);
+  void SetEff(int quality);  // the glow. 1: white, 5: gold
 
  private:
   Child<Image> frame{this, ""}, Icon{this, "Icon"};
   Child<Text> Number{this, "Number"}, Name{this, "Name"};
-  Cells<Node> effects{this, "effect", 5};  // by quality, white to gold
+  Cells<Node> effects{this, "effect", 5};  // by quality, from 1
 };
 
 class RewardCells : public Component {
  public:
-  // As many as there is room for. What the data don't know is reported in these words, and its cell stays empty.
+  // Shows as many as there are cells. An item that the tables don't have is logged as `missing` and its id, and its
+  // cell stays empty.
   void Show(const Rewards& rewards, const char* missing);
 
  private:
