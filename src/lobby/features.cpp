@@ -45,11 +45,11 @@ void SendFirstQueries() {
   AdPopMoudle::GetModule().Refresh();
   SignIn_SevenDayModule::GetModule().Refresh();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  if (!CGameBoot::Instance()->IsSwitching()) {  // or else the next scene asks for what it shows
+  if (!CGameBoot::Instance()->IsSwitching()) {  // while scenes change, the next one requests these
     NPCTask_Module::GetModule().Refresh();
     if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().Refresh();
   }
-  Earnings_Module::GetModule().Refresh();  // when all these have been answered
+  Earnings_Module::GetModule().Refresh();  // it waits until all requests above have ended
 }
 
 void CreateFirstModules() {

@@ -1,5 +1,5 @@
-// What the features of the town do together.
+// What all features of the town do at the start of the client and after each login.
 #pragma once
 
-void SendFirstQueries();    // to the lobby server, after each login
-void CreateFirstModules();  // those that hear the servers from the first window on
+void SendFirstQueries();    // after each login: requests everything that the features show
+void CreateFirstModules();  // modules that listen to the servers from the start

@@ -25,12 +25,12 @@ Routine GlobalTimer::StartGlobalTimer() {
   for (const double begin = Time::Real();;) {
     if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
       const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
-      GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // first: the handler may ask for the next event
+      GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // before the call: the handler may add an event
       try {
         handler();
       } catch (...) { ReportFailure("GlobalTimer"); }
     }
-    // More than one when the game stood still, as on a phone that slept.
+    // Several seconds at once if the game stood still, for instance while the phone slept.
     m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::Real() - begin)) + 1;
     co_await Seconds(1);
   }

@@ -1,5 +1,6 @@
-// Calls back once at a time of the server, outside the battle's logic. The clock is taken from the server's at the
-// start and then counts seconds; one event is handled in each. Main thread.
+// Calls a function at a given server time, for features outside the battle. The timer takes the server's time once,
+// when it is created, and then counts the seconds itself. It calls at most one function in each second. Main thread.
+//   GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, 60, [] { … });
 #pragma once
 
 #include <cstdint>
@@ -9,10 +10,12 @@
 #include "core/framework/pools.h"
 #include "platform/engine/node.h"
 
-// Who asks again under the same id, and not for a repetition, replaces what he asked for before.
+// The ids of the callers. A new event replaces those with the same id, unless it is repeatable: then both stay. Either
+// is called once.
 struct TumeimeiReturnTimerEventArgs {
   static constexpr int EventID = 1;
 };
+// --- nothing here uses these
 struct CageDisappearTimerEventArgs {
   static constexpr int EventID = 2;
 };
@@ -23,8 +26,8 @@ struct CloseLoadingTimerEventArgs {
 class GlobalTimer : public Component {
  public:
   using Handler = std::function<void()>;
-  int64_t GlobalTimeStamp() const { return m_globalTimeStamp; }  // Unix seconds
-  static int64_t GetGlobalTimeStamp();                           // the server's time now
+  int64_t GlobalTimeStamp() const { return m_globalTimeStamp; }  // the timer's own clock, in Unix seconds
+  static int64_t GetGlobalTimeStamp();                           // the server's time now, in Unix seconds
   bool AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable = false);
 
  private:
@@ -37,13 +40,14 @@ class GlobalTimer : public Component {
   void Start() override { Run(StartGlobalTimer()); }
   Routine StartGlobalTimer();
 
-  std::vector<GlobalTimerEvent> GlobalTimerEvents;  // by time, equal times as they came
+  std::vector<GlobalTimerEvent> GlobalTimerEvents;  // by time. Equal times: in the order in which they were added
   int64_t m_globalTimeStamp = 0;
 };
 
-class GlobalTimerSystem : public Singleton<GlobalTimerSystem> {  // ends with its client
+class GlobalTimerSystem : public Singleton<GlobalTimerSystem> {  // is destroyed with the client
  public:
   static GlobalTimerSystem& Instance() { return *GetInstance(); }
+  // False, and an error in the log: the time has passed, or the timer was destroyed.
   bool AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable = false);
   bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable = false);
   GlobalTimer* Timer() const { return globalTimer.Get(); }
