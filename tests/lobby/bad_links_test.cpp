@@ -1,5 +1,6 @@
-// Evenings on bad links: whatever answers are late, lost, refused or damaged, and however the link dies, in the end the
-// player sees what the server has, and has bought nothing twice. Each number is another evening, the same in every run:
+// Evenings with a bad connection: a simulated player does random things, while replies are late, lost, refused or
+// damaged and the connection ends again and again. In the end he must see what the server has, and must have bought
+// nothing twice. Each number is another evening, and always the same one:
 //   BAD_EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=BadLinks.*
 #include <gtest/gtest.h>
 
@@ -63,14 +64,15 @@ class Evening {
       Pass(Draw(30) / 10.0);
     }
     link.delay = server.manners.takes = 0;
-    // What is on its way comes, and what is lost shows, one after the other.
+    // Time for late replies to come and for lost ones to be noticed, one after the other.
     for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) Pass(10);
-    Earnings_Module::GetModule().Refresh();  // a reward that was forgotten twice comes with the next login
+    Earnings_Module::GetModule().Refresh();  // as after a login: requests a reward that was lost twice
     Pass(5);
-    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) Pass(0.1);  // for a hello
+    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i)
+      Pass(0.1);  // a hello to the server may be pending
   }
 
-  // The link dies so many pictures after the last kill.
+  // The connection ends this number of rendered frames after the run's end. -1: it stays.
   void WinARun(int pictures) {
     BeginARun();
     constexpr int beans = 10, gold = 400;
@@ -86,7 +88,7 @@ class Evening {
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->Owns(beans));
   }
 
-  // In a run, alone. The link dies so many pictures after he has fallen.
+  // In a run, alone. The connection ends this number of rendered frames after the window offers a revival.
   void PayForALife(int pictures) {
     constexpr int coins = 2, price = 50;
     const int had = account->Owns(coins);
@@ -110,7 +112,7 @@ class Evening {
 
   void ForgetAReward() { server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
 
-  // What he sees before and after all of it is asked for once more.
+  // Compares what the player sees with the server's state, which all features request once more.
   void ExpectTheTruth() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     const std::string seen = Seen();
@@ -139,7 +141,8 @@ class Evening {
   void Pass(double seconds) {
     for (; seconds > 0; --seconds) {
       player.Pass(std::min(seconds, 1.0));
-      if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) hand.Press("确定");  // try again
+      if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel))
+        hand.Press("确定");  // the question whether to connect again
     }
   }
   void Reconnect() {
@@ -148,7 +151,7 @@ class Evening {
   }
 
   void Spoil() {
-    constexpr int changes = 8;  // the first ones. A list that is refused stays so until the next login
+    constexpr int changes = 8;  // only these may be refused: a refused list is missing until the next login
     const E_MSG_ID some[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
         E_MSG_ID_STORE_DELETE,         E_MSG_ID_CHANGE_ITEM_NUM, E_MSG_ID_BAG_SWAP,      E_MSG_ID_BAG_TIDY,
@@ -164,9 +167,9 @@ class Evening {
     }
   }
 
-  // --- what he does
+  // --- the player
 
-  // He presses again while nothing shows.
+  // He sometimes presses again before he sees a result.
   void Press(const std::function<void()>& press) {
     press();
     for (const double later : {0.3, 0.7}) {
@@ -196,7 +199,7 @@ class Evening {
         const auto offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
-        // Nobody could tell it from one that he has just picked up.
+        // The client couldn't tell it from one that is being picked up.
         if (offer->iItemId == axe && ProtoController::IsAsked(E_MSG_ID_CHANGE_ITEM_NUM)) return;
         return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
@@ -224,7 +227,7 @@ class Evening {
     }
     if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
     PropData one = items[std::size_t(Draw(int(items.size())))];
-    // As long as he sees it there.
+    // Does nothing once the item has left its slot.
     const auto press = [&](const std::function<void(const PropData&)>& use) {
       Press([&] {
         for (const PropData& item : std::vector(bag.GetModuleData()._Item)) {
@@ -250,7 +253,7 @@ class Evening {
     }
   }
   enum { axe = 30301, barrel = 70001, compost = 30205 };
-  std::map<int, int> found, broken;  // things that he has from nowhere else
+  std::map<int, int> found, broken;  // counts of these three items
   static int OnTheGround(int item) {
     int count = 0;
     WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
@@ -261,12 +264,12 @@ class Evening {
     return count;
   }
 
-  // To the level after the one that he sees.
+  // Buys the level after the one that the player sees.
   void Raise(int what, const std::function<void()>& raise) {
     Press([&] {
       wanted[what] = std::max(wanted[what], LevelOf(what) + 1);
       raise();
-      if (Draw(3) == 0) raise();  // the finger trembles
+      if (Draw(3) == 0) raise();  // a double press
     });
   }
   static constexpr int warehouse = 0;
@@ -302,18 +305,18 @@ class Evening {
   }
 
   std::minstd_rand random;
-  int left = -1;  // pictures until the link dies
+  int left = -1;  // rendered frames until the connection ends. Below 0: it stays
   LobbyServer server;
   BadLink link{server};
   LobbyPlayer player;
   Hand hand{[this] { player.Frame(); }};
   LobbyAccount* account = nullptr;
-  std::map<int, int> wanted;  // the highest levels that he has asked for
+  std::map<int, int> wanted;  // the highest level that was requested, of each hero and of the warehouse
 };
 
 }  // namespace
 
-TEST(BadLinks, LeaveHimWithWhatTheServerHas) {
+TEST(BadLinks, ShowTheServersStateInTheEnd) {
   const char* const given = std::getenv("BAD_EVENINGS");
   int first = 1, last = 3;
   if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
@@ -327,7 +330,7 @@ TEST(BadLinks, LeaveHimWithWhatTheServerHas) {
   }
 }
 
-TEST(BadLinks, ARunIsPaidOnceWhereverTheyDie) {
+TEST(BadLinks, CreditARunOnceWheneverTheConnectionEnds) {
   Evening evening(1);
   for (int pictures = 0; pictures < 12; ++pictures) {
     SCOPED_TRACE(pictures);
@@ -336,7 +339,7 @@ TEST(BadLinks, ARunIsPaidOnceWhereverTheyDie) {
   TakeFailures();
 }
 
-TEST(BadLinks, ALifeIsPaidOnceWhereverTheyDie) {
+TEST(BadLinks, ChargeARevivalOnceWheneverTheConnectionEnds) {
   Evening evening(1);
   evening.BeginARun();
   for (int pictures = 0; pictures < 8; ++pictures) {
@@ -346,7 +349,7 @@ TEST(BadLinks, ALifeIsPaidOnceWhereverTheyDie) {
   TakeFailures();
 }
 
-TEST(BadLinks, ARunIsPaidThoughTheServerForgotIt) {
+TEST(BadLinks, CreditARunThoughTheServerForgotTheRequest) {
   Evening evening(1);
   evening.ForgetAReward();
   evening.WinARun(-1);

@@ -1,4 +1,4 @@
-// What he reads when the server does not take his price.
+// The text that the player reads if he can't pay a price.
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
@@ -20,7 +20,7 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
   GiveHero(account, hero);
   Rangeland_Module::GetModule().GetModuleData().usLevel = 1;
   const auto raise = [] {
-    RoleEditing_Module::GetModule().GetModuleData().mayHaveRisen = false;  // he sees what he has
+    RoleEditing_Module::GetModule().GetModuleData().mayHaveRisen = false;  // as after a list of the heroes
     RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1);
   };
   const auto enlarge = [] {
@@ -51,7 +51,7 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
          enlarge();
        }},
   };
-  NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free ones
+  NPCTask_Module::SendReqHHZStoreRefresh(false);  // uses up the free refresh
   Pass(1);
   for (const auto& [what, reads, asks] : cases) {
     asks();

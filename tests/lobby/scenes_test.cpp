@@ -1,4 +1,4 @@
-// What ends with a scene, whatever leads out of it, and what goes on.
+// Which windows close when a scene ends, and which stay.
 #include <gmock/gmock.h>
 
 #include "app/into_town.h"
@@ -21,7 +21,7 @@ struct ScenesTest : LobbyTest {
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  // All that there are, and each kind of question.
+  // Opens all windows, and each kind of question.
   void OpenAll() {
     for (const auto& row : GamePanelList::windowClass()) {
       const bool isQuestion = row.id == WindowID_CommonPopPanel || row.id == WindowID_PopPanelCost;
@@ -42,7 +42,7 @@ struct ScenesTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
+TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
   CGameBoot& boot = *CGameBoot::Instance();
   const struct {
     const char* name;
@@ -69,14 +69,14 @@ TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
       windows.CloseAllWindows();
       Arrive();
-      TakeFailures();             // of windows that had nothing to show
-      server.complaints.clear();  // whoever has logged out goes on here
+      TakeFailures();             // some windows had nothing to show
+      server.complaints.clear();  // the test goes on after a log-out
     }
   }
 }
 
-// The notice that his time is up stays, and so do questions.
-TEST_F(ScenesTest, WhoJoinsAFriendsRoomClosesTheTownsWindowsAlone) {
+// Questions and the windows of the client stay, such as the notice that the player's time is up.
+TEST_F(ScenesTest, ClosesOnlyTheTownsWindowsWhenThePlayerJoinsARoom) {
   CGameBoot::Instance()->EnterToLobby();
   Arrive();
   OpenAll();
@@ -87,20 +87,20 @@ TEST_F(ScenesTest, WhoJoinsAFriendsRoomClosesTheTownsWindowsAlone) {
   TakeFailures();
 }
 
-TEST_F(ScenesTest, TheTownHasItsWindowWhoeverCalls) {
+TEST_F(ScenesTest, OpensTheTownsWindowAfterEachSceneChange) {
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 2; ++round) {
     boot.EnterToLobby();
     Arrive();
     EXPECT_TRUE(IsOpen(WindowID_Lobby));
     boot.EnterToBattle();
-    boot.EnterToLobby();  // under way already
+    boot.EnterToLobby();  // while the scene changes
     Arrive();
     EXPECT_TRUE(IsOpen(WindowID_Lobby) && !IsOpen(WindowID_Battle));
   }
 }
 
-TEST_F(ScenesTest, WhatTheTownGivesDuringARunIsSeenAtHome) {
+TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   CGameBoot::Instance()->EnterToBattle();
   Arrive();
   constexpr int bread = 30101, axe = 30301;

@@ -1,4 +1,4 @@
-// Phones and tablets of all shapes, with as many pixels as they like.
+// Windows and touches on screens of different shapes and sizes.
 #include <gmock/gmock.h>
 
 #include "app/lobby/mail.h"
@@ -35,7 +35,7 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, Lobby
   void ExpectToFollow(const char* text, Vector2 finger) {
     Node& thing = hand.Find(text);
     hand.Put(thing);
-    hand.Move(finger);  // at first it only trembles
+    hand.Move(finger);  // the drag begins here
     const Vector2 before = Seen(thing.World().position);
     hand.Move(finger);
     ExpectAt(thing, before + finger);
@@ -52,21 +52,21 @@ INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
                            return std::to_string(screen.param.width) + "x" + std::to_string(screen.param.height);
                          });
 
-TEST_P(OnAnyScreen, AWindowFillsIt) {
+TEST_P(OnAnyScreen, WindowFillsTheScreen) {
   const Node& window = Open(PanelType::WindowID_Mail).Child("offset");
   const Node& screen = *Node::Find("UIRoot");
   EXPECT_TRUE(PlaceOf(window).LiesWithin(PlaceOf(screen)));
   EXPECT_TRUE(PlaceOf(screen).LiesWithin(PlaceOf(window)));
 }
 
-TEST_P(OnAnyScreen, TheHeroesToChooseFromStandBeforeABackgroundOfItsSize) {
+TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceFillsTheScreen) {
   SelectInitRoleMgr::Build();
   const Place background = PlaceOf(*Node::Find("RoleSelectManager/BG")), screen = PlaceOf(*Node::Find("UIRoot"));
   EXPECT_TRUE(background.LiesWithin(screen));
   EXPECT_TRUE(screen.LiesWithin(background));
 }
 
-TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
+TEST_P(OnAnyScreen, ListFollowsTheFinger) {
   for (int i = 0; i < 20; ++i) {
     const auto mail = Make<TMailData>();
     mail->sTitle = std::to_string(i);
@@ -79,7 +79,7 @@ TEST_P(OnAnyScreen, AListStaysUnderTheFinger) {
   ExpectToFollow("5", {0, 100});
 }
 
-TEST_P(OnAnyScreen, WhatHeDragsInTheBagStaysUnderHisFinger) {
+TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
   constexpr int bread = 30101;
   const auto lies = server.Account(77).bag[6] = Make<TBagSlot>();
   lies->usIndex = 6;
@@ -90,10 +90,10 @@ TEST_P(OnAnyScreen, WhatHeDragsInTheBagStaysUnderHisFinger) {
   ExpectToFollow("55", {100, 60});
 }
 
-TEST_P(OnAnyScreen, TheStickStandsUnderTheThumbAndFollowsIt) {
+TEST_P(OnAnyScreen, StickFollowsTheThumb) {
   player.EnterTown();
   Node& stick = Open(PanelType::WindowID_Lobby).Below<QVJoyStick>().front()->GetNode();
-  Pass(4);  // the town is seen
+  Pass(4);  // until the town is visible
   const Node& knob = stick.Child("offset/ImgTouch");
   const auto ring = [&] { return PlaceOf(stick.Child("offset/ImgBg")); };
   EXPECT_TRUE(ring().LiesWithin(PlaceOf(*Node::Find("UIRoot"))));

@@ -1,4 +1,4 @@
-// All windows that there are, whatever they show.
+// All windows of the client, also with nothing to show.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -32,7 +32,7 @@ class AllWindowsTest : public UiTest {
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
     Frame(0);
   }
-  // Who is asked reads what, beside the two buttons.
+  // A window with the buttons "确定" and "取消" must also have a text that says what it asks.
   static void ExpectNoEmptyQuestion(const Node& window) {
     for (const Button* const button : window.Below<Button>(true)) {
       const Node& question = *button->GetNode().Parent();
@@ -43,7 +43,7 @@ class AllWindowsTest : public UiTest {
       if (words.contains("确定") && words.contains("取消")) EXPECT_GT(words.size(), 2u) << window.name;
     }
   }
-  // All that it wants to hear.
+  // Sends the window all notifications that it listens to, without their data.
   void TellWithoutBody(const char* window) {
     const std::vector<std::string> names = CUIFrame::Instance().GetControl(window)->GetNotifyStr();
     for (const std::string& name : names) {
@@ -55,7 +55,7 @@ class AllWindowsTest : public UiTest {
 
 }  // namespace
 
-// Also when what they show has gone.
+// Also after all modules have lost their data.
 TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
   ErrorLog errors;
   int opened = 0;
@@ -77,7 +77,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
             << row.ClassName << " cannot move " << list->GetNode().name;
       }
       TellWithoutBody(row.ClassName);
-      errors.Take(), TakeFailures();  // it may say so
+      errors.Take(), TakeFailures();  // errors in the log are allowed
       ModuleBase::ForgetAll();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) Frame(0.02);
@@ -87,14 +87,14 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
   }
   EXPECT_GT(opened, 3);
-  for (int i = 0; i < 20 * opened; ++i) Frame(27);  // they are destroyed one after the other
+  for (int i = 0; i < 20 * opened; ++i) Frame(27);  // closed windows are destroyed one after the other
   for (const char* const layer : {"UIRoot", "PanelTop"}) {
     for (const auto& left : Node::Find(layer)->Children()) ADD_FAILURE() << left->name << " is still there";
   }
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
-TEST_F(AllWindowsTest, AButtonGlimmersUntilANewPlayerHasPressedIt) {
+TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
   ListEffects();
   using Steps = N::Mode_BattleGuide;
   panels.ShowWindow(PanelType::WindowID_BattleGuide);
@@ -108,7 +108,7 @@ TEST_F(AllWindowsTest, AButtonGlimmersUntilANewPlayerHasPressedIt) {
   EXPECT_TRUE(glimmers(Steps::Step_Finish, 2));
 }
 
-TEST_F(AllWindowsTest, WhatTheClientDoesIsTakenDownInItsOrder) {
+TEST_F(AllWindowsTest, RecorderListsActionsInTheirOrder) {
   Recorder recorder;
   Recorder::RecordPosts();
   Recorder::Take();

@@ -1,4 +1,4 @@
-// A hero who fell alone, and what he pays for another life.
+// The window that offers to revive a hero who died alone.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -29,16 +29,16 @@ struct ReviveTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
+TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
   account.balances[2] = 120;
   Fall();
   EXPECT_TRUE(GameMgr::PauseGame());
   server.silent = true;
   for (int i = 0; i < 3; ++i) hand.Press("50");
-  hand.Press("放弃");  // too late
+  hand.Press("放弃");  // ignored while the request is pending
   EXPECT_TRUE(IsOpen());
   server.silent = false;
-  Pass(16);  // nobody has answered
+  Pass(16);  // no reply comes
   server.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   hand.Press("50");
   Frames();
@@ -51,7 +51,7 @@ TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
   EXPECT_EQ(account.balances[2], before - 50);
 }
 
-TEST_F(ReviveTest, ASlowServerIsAskedOnce) {
+TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
   Fall();
   std::vector<Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_REBIRTH, [&](LobbyClient& client, const TMsgReqRebirth&) { asked.push_back(&client); });
@@ -64,7 +64,7 @@ TEST_F(ReviveTest, ASlowServerIsAskedOnce) {
   EXPECT_FALSE(IsOpen());
 }
 
-TEST_F(ReviveTest, AnOldQuestionThatIsGivenUpFreesNoButton) {
+TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   account.balances[2] = 120;
   Fall();
   server.silent = true;
@@ -73,7 +73,7 @@ TEST_F(ReviveTest, AnOldQuestionThatIsGivenUpFreesNoButton) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
   Fall();
   hand.Press("50");
-  Pass(5);  // the first one counts as lost
+  Pass(5);  // the first request ends as lost
   server.silent = false;
   hand.Press("50");
   Frames();
@@ -81,7 +81,7 @@ TEST_F(ReviveTest, AnOldQuestionThatIsGivenUpFreesNoButton) {
   EXPECT_TRUE(IsOpen());
 }
 
-TEST_F(ReviveTest, AnAdBringsHimBackForNothing) {
+TEST_F(ReviveTest, TakesNoCoinsForAnAd) {
   account.balances[2] = 60;
   Fall();
   hand.Press("看广告复活");
@@ -90,7 +90,7 @@ TEST_F(ReviveTest, AnAdBringsHimBackForNothing) {
   EXPECT_EQ(account.balances[2], 60);
 }
 
-TEST_F(ReviveTest, OneAdIsEnoughThoughItsAnswerWasLost) {
+TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
   Fall();
   server.losesAnswers = true;
   hand.Press("看广告复活");

@@ -1,4 +1,4 @@
-// The warehouse in a player's hands, against the lobby server.
+// The warehouse, as a player uses it, with the lobby server.
 #include <gmock/gmock.h>
 
 #include "app/into_town.h"
@@ -47,7 +47,7 @@ struct WareHouseAfterLogin : LobbyTest {
 
 }  // namespace
 
-TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
+TEST_F(WareHouseTest, ShowsItsItemsAndBuysTheNextLevel) {
   for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
   Open(PanelType::WindowID_WareHouse);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"鸡蛋", "小麦种子", "小麦", "15/20", "0/500", "扩展仓库容量到:40"}));
@@ -70,7 +70,7 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
 
-TEST_F(WareHouseTest, AllThatLiesThereIsOnTheScreen) {
+TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
   for (const TItem& item : DataTableMgr::Instance().GetAllItem()) {
     if (item.iWarehouseSort > 0) account.store[item.iID] = 1;
   }
@@ -83,7 +83,7 @@ TEST_F(WareHouseTest, AllThatLiesThereIsOnTheScreen) {
   ExpectInReach(window, boxes);
 }
 
-TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
+TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   constexpr int kinds = 60;
   std::string rows = "[Item]\niID iWarehouseSort\n";
   for (int kind = 0; kind < 2 * kinds; ++kind) {
@@ -102,7 +102,7 @@ TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
     EXPECT_TRUE(isSeen(box));
     Node& thing = box->Btn->GetNode();
     hand.Put(thing);
-    hand.Move({5, 5});  // it trembles
+    hand.Move({5, 5});  // a finger is never quite still
     Frames(60);
     hand.Lift();
     EXPECT_TRUE(isOpen());
@@ -122,8 +122,8 @@ TEST_F(WareHouseTest, AFingerMovesALongListAndStillOpensWhatItPresses) {
   EXPECT_TRUE(isAtItsTop());
 }
 
-// He loses neither a crop nor a bean. Only what he has watched an ad for can't wait.
-TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
+// The player loses neither crops nor beans. Only what he has watched an ad for comes without room.
+TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
   account.store = {{seed, 2}, {timber, 37}};
@@ -174,17 +174,17 @@ TEST_F(WareHouseTest, WhatFindsNoRoomWaitsForTheNextLevel) {
   EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
 }
 
-TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeHasSeenHis) {
+TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   account.storeLevel = 2;
   account.store = {{timber, 20}};
   server.Change(account, {{coins, 10'000}});
-  server.Forget(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // its answer takes its time
+  server.Forget(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // no reply comes
   Open(PanelType::WindowID_WareHouse);
   hand.Press("扩建");
   Frames();
   EXPECT_EQ(account.storeLevel, 2);
   Open(PanelType::WindowID_WareHouse);
-  hand.Press("扩建");  // in the moment in which it comes
+  hand.Press("扩建");  // in the frame in which the list comes
   Frames();
   EXPECT_EQ(account.storeLevel, 2);
   Pass(1);
@@ -193,25 +193,25 @@ TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeHasSeenHis) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-TEST_F(WareHouseTest, APressAsksForTheListThatWasRefusedMeanwhile) {
+TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
   account.store = {{timber, 1000}};
   server.Change(account, {{coins, 100'000}});
   App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Pass(2);
-  for (const int level : {1, 2}) {  // the first press shows him the price
+  for (const int level : {1, 2}) {  // the first press only requests the list
     hand.Press("扩建");
     Pass(2);
     EXPECT_EQ(account.storeLevel, level);
   }
 }
 
-TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeCanHaveReadItsPrice) {
+TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   account.store = {{timber, 20}};
   server.Change(account, {{coins, 10'000}});
   Open(PanelType::WindowID_WareHouse);
-  for (int press = 0; press < 3; ++press) {  // nothing has shown after the first one
+  for (int press = 0; press < 3; ++press) {
     hand.Press("扩建");
     Frames();
   }
@@ -222,8 +222,8 @@ TEST_F(WareHouseTest, NoLevelIsBoughtBeforeHeCanHaveReadItsPrice) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-// It may find his press and the answer in one picture.
-TEST_F(WareHouseTest, NoLevelIsBoughtInTheMomentInWhichTheLastOneComes) {
+// The press and the reply may come in the same rendered frame.
+TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
   account.store = {{timber, 1000}};
   server.Change(account, {{coins, 100'000}});
   Open(PanelType::WindowID_WareHouse);
@@ -242,7 +242,7 @@ TEST_F(WareHouseTest, NoLevelIsBoughtInTheMomentInWhichTheLastOneComes) {
   }
 }
 
-TEST_F(WareHouseAfterLogin, AListThatWasRefusedIsAskedForWhenHeLooks) {
+TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   const std::pair<const char*, std::function<void()>> looks[] = {
       {"小麦", [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse); }},
       {"小麦种子", [] { X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0}); }},
@@ -250,7 +250,7 @@ TEST_F(WareHouseAfterLogin, AListThatWasRefusedIsAskedForWhenHeLooks) {
   for (const auto& [thing, look] : looks) {
     WareHouse_Module::GetModule().GetModuleData() = {};
     server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-    server.Drop();  // he logs in again
+    server.Drop();  // the client logs in again
     Pass(3);
     EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
     look();
@@ -259,8 +259,8 @@ TEST_F(WareHouseAfterLogin, AListThatWasRefusedIsAskedForWhenHeLooks) {
   }
 }
 
-// Nobody could tell whether it was counted.
-TEST_F(WareHouseAfterLogin, AnAdsGiftComesOnceThoughTheListWasRefused) {
+// Without the list, the client couldn't tell whether the server has credited the item.
+TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   WareHouse_Module::GetModule().GetModuleData() = {};
   server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
   server.Drop();
@@ -270,7 +270,7 @@ TEST_F(WareHouseAfterLogin, AnAdsGiftComesOnceThoughTheListWasRefused) {
   EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
 }
 
-TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
+TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
   player.EnterTown();
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
   account.store[seed] = 3;
@@ -290,7 +290,7 @@ TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
   }
 }
 
-TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
+TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   player.EnterTown();
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
   for (const int item : {seed, wheat, egg}) account.store[item] = 3;

@@ -1,4 +1,4 @@
-// The workshops and the weapon rack of the town in a player's hands, against the lobby server.
+// The workshops and the weapon rack of the town, as a player uses them, with the lobby server.
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
@@ -68,7 +68,7 @@ struct WorkshopTest : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Pass(4);
   }
-  void ComeAnew() {  // after another login
+  void ComeAnew() {  // as after another login
     ModuleBase::ForgetAll(true);
     Login_Module::Uin = account.uin;
     RoleEditing_Module::GetModule().Refresh();
@@ -105,7 +105,7 @@ struct WorkshopTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
+TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   Use(carpenter);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press("升级");  // he can't pay
@@ -137,7 +137,7 @@ TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
   EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
 }
 
-TEST_F(WorkshopTest, EachFormulaOfEachLevelCanBePressed) {
+TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
   Own(coins, 50);
   Raise(kitchen);
   Use(kitchen);
@@ -154,8 +154,8 @@ TEST_F(WorkshopTest, EachFormulaOfEachLevelCanBePressed) {
   ExpectInReach(list, list.Below<CButtonVok>());
 }
 
-// He takes nothing out of the warehouse himself.
-TEST_F(WorkshopTest, WhatHeGetsIsWhereHeCanUseIt) {
+// The player can't take items out of the warehouse, so what the hero uses has to come into the bag.
+TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
   constexpr int porridge = 5101, axe = 30301;
   Own(coins, 50);
   Own(wheat, 2);
@@ -177,7 +177,7 @@ TEST_F(WorkshopTest, WhatHeGetsIsWhereHeCanUseIt) {
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(axe), 1);
 }
 
-TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
+TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
   Own(coins, 60);
   Own(wheat, 5);
   Raise(kitchen);
@@ -188,8 +188,8 @@ TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
   EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, 5101));
 }
 
-// The server would take the second press for an order of the weapon.
-TEST_F(WorkshopTest, WhoseAnswerWasLostBuysNoWeaponByUnlockingItAgain) {
+// Unlocking and buying are the same request. After the first has unlocked the formula, a second one would buy a weapon.
+TEST_F(WorkshopTest, BuysNoWeaponByASecondUnlockAfterALostReply) {
   Own(timber, 20);
   Own(coins, 500);
   Raise(smithy);
@@ -206,7 +206,7 @@ TEST_F(WorkshopTest, WhoseAnswerWasLostBuysNoWeaponByUnlockingItAgain) {
   EXPECT_LT(account.Owns(coins), had);
 }
 
-TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
+TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   Own(coins, 60);
   Raise(smithy);
   Use(smithy);
@@ -222,7 +222,7 @@ TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
   EXPECT_THAT(hand.Read(), Not(Contains("墨家小飞好感度达到2级")));
 }
 
-TEST_F(WorkshopTest, WhatHeHasUnlockedStaysHisWhileItsPersonIsAway) {
+TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   Own(coins, 500);
   Own(timber, 20);
   Raise(smithy);
@@ -255,7 +255,7 @@ struct RackTest : WorkshopTest {
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
-  // Presses as often as it takes, and tells for how long.
+  // Starts a run. Presses the button as often as needed, and returns the seconds that it took.
   double SetOut() {
     double waited = 0;
     for (; CGameBoot::IsLobbyState() && waited < 100; waited += 0.1) {
@@ -268,7 +268,7 @@ struct RackTest : WorkshopTest {
   }
 };
 
-TEST_F(RackTest, AForgedWeaponLiesThereUntilTheServerGivesIt) {
+TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(OnTheGround(), IsEmpty());  // a formula alone is no weapon
   Forge();
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
@@ -282,8 +282,8 @@ TEST_F(RackTest, AForgedWeaponLiesThereUntilTheServerGivesIt) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
-// Else the server would hear from his next change that he has it no more.
-TEST_F(RackTest, AWeaponGivenWithoutAnAnswerIsHisAllTheSame) {
+// Otherwise the next report of the hero's weapons would lack it, and the server would remove it.
+TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   Forge();
   server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
   Use("50031");
@@ -292,7 +292,7 @@ TEST_F(RackTest, AWeaponGivenWithoutAnAnswerIsHisAllTheSame) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
-TEST_F(RackTest, WhatHeGivesUpLiesOnTheRackAlone) {
+TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
   Forge();
   Forge();
   Use("50031");
@@ -303,11 +303,11 @@ TEST_F(RackTest, WhatHeGivesUpLiesOnTheRackAlone) {
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
 
-TEST_F(RackTest, BarAndRackAreAsHeLeftThem) {
+TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
   for (int i = 0; i < 3; ++i) Forge();
   Use("50031");
   WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);
-  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // his blade
+  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // the blade
   Pass(0.5);
   Use("50032");
   ASSERT_THAT(Bar(), ElementsAre(gun, gun));
@@ -319,7 +319,7 @@ TEST_F(RackTest, BarAndRackAreAsHeLeftThem) {
   }
 }
 
-TEST_F(RackTest, IsEmptyWhileHeVisitsAFriend) {
+TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
   constexpr int friendly = 78;
   MakeFriends(server, 77, friendly);
   Forge();
@@ -333,7 +333,7 @@ TEST_F(RackTest, IsEmptyWhileHeVisitsAFriend) {
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
 }
 
-TEST_F(RackTest, HeTakesItIntoARun) {
+TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
   Forge();
   Use("50031");
   hand.Press("开始战斗");
@@ -341,10 +341,10 @@ TEST_F(RackTest, HeTakesItIntoARun) {
   Pass(1);
   EXPECT_THAT(Bar(), testing::UnorderedElementsAre(gun, blade));
   Come();
-  EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
+  EXPECT_THAT(Bar(), ElementsAre(blade));  // the gun stayed in the run
 }
 
-TEST_F(RackTest, HeTakesBothOfAKindIntoARun) {
+TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
   account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, blade}};
   Come();
   Use("50031");
@@ -353,7 +353,7 @@ TEST_F(RackTest, HeTakesBothOfAKindIntoARun) {
   EXPECT_THAT(Bar(), ElementsAre(blade, blade));
 }
 
-TEST_F(RackTest, WhoSetsOutRightAfterTakingItHasIt) {
+TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   Forge();
   server.manners.takes = 6;
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
@@ -366,8 +366,8 @@ TEST_F(RackTest, WhoSetsOutRightAfterTakingItHasIt) {
   EXPECT_THAT(Bar(), ElementsAre(blade));
 }
 
-// The server has given it, and nobody hears of it.
-TEST_F(RackTest, WhoseAnswerStaysAwaySetsOutWithoutItAndFindsItAtHome) {
+// The server has given the weapon, but the client doesn't know it.
+TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   Forge();
   server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
   server.Forget(E_MSG_ID_QUERY_WEAPON_INFO);
@@ -379,15 +379,15 @@ TEST_F(RackTest, WhoseAnswerStaysAwaySetsOutWithoutItAndFindsItAtHome) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
-TEST_F(RackTest, WhoseWeaponsCannotChangeSetsOutAllTheSame) {
+TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
   WorldMgr::Get()->RemoveEntity(*WorldMgr::Get()->EntHost());
   WeaponPlatform_Module::GetModule().OnHeroChange();
   EXPECT_LT(SetOut(), 1);
   EXPECT_THAT(TakeFailures(), ElementsAre("weapons: 【武器台】无法获得主角角色"));
 }
 
-// In each picture after the loss: who has no connection waits for nothing.
-TEST_F(RackTest, WhoseLinkDiesBeforeARunFindsAtHomeWhatHeTook) {
+// Tries each rendered frame after the loss. Without a connection, the run doesn't wait for a reply.
+TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   for (int pictures = 0; pictures < 6; ++pictures) {
     SCOPED_TRACE(pictures);
     account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
@@ -407,8 +407,8 @@ TEST_F(RackTest, WhoseLinkDiesBeforeARunFindsAtHomeWhatHeTook) {
   }
 }
 
-// It knows nothing of the weapon with which a new player begins, and would take that hand for a free one.
-TEST_F(RackTest, NoneIsLostWhenHeTakesTwoRightAfterTheLogin) {
+// The server doesn't know the weapon with which a new player begins, and would take its slot for a free one.
+TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
   GiveHero(account, 1101);
   account.Keeps<TownWeapons>() = {.bar = {}, .rack = {0, gun, bow}};
   ComeAnew();
@@ -420,7 +420,7 @@ TEST_F(RackTest, NoneIsLostWhenHeTakesTwoRightAfterTheLogin) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-TEST_F(RackTest, WhatHeIsGivenRightAfterTheLoginIsToldAgainWhenRefused) {
+TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
   GiveHero(account, 1101);
   account.Keeps<TownWeapons>() = {};
   ComeAnew();
@@ -430,7 +430,7 @@ TEST_F(RackTest, WhatHeIsGivenRightAfterTheLoginIsToldAgainWhenRefused) {
   EXPECT_THAT(account.Keeps<TownWeapons>().bar, ElementsAre(bow, blade));
 }
 
-TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
+TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   Forge();
   Use("50031");
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
@@ -446,7 +446,7 @@ TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
-TEST_F(RackTest, AFullRackTakesNoMore) {
+TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
   for (int i = 0; i < 4; ++i) Forge();
   EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
   const int money = account.Owns(coins);
@@ -457,7 +457,7 @@ TEST_F(RackTest, AFullRackTakesNoMore) {
   EXPECT_EQ(account.Owns(coins), money);
 }
 
-TEST_F(RackTest, WhatHeAskedForComesWithHimWhereverHeIsByThen) {
+TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
   Forge();
   Forge();
   const auto askAndLeave = [&](const char* place, void (CGameBoot::*leave)(CGameBoot::Action)) {
@@ -472,8 +472,8 @@ TEST_F(RackTest, WhatHeAskedForComesWithHimWhereverHeIsByThen) {
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
 
-// What the server has given, while nobody heard of it.
-TEST_F(RackTest, IsRightAgainAfterALostConnection) {
+// The server has forged and given weapons, but the replies were lost.
+TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
   const auto lose = [&](const std::function<void()>& answer) {
     server.losesAnswers = true;
     answer();
@@ -491,14 +491,14 @@ TEST_F(RackTest, IsRightAgainAfterALostConnection) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
-TEST_F(RackTest, TheSecondOfTwoIsHisThoughItsAnswerIsLost) {
+TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   for (const bool hasArrived : {true, false}) {
     account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     Pass(1);
     rack.SendWeaponPlatPickReq(1);
-    Frame();  // he has the first one, but the server has not heard of it
+    Frame();  // the hero has the first weapon, but the report is still to come
     (hasArrived ? server.losesAnswers : server.silent) = true;
     rack.SendWeaponPlatPickReq(2);
     Pass(0.5);
@@ -513,8 +513,8 @@ TEST_F(RackTest, TheSecondOfTwoIsHisThoughItsAnswerIsLost) {
   }
 }
 
-// He has a new one before the server hears of it: a list from before that is no news.
-TEST_F(RackTest, AListThatIsOlderThanHisHandDisarmsNobody) {
+// The hero has a new weapon, but the report about it is lost. So the server's list is older than his weapons.
+TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   Pass(1);
@@ -526,7 +526,7 @@ TEST_F(RackTest, AListThatIsOlderThanHisHandDisarmsNobody) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-TEST_F(RackTest, WhatIsGivenLateComesWithHisOtherWeapons) {
+TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
   account.Keeps<TownWeapons>() = {.bar = {bow}, .rack = {0, gun}};
   WeaponPlatform_Module::GetModule().Refresh();
   Pass(1);
@@ -538,7 +538,7 @@ TEST_F(RackTest, WhatIsGivenLateComesWithHisOtherWeapons) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-TEST_F(RackTest, WhatAnotherDeviceHasChangedIsNotToldAway) {
+TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
   server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   Pass(1);
@@ -551,7 +551,7 @@ TEST_F(RackTest, WhatAnotherDeviceHasChangedIsNotToldAway) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-TEST_F(RackTest, WhoIsRefusedKeepsHisWeaponsAndSaysSoOnceMore) {
+TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
   int heard = 0;
   server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [&](LobbyClient& client, const TMsgReqUpdateWeaponSlot&) {
     ++heard;
@@ -567,8 +567,8 @@ TEST_F(RackTest, WhoIsRefusedKeepsHisWeaponsAndSaysSoOnceMore) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-// The run has left nothing at home, as far as the server knows.
-TEST_F(RackTest, WhatIsGivenAfterAShortRunIsHis) {
+// For the server, the hero has taken all his weapons into the run.
+TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   Forge();
   server.manners.takes = 6;
   Use("50031");
@@ -581,8 +581,8 @@ TEST_F(RackTest, WhatIsGivenAfterAShortRunIsHis) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-// In each picture of the way into a run: he has left the town, and the run is not counted yet.
-TEST_F(RackTest, WhatIsGivenWhileARunLoadsIsHis) {
+// Tries each rendered frame between the town and the run.
+TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
   for (int pictures = 0; pictures < 8; ++pictures) {
     SCOPED_TRACE(pictures);
     account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
@@ -606,8 +606,8 @@ TEST_F(RackTest, WhatIsGivenWhileARunLoadsIsHis) {
   }
 }
 
-// The second one takes the first one's place in his hand, and that lies on the rack again.
-TEST_F(RackTest, OfTwoThatAreGivenWhileARunLoadsNoneIsThereTwice) {
+// The second weapon replaces the first one, which lies on the rack again.
+TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
   account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
   player.EnterTown();
   Pass(1);
@@ -624,7 +624,7 @@ TEST_F(RackTest, OfTwoThatAreGivenWhileARunLoadsNoneIsThereTwice) {
   EXPECT_EQ(std::ranges::count(Bar(), +gun) + std::ranges::count(Rack(), +gun), 1);
 }
 
-TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
+TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
   account.Keeps<TownWeapons>() = {.bar = {gun, blade}, .rack = {0, bow}};
   player.EnterTown();
   Pass(1);
@@ -639,7 +639,7 @@ TEST_F(RackTest, WhoTakesHisOldWeaponBackHasItThoughItsAnswerIsLost) {
   EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
 }
 
-TEST_F(WorkshopTest, OneOfAnUnknownLevelShowsNothingOfTheOneBefore) {
+TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
   ErrorLog errors;
   Use(carpenter);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
@@ -654,7 +654,7 @@ TEST_F(WorkshopTest, OneOfAnUnknownLevelShowsNothingOfTheOneBefore) {
   EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));
 }
 
-TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
+TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
     reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};
@@ -670,7 +670,7 @@ TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   EXPECT_THAT(Bar(), ElementsAre(gun, bow));
   EXPECT_THAT(OnTheGround(), ElementsAre(bow));
 
-  // A weapon for a place that does not exist, and an item that nobody knows.
+  // A weapon for a slot that doesn't exist, and an unknown item.
   server.On(E_MSG_ID_WORKSHOP_MERGER, [](LobbyClient& client, const TMsgReqWorkshopMerger& request) {
     const auto reply = Make<TMsgResWorkshopMerger>();
     reply->shType = request.shType;
@@ -687,8 +687,8 @@ TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   EXPECT_THAT(OnTheGround(), ElementsAre(bow));
 }
 
-// The logic works beside the pictures, or among them.
-TEST(RackThreads, MakeNoDifferenceToWhatHeCarries) {
+// The logic core has a thread of its own or shares one.
+TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     LobbyServer server;
     ListAnswers(server);
