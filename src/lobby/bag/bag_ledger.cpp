@@ -107,9 +107,10 @@ int BagLedger::Left(const PropData& stack) const {
   const ItemKey item(stack.IiD, stack.UID);
   const auto found = balances.find(item);
   const int balance = found == balances.end() ? 0 : found->second;
-  // Above 0, and not to be explained by items that come in: their removal is confirmed, but they are still in the list.
+  // A balance above 0 that no incoming item explains: the server has confirmed a removal, but the bag still shows the
+  // items.
   int left = stack.Numebr - std::max(balance - PendingCount(item, false), 0);
-  int gone = std::max(-balance, 0);  // they have left the list already, so they must not be subtracted once more
+  int gone = std::max(-balance, 0);  // these have left the bag already, so they aren't subtracted again
   for (const auto& change : changes) {
     if (!change->TakesOut() || KeyOf(*change) != item) continue;
     const int seen = std::min(gone, change->item.Numebr);

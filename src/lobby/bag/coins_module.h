@@ -16,8 +16,8 @@ class Player_Module : public Module<Player_Module> {
   uint32_t GetCoinNumById(int itemId);     // 0, and an error in the log, if the item is no currency
   uint32_t GetCoinNum(CoinType coinType);  // the same for gold coins, which have no balance
   static const char* CoinName(CoinType coinType);
-  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum,
-                       bool popTips);  // popTips: the player reads it if he has too few
+  // popTips: the player reads a tip if he has too few.
+  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips);
 
  private:
   void OnCreate() override;

@@ -21,7 +21,7 @@ struct Tip {
   bool hasOwnLines = false;  // the text has its line breaks. Otherwise it is cut into lines of equal length
 };
 
-// Some rows have a text for tips, with line breaks and other escapes such as "\\n". If an escape is wrong, the text is
+// Some rows have a text for tips, with line breaks and other escapes such as "\n". If an escape is wrong, the text is
 // shown as it stands in the table.
 Tip TipOrText(std::string_view name, std::string_view forTips, std::string_view otherwise) {
   if (forTips.empty()) return {std::string(name), std::string(otherwise)};
@@ -59,7 +59,8 @@ class ItemTips_Panel : public CPanelBase {
 
 auto& Data() { return ItemTips_Module::GetModule().GetModuleData(); }
 
-// Logs an error if the table has no such row. The log's names of the record and its id are given.
+// `bean` and `id` name the record and its id in the error if there is no such row. Id 0 is no error: there was no tip
+// yet.
 template <class T, class Describe>
 std::optional<Tip> DescribeRow(Row<T> row, const char* bean, const char* id, Describe describe) {
   if (row) return describe(*row);

@@ -43,8 +43,8 @@ bool AloneRevive_Moudle::CanRequest() { return !IsWaiting() && !GetModuleData().
 
 static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
 
-// If the reply to an earlier payment was lost, the balance shows whether the server has taken the coins. An exclusive
-// turn begins only after the next login, which brings the new balance.
+// If the reply to an earlier payment was lost, the balance shows whether the server has taken the coins. After a lost
+// connection, the exclusive turn waits for the next login, which brings the new balance.
 void AloneRevive_Moudle::Pay() {
   if (!CanRequest()) return;
   if (GetModuleData().coinsBefore == 0) return SendReqRebirth(ReviveType::LumoCoin);

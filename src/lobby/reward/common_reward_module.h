@@ -19,8 +19,8 @@ using Rewards = std::vector<CommonRewardItemInfo>;
 inline constexpr CommonRewardItemInfo adTickets{1, 12, 2};  // come with each ad: two tickets
 Rewards RewardsOf(const Records<TItemInfo>& items);
 Rewards RewardsOf(const Records<TItemParam>& items);
-Rewards RewardsOf(
-    std::string_view cell);  // "type;id;count|…", such as "1;2;50". Entries with errors are logged and left out
+// Of a cell "type;id;count|…", such as "1;2;50". Entries with errors are logged and left out.
+Rewards RewardsOf(std::string_view cell);
 
 // Shows an ad, and calls `claim` if the player has watched it to its end. That may be minutes later: `claim` has to
 // check whether its window is still open and still shows the same thing.

@@ -52,7 +52,7 @@ void WareHouse_Expansion::Reset(int level) {
       Diagnostic::Error("WareHouse_Expansion item error:{0}", id);
       continue;
     }
-    CostItem.Add().Init(*item, std::min(need, WS_Item::Owned(*item)), need);
+    CostItem.Add().Init(*item, std::min(need, WS_Item::Owned(*item)), need);  // never more than needed: "500/500"
   }
   Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);
 }
@@ -142,6 +142,7 @@ void WareHouse_Panel::ResetCapacity() {
   const float share = row->iCapacity > 0 ? float(data.UsedCapacity) / float(row->iCapacity) : 0;
   CapacityBar->SetFill(share);
   constexpr Color roomy{0.22f, 0.86f, 0.5f}, half{0.96f, 0.84f, 0.35f}, full{0.96f, 0.38f, 0.38f};
+  // `share` is not scaled to each half, so the colour jumps when the warehouse is half full.
   CapacityBar->color = share < 0.5f ? Mix(roomy, half, share) : Mix(half, full, share);
 }
 

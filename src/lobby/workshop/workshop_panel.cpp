@@ -195,7 +195,7 @@ void WS_FormulaDetailsPage::ShowConditions(const TFormula& formula) {
   const auto conditions = Shops().ConditionsOf(formula);
   for (std::size_t i = 0; i < Text_conditions.size(); ++i) {
     Text &what = Text_conditions[i], &progress = Text_conditions_progress[i];
-    const bool isUsed = i < conditions.size() && conditions[i].level >= 1;
+    const bool isUsed = i < conditions.size() && conditions[i].level >= 1;  // level 0 needs nothing
     for (Text* const line : {&what, &progress}) line->GetNode().SetActive(isUsed);
     if (!isUsed) continue;
     const MakeCondition& one = conditions[i];
@@ -250,6 +250,7 @@ class WorkShop_Panel : public CPanelBase {
   }
   void OnControlNotify(const Notification& news) override {
     if (news.Name == N::Mode_WorkShop::WS_ClickedFormaItem) marked = shown = news.Body.As<int>();
+    // An item has arrived. -1: its formula wasn't new, so the mark stays.
     if (news.Name == N::Mode_WorkShop::WS_WorkshopMerger && news.Body.As<int>() != -1) marked = news.Body.As<int>();
   }
   void OnFill() override {

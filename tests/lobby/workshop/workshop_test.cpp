@@ -48,6 +48,7 @@ enum {
   unknown = 99999
 };
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
+constexpr const char *firstPlace = "50031", *secondPlace = "50032";  // of the weapon rack
 
 void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* press) {
   hand.Use(*Node::Find("Entrance/" + house));
@@ -274,10 +275,10 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   EXPECT_THAT(Bar(), ElementsAre(blade));
   server.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
-  Use("50031");
+  Use(firstPlace);
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   EXPECT_THAT(Bar(), ElementsAre(blade));
-  Use("50031");
+  Use(firstPlace);
   EXPECT_THAT(OnTheGround(), IsEmpty());
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
@@ -286,7 +287,7 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
 TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   Forge();
   server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
-  Use("50031");
+  Use(firstPlace);
   Pass(1);
   EXPECT_THAT(OnTheGround(), IsEmpty());
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
@@ -295,9 +296,9 @@ TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
 TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
   Forge();
   Forge();
-  Use("50031");
+  Use(firstPlace);
   ASSERT_THAT(Bar(), ElementsAre(gun, blade));
-  Use("50032");
+  Use(secondPlace);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
@@ -305,11 +306,11 @@ TEST_F(RackTest, PutsAnExchangedWeaponOnTheRackOnly) {
 
 TEST_F(RackTest, RestoresAllWeaponsAfterALogin) {
   for (int i = 0; i < 3; ++i) Forge();
-  Use("50031");
+  Use(firstPlace);
   WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);
   WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({});  // the blade
   Pass(0.5);
-  Use("50032");
+  Use(secondPlace);
   ASSERT_THAT(Bar(), ElementsAre(gun, gun));
   for (int i = 0; i < 2; ++i) {
     ComeAnew();
@@ -335,7 +336,7 @@ TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
 
 TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
   Forge();
-  Use("50031");
+  Use(firstPlace);
   hand.Press("开始战斗");
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
@@ -347,7 +348,7 @@ TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
 TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
   account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, blade}};
   Come();
-  Use("50031");
+  Use(firstPlace);
   ASSERT_THAT(Bar(), ElementsAre(blade, blade));
   SetOut();
   EXPECT_THAT(Bar(), ElementsAre(blade, blade));
@@ -432,7 +433,7 @@ TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
 
 TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   Forge();
-  Use("50031");
+  Use(firstPlace);
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
   });
@@ -467,7 +468,7 @@ TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     Pass(4);
   };
-  askAndLeave("50031", &CGameBoot::EnterToLobby);
+  askAndLeave(firstPlace, &CGameBoot::EnterToLobby);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
@@ -486,7 +487,7 @@ TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
   lose([&] { Order(smithy, "游侠手枪", "购买"); });
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
-  lose([&] { Use("50031"); });
+  lose([&] { Use(firstPlace); });
   EXPECT_THAT(OnTheGround(), IsEmpty());
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
@@ -531,7 +532,7 @@ TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
   WeaponPlatform_Module::GetModule().Refresh();
   Pass(1);
   server.manners.takes = 2;
-  Use("50031");
+  Use(firstPlace);
   player.EnterTown();
   Pass(10);
   EXPECT_THAT(Bar(), ElementsAre(gun, bow));
@@ -571,7 +572,7 @@ TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
 TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   Forge();
   server.manners.takes = 6;
-  Use("50031");
+  Use(firstPlace);
   for (const auto leave : {&CGameBoot::EnterToBattle, &CGameBoot::EnterToLobby}) {
     (CGameBoot::Instance().Get()->*leave)({});
     while (CGameBoot::Instance()->IsSwitching()) Frame();
@@ -702,7 +703,7 @@ TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     player.Pass(4);
     server.Change(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
-    hand.Use(*Node::Find("Entrance/50012"));
+    hand.Use(*Node::Find(std::string("Entrance/") + smithy));
     player.Pass(0.5);
     hand.Press("升级");
     player.Pass(2);
@@ -710,7 +711,7 @@ TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
       Order(hand, player, smithy, "游侠手枪", press);
       player.Pass(3);
     }
-    hand.Use(*Node::Find("Entrance/50031"));
+    hand.Use(*Node::Find(std::string("Entrance/") + firstPlace));
     player.Pass(0.5);
     EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
   }
