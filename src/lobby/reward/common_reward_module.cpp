@@ -36,7 +36,7 @@ void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTick
   RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, why, showsTickets);
 }
 
-// If the window is open or has to wait for the town, the new items come below the earlier ones.
+// If the window is open or has to wait for the town, the new items come after the earlier ones.
 void CommonReward_Module::ShowWindow(const Rewards& items) {
   Rewards& list = GetModule().GetModuleData().ItemList;
   list.insert(list.end(), items.begin(), items.end());

@@ -14,21 +14,20 @@
 #include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
-using M = WareHouse_Module;
 
-const Records<TItemParam>& M::ModuleData::GetAllItem() const {
+const Records<TItemParam>& WareHouse_Module::ModuleData::GetAllItem() const {
   static const Records<TItemParam> none;
   return msgRspStoreQuery ? msgRspStoreQuery->stItemList->vItemList : none;
 }
 
-int M::ModuleData::GetItemCount(int id) const {
+int WareHouse_Module::ModuleData::GetItemCount(int id) const {
   for (const auto& item : GetAllItem()) {
     if (item->iItemID == id) return int(std::clamp<int64_t>(item->uItemCount, 0, INT_MAX));
   }
   return 0;
 }
 
-std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
+std::vector<WareHouse_Module::ModuleData::Stored> WareHouse_Module::ModuleData::GetSortedItems() const {
   std::vector<Stored> items;
   for (const auto& stored : GetAllItem()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(stored->iItemID);
@@ -44,36 +43,39 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
 
 // --- requests
 
-void M::SendStoreQueryReq() {
-  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried, OnRefusal::PassReply);
+void WareHouse_Module::SendStoreQueryReq() {
+  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnQueried,
+                       OnRefusal::PassReply);
 }
-void M::RefreshIfStale() {
+void WareHouse_Module::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
-void M::SendStoreUpReq() {
+void WareHouse_Module::SendStoreUpReq() {
   if (GetModuleData().mayHaveGrown) return RefreshIfStale();  // or he might pay for a level whose price he hasn't seen
-  ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised);
+  ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &WareHouse_Module::OnRaised);
 }
 
-void M::SendStoreDeleteReq(int item, int count) {
+void WareHouse_Module::SendStoreDeleteReq(int item, int count) {
   const auto request = Make<TMsgReqStoreDelete>();
   request->iItemID = item;
   request->iNum = count;
-  ProtoController::Ask(E_MSG_ID_STORE_DELETE, request, this, &M::OnDeleted);
+  ProtoController::Ask(E_MSG_ID_STORE_DELETE, request, this, &WareHouse_Module::OnDeleted);
 }
 
-void M::SendStoreExtractReq(int item, int count) {
+void WareHouse_Module::SendStoreExtractReq(int item, int count) {
   const auto request = Make<TMsgReqStoreExtract>();
   request->iItemID = item;
   request->iItemCount = count;
-  ProtoController::Ask(E_MSG_ID_STORE_EXTRACT, request, this, &M::OnExtracted);
+  ProtoController::Ask(E_MSG_ID_STORE_EXTRACT, request, this, &WareHouse_Module::OnExtracted);
 }
 
 // --- replies and notifications
 
-void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
+void WareHouse_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &WareHouse_Module::ParseMsgChangeNotify);
+}
 
-void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
+void WareHouse_Module::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
   if (!reply) return;
   ModuleData& data = GetModuleData();
   data.isStale = reply->iRet != 0;
@@ -87,7 +89,7 @@ void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply)
   NPCTask_Module::RefreshCostTask();
 }
 
-void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
+void WareHouse_Module::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
   GetModuleData().mayHaveGrown = !reply;
   if (!reply) return;
   GetModuleData().StoreLevel = reply->iStoreLv;
@@ -95,14 +97,14 @@ void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
 }
 
 // The items themselves change with the notification that follows.
-void M::OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply) {
+void WareHouse_Module::OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply) {
   if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_DeleteItem);
 }
-void M::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply) {
+void WareHouse_Module::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply) {
   if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
 }
 
-void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+void WareHouse_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   if (const auto& query = GetModuleData().msgRspStoreQuery) {
     auto& items = query->stItemList->vItemList;
     for (const auto& type : news->astChangeTypeList) {
@@ -127,7 +129,7 @@ void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   NPCTask_Module::RefreshCostTask();
 }
 
-void M::ResetCapacity() {
+void WareHouse_Module::ResetCapacity() {
   int64_t used = 0;
   for (const auto& item : GetModuleData().GetAllItem()) used += std::clamp<int64_t>(item->uItemCount, 0, INT_MAX);
   GetModuleData().UsedCapacity = int(std::min<int64_t>(used, INT_MAX));

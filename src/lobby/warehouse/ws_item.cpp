@@ -21,7 +21,7 @@ bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   if (!item) {
     Diagnostic::Error("[工坊Item图标] 配置错误 id:{0}", id);
-    return true;
+    return true;  // the server decides
   }
   if (isMaxLevel) {
     Show(*item, "∞/∞", true);
