@@ -73,7 +73,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Forget() override;
   Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change);
-  void DropRest(const Change& change);
+  void DropRest(const Change& change);  // of a change that has ended
   void RunWaiting();
   void EndMove(const Ref<Change>& move, bool isReplied);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);

@@ -88,8 +88,8 @@ std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& lis
   for (const auto& change : lost) {
     int& balance = balances[KeyOf(*change)];
     change->doneCount = std::clamp(change->TakesOut() ? -balance : balance, 0, change->item.Numebr);
-    // A used item has had its effect, so it counts as gone. If the server still has it, the balance says that one more
-    // has come, and the next change that picks one up takes it for its own.
+    // A used item has had its effect, so it counts as gone even if the server still has it. What the bag then has too
+    // many of counts for a lost pick-up of the same item.
     const int count = change->kind == Change::Uses ? change->item.Numebr : change->doneCount;
     balance += change->TakesOut() ? count : -count;
   }

@@ -43,7 +43,7 @@ class BagLedger {
     bool isLost = false;  // no reply came; the next list tells the result
   };
 
-  Ref<Change> Begin(Change::Kind kind, const PropData& item = {});
+  Ref<Change> Begin(Change::Kind kind, const PropData& item = {});      // before its request is sent
   void End(const Ref<Change>& change) { std::erase(changes, change); }  // no count has changed
   void End(Change::Kind kind);                                          // the same, for all of a kind
   void Confirm(const Ref<Change>& change);                              // ends it: the server has made it
@@ -69,7 +69,7 @@ class BagLedger {
   bool ReturnsByItself(const ItemKey& tool);
   std::vector<Ref<Change>> changes;  // that have not ended, the oldest first
   std::map<ItemKey, int> lastBag;    // counts in the bag, as last seen
-  std::set<ItemKey> toolsSeen;       // all that have ever been in the bag
+  std::set<ItemKey> toolsSeen;       // all that have been in the bag since the login
   // What was seen to come into the bag (above 0) or to go (below 0), less what replies have confirmed. So it is also
   // below 0 if a confirmed item has not been seen to come yet.
   std::map<ItemKey, int> balances;

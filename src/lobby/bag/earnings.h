@@ -55,7 +55,7 @@ class Earnings_Module : public Module<Earnings_Module> {
 
     // --- when it was last requested
     std::vector<int64_t> ownedBefore;                // how many of each item. Empty: not requested since the login
-    std::set<BagLedger::ItemKey> toolsBefore;        // all tools that had ever been in the bag
+    std::set<BagLedger::ItemKey> toolsBefore;        // all tools seen in the bag until then
     std::vector<Ref<BagLedger::Change>> bagChanges;  // what it brings into the bag
 
     bool hasCausedLogin = false;  // the client has logged in again to check this one

@@ -19,7 +19,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   enum class Bar {
     NoTown,    // there is no town
     Unknown,   // the town is new: its hero waits for the server's list
-    Doubted,   // they had, but a reply was lost, so the server may have given him others. Its list is requested
+    Doubted,   // they had, but the server may have given him others since. Its list is requested
     Changing,  // the hero is getting other weapons, in several steps
     Known,     // yes. Each change is reported to the server
   };
