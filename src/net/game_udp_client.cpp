@@ -39,19 +39,20 @@ Ref<Packet> GameUdpClient::MakePacket() const {
 
 void GameUdpClient::RudpConnect(const std::string& host, int port) { RUdp()->Connect(host, port); }
 
-// Nothing of the connection before is left, or its server would get what is meant for the new one.
+// First drops everything that belongs to the previous connection. Otherwise the new server would get messages that were
+// meant for the previous one.
 void GameUdpClient::Connect(const std::string& host, int port) {
   IsConnectToSvr = false;
-  Forget();
+  ClearQueues();
   pingValues.clear();
-  early.clear();
-  lastAsked = 0, askedUpTo = 0;
+  waitingForTurn.clear();
+  lastMissingRequest = 0, requestedUpTo = 0;
   last_server_ack_seq_continue = 0;
-  finished = serverNamesUs = toldOffLine = false;
+  hasEnded = serverSendsOurNumbers = isSilenceReported = false;
   uin = uint32_t(Session::Uin);
   Start(host, port);
-  lastPass = Clock::Get().Monotonic();
-  OnRecvPacket();
+  lastSendStep = Clock::Get().Monotonic();
+  OnRecvPacket();  // the server's silence counts from here
 
   check_sum = uint16_t(CGameBoot::Randoms().Next());
   server_rudp_id = -1;
@@ -63,11 +64,12 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   Diagnostic::Log("RudpConnect :{0}", syn->Text());
 }
 
-// The server repeats what it believes lost. Only its first answer may set the numbers.
+// The server sends its handshake again if our confirmation got lost. Each one is confirmed, but only the first one sets
+// the numbers: later, data has been delivered already.
 void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
   if (!IsConnectToSvr) {
     server_rudp_id = packet.local_rudp_id;
-    serverNamesUs = NamesUs(packet);
+    serverSendsOurNumbers = HasOurNumbers(packet);
     last_server_ack_seq_continue = packet.start_seq - 1;
     IsConnectToSvr = true;
   }
@@ -86,7 +88,7 @@ void GameUdpClient::HandleAckKeepAliveClient() {
 void GameUdpClient::RudpDisConnect() {
   const auto client = Get();
   if (!client) return;
-  client->finished = true;
+  client->hasEnded = true;
   client->SendPacket(client->MakePacket<RUDP_CS_FIN>());
   Diagnostic::Log("GameUdpClient RudpDisConnect:{0}", client->server_rudp_id);
 }
@@ -95,14 +97,15 @@ void GameUdpClient::RudpDestroy() {
   if (const Ref<GameUdpClient> client = _rUdpClient.Exchange(nullptr)) client->Stop();
 }
 
-// A server that closes by itself leaves the battle without frames.
+// The server has ended the connection. If we haven't asked for that, the battle gets no more frames, and the main core
+// has to know.
 void GameUdpClient::HandleAckFIN2Client() {
-  if (IsConnectToSvr && !finished) X2MBridge::Post(NMEvent_UDPOffLine{});
+  if (IsConnectToSvr && !hasEnded) X2MBridge::Post(NMEvent_UDPOffLine{});
   Stop();
-  if (Get().Get() == this) RudpDestroy();
+  if (Get().Get() == this) RudpDestroy();  // unless another thread has replaced this client
 }
 
-// --- silence
+// --- the server's silence
 
 void GameUdpClient::OnRecvPacket() {
   LastRevDataTime = Clock::Get().Monotonic();
@@ -111,27 +114,27 @@ void GameUdpClient::OnRecvPacket() {
 
 void GameUdpClient::CheckOffLine() {
   const int64_t now = Clock::Get().Monotonic();
-  // While a scene loads nobody reads what comes: that is not the server's silence.
-  if (now - std::exchange(lastPass, now) > second) LastRevDataTime = now;
-  if (!IsConnectToSvr || finished || bOffLine || now - LastRevDataTime <= 8 * second) return;
+  // While a scene loads, the network core stands still and reads nothing. That isn't the server's silence.
+  if (now - std::exchange(lastSendStep, now) > second) LastRevDataTime = now;
+  if (!IsConnectToSvr || hasEnded || bOffLine || now - LastRevDataTime <= 8 * second) return;
   bOffLine = true;
-  if (!std::exchange(toldOffLine, true)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
+  if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
 }
 
 bool GameUdpClient::IsLost() {
   const auto client = Get();
-  return !client || !client->IsConnectToSvr || client->toldOffLine;
+  return !client || !client->IsConnectToSvr || client->isSilenceReported;
 }
 
 // --- data
 
-bool GameUdpClient::NamesUs(const PacketBase& packet) const {
+bool GameUdpClient::HasOurNumbers(const PacketBase& packet) const {
   return packet.check_sum == check_sum && packet.remote_rudp_id == local_rudp_id;
 }
 
 void GameUdpClient::OnHandlePacket(PacketBase& packet) {
-  if (serverNamesUs && !NamesUs(packet)) throw Failure("a packet of somebody else");
+  if (serverSendsOurNumbers && !HasOurNumbers(packet)) throw Failure("a packet of somebody else");
   switch (packet.msg_id()) {
     case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
     case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();
@@ -142,22 +145,22 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
   }
 }
 
-// Every message is delivered once and in order. What comes before its turn waits here.
+// Delivers each message once and in order. If an earlier one is missing, the packet waits for its turn.
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
-  if (!IsConnectToSvr) return;  // it has overtaken the handshake and comes again
-  // Only this says that he is still in the battle: who has been put out gets receipts, too.
-  if (std::exchange(toldOffLine, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
-  AcknowledgeUpTo(packet.ack_seq_id);
+  if (!IsConnectToSvr) return;  // the packet has overtaken the handshake. The server will send it again
+  // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
+  if (std::exchange(isSilenceReported, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
+  OnAllAcknowledgedUpTo(packet.ack_seq_id);
   const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
-  if (ahead <= 0) return;  // it was here before
+  if (ahead <= 0) return;  // has been delivered already
   if (ahead > 1) {
-    constexpr int64_t farthest = 1000;  // of what is worth keeping
-    if (ahead <= farthest) early.emplace(packet.cur_seq_id, &packet);
-    return AskForMissing(ahead);
+    constexpr int64_t farthest = 1000;  // limits the memory
+    if (ahead <= farthest) waitingForTurn.emplace(packet.cur_seq_id, &packet);
+    return RequestMissing(ahead);
   }
   Deliver(packet);
-  while (!early.empty() && early.begin()->first == last_server_ack_seq_continue + 1) {
-    Deliver(*early.extract(early.begin()).mapped());
+  while (!waitingForTurn.empty() && waitingForTurn.begin()->first == last_server_ack_seq_continue + 1) {
+    Deliver(*waitingForTurn.extract(waitingForTurn.begin()).mapped());
   }
 }
 
@@ -168,7 +171,7 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   SendPacket(answer);
   const SCRudpCorePacket& core = packet.RudpCorePacket;
   const Ref<TarsStruct> record = core.Record();
-  if (!record) {  // a newer server's message, or a damaged one
+  if (!record) {  // the message is damaged, or newer than this client. The stream goes on after it
     Diagnostic::Error("HandleRUDP_SC_Data ReadPacket error:{0}", seq);
   } else if (X2MBridge::IsValid()) {
     X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(core.tars_msg_id), .msgBody = record});
@@ -177,30 +180,33 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   }
 }
 
-// As long as something is missing, and never while the answer can still be on its way.
 void GameUdpClient::OnSendStep() {
-  if (!early.empty() && !bOffLine) AskForMissing(int64_t(early.rbegin()->first - last_server_ack_seq_continue));
+  if (!waitingForTurn.empty() && !bOffLine)
+    RequestMissing(int64_t(waitingForTurn.rbegin()->first - last_server_ack_seq_continue));
 }
 
-void GameUdpClient::AskForMissing(int64_t ahead) {
-  constexpr int64_t rest = 5'000'000;  // a burst of losses is one question
+// Asks the server to send the missing packets again. `ahead` tells how many numbers after the last delivered packet the
+// newest one is. The request is repeated only after the time that the server needs to reply. But a new gap is reported
+// after 5 ms, so that several losses in a row need only one request.
+void GameUdpClient::RequestMissing(int64_t ahead) {
+  constexpr int64_t afterNewGap = 5'000'000;  // ns
   const int64_t now = Clock::Get().Monotonic();
   const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
-  const bool isNew = int64_t(newest - askedUpTo) > 1 && !early.contains(newest - 1);
-  if (now - lastAsked < (isNew ? rest : AnswerTime())) return;
-  lastAsked = now;
-  askedUpTo = newest;
+  const bool isNewGap = int64_t(newest - requestedUpTo) > 1 && !waitingForTurn.contains(newest - 1);
+  if (now - lastMissingRequest < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
+  lastMissingRequest = now;
+  requestedUpTo = newest;
   const auto size = int16_t(std::min<int64_t>(ahead, 50));
   const auto missing = MakePacket<RUDP_SC_DataNAck>();
   missing->base_seq = last;
   missing->loss_ids.resize(std::size_t(size));
   std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
-  for (int copies = 0; copies < 2; ++copies) SendPacket(missing);  // it is short, and its loss costs another round
+  for (int copies = 0; copies < 2; ++copies) SendPacket(missing);  // if it got lost, that would cost a round trip
   Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", newest, last, 1, size);
 }
 
 void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
-  Acknowledge(packet.ack_seq_id);
+  OnAcknowledged(packet.ack_seq_id);
   while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
   if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
   if (pingAvg.size() >= 11) pingAvg.pop_front();
@@ -212,18 +218,19 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
       float(pingAvg.size());
 }
 
-// A server may have thrown away what came before its turn, so that is sent again, too.
+// The server misses some packets. All later ones are sent again, too: a server may drop what comes before its turn.
 void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
   if (packet.loss_ids.empty()) return;
   const auto number = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
   const uint64_t first = number(std::ranges::min(packet.loss_ids));
-  AcknowledgeUpTo(std::min(packet.base_seq, first - 1));
-  const auto isWaiting = [&](int16_t id) { return IsWaiting(number(id)); };
-  const auto unknown = std::ranges::find_if_not(packet.loss_ids, isWaiting);
+  OnAllAcknowledgedUpTo(std::min(packet.base_seq, first - 1));  // offsets may be negative
+  const auto isHere = [&](int16_t offset) { return IsUnacknowledged(number(offset)); };
+  const auto unknown = std::ranges::find_if_not(packet.loss_ids, isHere);
   if (unknown != packet.loss_ids.end()) {
-    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", number(*unknown), WaitingSeqs());
+    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", number(*unknown),
+                      UnacknowledgedRange());
   }
-  if (std::ranges::any_of(packet.loss_ids, isWaiting)) SendAgainFrom(first);
+  if (std::ranges::any_of(packet.loss_ids, isHere)) ResendFrom(first);
 }
 
 void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {

@@ -1,5 +1,5 @@
-// The channel to the battle server: handshake, delivery of every message once and in order, and the close. Whoever
-// works with the client holds a Ref to it: it may be replaced at any time, from any thread.
+// The connection to the battle server: the handshake, the delivery of each message once and in order, and the end. Any
+// thread may end it or replace it at any time, so keep the Ref from RUdp() or Get() while you use it.
 #pragma once
 
 #include <map>
@@ -9,21 +9,23 @@
 
 class GameUdpClient : public RUdpClient {
  public:
-  static Ref<GameUdpClient> RUdp();                              // made on first use
-  static Ref<GameUdpClient> Get() { return _rUdpClient.Get(); }  // none when there is none
+  static Ref<GameUdpClient> RUdp();                              // creates the client if there is none
+  static Ref<GameUdpClient> Get() { return _rUdpClient.Get(); }  // null: there is none
 
   // --- network core
-  static void RudpConnect(const std::string& host, int port);  // fails when there is no such host
-  static void RudpDisConnect();
-  void SendData(E_MSG_ID id, Ref<TarsStruct> record);  // nothing before the handshake
-  static uint64_t GetSeq() { return udp_seq; }         // of the last data
+  static void RudpConnect(const std::string& host, int port);  // throws if an address in digits can't be used
+  static void RudpDisConnect();                                // asks the server to end the connection
+  void SendData(E_MSG_ID id, Ref<TarsStruct> record);          // drops the record before the handshake
+  static uint64_t GetSeq() { return udp_seq; }                 // the number of the last data packet
   static uint64_t GetNextSeq() { return ++udp_seq; }
-  static bool IsLost();  // it was closed, or has fallen silent. Also for who has stopped that core
+  // True if there is no connection, or if the server is silent. Another thread may call it while the network core is
+  // stopped.
+  static bool IsLost();
 
   // --- any thread
-  static void RudpDestroy();
-  std::atomic<bool> IsConnectToSvr = false;  // since the handshake, until the next connect
-  static float GetPing();                    // ms
+  static void RudpDestroy();                 // closes the connection without telling the server
+  std::atomic<bool> IsConnectToSvr = false;  // true from the handshake until the next RudpConnect()
+  static float GetPing();                    // ms; 0: not measured yet
 
   // --- nothing here calls these
   static void ResetSeq(uint64_t seq) { udp_seq = seq; }  // between two connections
@@ -39,39 +41,48 @@ class GameUdpClient : public RUdpClient {
   void HandleAckFIN2Client();
   void HandleRUDP_SC_Data(RUDP_SC_Data& packet);
   void Deliver(const RUDP_SC_Data& packet);
-  void AskForMissing(int64_t ahead);
+  void RequestMissing(int64_t ahead);
   void HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet);
   void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
   template <class Packet>
-  Ref<Packet> MakePacket() const;                // with the ids of this connection
-  bool NamesUs(const PacketBase& packet) const;  // by what only our server was told
+  Ref<Packet> MakePacket() const;  // with the ids of this connection
+  // True if the packet has the two random numbers that only our server got from us.
+  bool HasOurNumbers(const PacketBase& packet) const;
 
-  struct CPingValue {
-    uint64_t Seq;
-    int64_t Time;
-  };
-  uint16_t check_sum = 0;
+  uint16_t check_sum = 0;  // a random number of this connection
   int32_t server_rudp_id = 0, local_rudp_id = 0;
-  bool serverNamesUs = false;  // it did when it answered, so it always does
-  uint32_t uin = 0;
-  uint64_t last_server_ack_seq_continue = 0;  // what came in order
-  struct Sooner {                             // numbers may go round
+  // True if the server's handshake had our numbers. Then packets without them come from somebody else.
+  bool serverSendsOurNumbers = false;
+  uint32_t uin = 0;       // the player's account
+  bool hasEnded = false;  // RudpDisConnect() was called, so the server's silence is expected
+
+  // --- received data
+  uint64_t last_server_ack_seq_continue = 0;  // the number of the last packet that was delivered
+  struct IsEarlier {                          // after the highest number comes 0
     bool operator()(uint64_t one, uint64_t other) const { return int64_t(one - other) < 0; }
   };
-  std::map<uint64_t, Ref<RUDP_SC_Data>, Sooner> early;  // what came before its turn
-  std::deque<CPingValue> pingValues;                    // not yet acknowledged
-  std::deque<double> pingAvg;
-  std::atomic<float> PingValue = 0;
-  int64_t lastPass = 0, lastAsked = 0;  // for what is missing
-  uint64_t askedUpTo = 0;
-  bool finished = false;     // we have said goodbye
-  bool toldOffLine = false;  // the player, and nothing of the battle has come since
+  std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> waitingForTurn;  // an earlier packet is missing
+  int64_t lastMissingRequest = 0;                                   // monotonic, ns
+  uint64_t requestedUpTo = 0;                                       // the newest packet that had come by then
+
+  // --- ping: the average time until a data packet is acknowledged
+  struct CPingValue {
+    uint64_t Seq;
+    int64_t Time;  // when it was sent; monotonic, ns
+  };
+  std::deque<CPingValue> pingValues;  // wait for their acknowledgements
+  std::deque<double> pingAvg;         // the last 11 results, ms
+  std::atomic<float> PingValue = 0;   // their average
+
+  // --- the server's silence
+  int64_t lastSendStep = 0;        // monotonic, ns
+  bool isSilenceReported = false;  // the main core knows of a silence, and no data has come since
 
   static inline SharedRef<GameUdpClient> _rUdpClient;
-  static inline uint64_t udp_seq = 0;  // goes on over all connections
+  static inline uint64_t udp_seq = 0;  // of the last data packet. A new connection goes on counting
 };
 
-// The battle channel's messages, each with its record.
+// Sends messages to the battle server, and passes on those that come from there.
 class RUdpTarsHandler : public MessageRouter<RUdpTarsHandler> {
  public:
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);  // network core

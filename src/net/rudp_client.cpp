@@ -13,14 +13,14 @@
 
 struct RUdpClient::Socket : Object {
   Socket(const std::string& host, int port) : host(host), port(port) {}
-  enum Stage { Searching, Open, Failed };
+  enum Stage { LooksUpHost, Open, Failed };
   bool IsOpen() const { return stage == Open; }
 
   void OpenAt(const std::string& address) {
     udp = std::make_unique<UdpSocket>(address, port);
     stage = Open;
   }
-  void Find(const SocketConnection::Resolver& resolve) {
+  void LookUpHostAndOpen(const SocketConnection::Resolver& resolve) {
     try {
       const std::vector<IpAddress> found = resolve(host);
       const auto address = std::ranges::find(found, false, &IpAddress::isV6);
@@ -34,28 +34,29 @@ struct RUdpClient::Socket : Object {
 
   const std::string host;
   const int port;
-  std::unique_ptr<UdpSocket> udp;  // once it is open
-  std::atomic<Stage> stage = Searching;
+  std::unique_ptr<UdpSocket> udp;  // null until the stage is Open
+  std::atomic<Stage> stage = LooksUpHost;
 };
 
-// Who tries again while the host is still being looked for joins that search.
+// A caller who gets no connection tries again every few seconds. If the same host is still being looked up, the new
+// attempt waits for that result, and doesn't begin another lookup.
 void RUdpClient::Start(const std::string& host, int port) {
   if (IsRunning()) Diagnostic::Error("RUdpClient Init m_client is not null");
   Stop();
-  if (!search || search->stage != Socket::Searching || search->host != host || search->port != port) {
+  if (!lastSocket || lastSocket->stage != Socket::LooksUpHost || lastSocket->host != host || lastSocket->port != port) {
     const auto socket = Make<Socket>(host, port);
     if (IsNumericHost(host)) {
       socket->OpenAt(host);
     } else {
       std::thread([socket, resolve = SocketConnection::Resolve] {
         NameThread("Finder");
-        socket->Find(resolve);
-        if (const auto core = X2NBridge::Instance()) core->WakeUp();  // without a channel it sleeps for long
+        socket->LookUpHostAndOpen(resolve);
+        if (const auto core = X2NBridge::Instance()) core->WakeUp();  // it sleeps for long while no socket is open
       }).detach();
     }
-    search = socket;
+    lastSocket = socket;
   }
-  m_client.Set(search);
+  m_client.Set(lastSocket);
 }
 
 void RUdpClient::Stop() {
@@ -74,91 +75,99 @@ std::optional<IpEndPoint> RUdpClient::EndPoint() const {
   return socket->udp->LocalEndPoint();
 }
 
-// --- what waits for an acknowledgement
+// --- data that the server hasn't acknowledged
 
-void RUdpClient::Forget() {
+void RUdpClient::ClearQueues() {
   SendQueue.clear();
   ReliablePackets.clear();
-  newest = 0;
+  newestSeq = 0;
 }
 
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {
-  if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get())); data && !IsWaiting(data->cur_seq_id)) {
+  if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get()));
+      data && !IsUnacknowledged(data->cur_seq_id)) {
     const int64_t now = Clock::Get().Monotonic();
     ReliablePackets.push_back({data, now, now});
-    newest = data->cur_seq_id;
+    newestSeq = data->cur_seq_id;
   }
   SendQueue.push_back(std::move(packet));
 }
 
-// The first one that is not before this number.
-std::size_t RUdpClient::Find(uint64_t seq) const {
-  const auto number = [](const Sent& sent) { return sent.packet->cur_seq_id; };
+// The index of the first unacknowledged packet with this number or a higher one; if there is none, the list's size.
+std::size_t RUdpClient::FirstIndexFrom(uint64_t seq) const {
+  const auto number = [](const SentData& sent) { return sent.packet->cur_seq_id; };
   return std::size_t(std::ranges::lower_bound(ReliablePackets, seq, {}, number) - ReliablePackets.begin());
 }
 
-bool RUdpClient::IsWaiting(uint64_t seq) const {
-  const std::size_t place = Find(seq);
-  return place < ReliablePackets.size() && ReliablePackets[place].packet->cur_seq_id == seq;
+bool RUdpClient::IsUnacknowledged(uint64_t seq) const {
+  const std::size_t index = FirstIndexFrom(seq);
+  return index < ReliablePackets.size() && ReliablePackets[index].packet->cur_seq_id == seq;
 }
 
-void RUdpClient::Acknowledge(uint64_t seq) {
-  if (!IsWaiting(seq)) return;
-  const auto place = ReliablePackets.begin() + std::ptrdiff_t(Find(seq));
-  // Nobody knows which one of several was answered: a long time says little, and never that the next may wait so long.
-  constexpr int64_t shortest = 30'000'000, longest = 300'000'000;  // ns. Peers work in frames
-  const int64_t longer = Clock::Get().Monotonic() - place->firstTime - roundTrip;
-  roundTrip = std::clamp(roundTrip + longer / (longer < 0 ? 4 : 64), shortest, longest);
-  ReliablePackets.erase(place);
+void RUdpClient::OnAcknowledged(uint64_t seq) {
+  if (!IsUnacknowledged(seq)) return;
+  const auto sent = ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq));
+  // If the packet was sent several times, the server may have acknowledged a later copy. Then the round trip was
+  // shorter than the time since the first sending. So the average falls fast and rises slowly.
+  constexpr int64_t shortest = 30'000'000, longest = 300'000'000;  // ns. At least 30 ms, as peers work in frames
+  const int64_t difference = Clock::Get().Monotonic() - sent->firstTime - roundTrip;
+  roundTrip = std::clamp(roundTrip + difference / (difference < 0 ? 4 : 64), shortest, longest);
+  ReliablePackets.erase(sent);
 }
 
-int64_t RUdpClient::AnswerTime() const { return std::max(roundTrip, (Clock::Get().Monotonic() - LastRevDataTime) / 6); }
-
-void RUdpClient::AcknowledgeUpTo(uint64_t seq) {
-  if (seq > newest) return;  // nobody can have it
-  ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(Find(seq + 1)));
+int64_t RUdpClient::ExpectedRoundTrip() const {
+  return std::max(roundTrip, (Clock::Get().Monotonic() - LastRevDataTime) / 6);
 }
 
-std::string RUdpClient::WaitingSeqs() const {
+void RUdpClient::OnAllAcknowledgedUpTo(uint64_t seq) {
+  if (seq > newestSeq) return;  // the server is wrong: this number hasn't been sent yet
+  ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq + 1)));
+}
+
+std::string RUdpClient::UnacknowledgedRange() const {
   if (ReliablePackets.empty()) return "none";
   return Format("{0}-{1}", ReliablePackets.front().packet->cur_seq_id, ReliablePackets.back().packet->cur_seq_id);
 }
 
-void RUdpClient::Repeat(Sent& sent, int copies) {
-  sent.time = Clock::Get().Monotonic();
+void RUdpClient::Resend(SentData& sent, int copies) {
+  sent.lastTime = Clock::Get().Monotonic();
   SendQueue.insert(SendQueue.end(), std::size_t(copies), sent.packet);
 }
 
-void RUdpClient::RepeatOldest() {
-  const int64_t now = Clock::Get().Monotonic(), after = AnswerTime() * 2 / 3;
-  const std::size_t few = std::min<std::size_t>(16, ReliablePackets.size());
-  for (std::size_t i = 0; i < few; ++i) {
-    if (now - ReliablePackets[i].time >= after) Repeat(ReliablePackets[i], 1);
+// Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip.
+void RUdpClient::ResendOverdue() {
+  const int64_t now = Clock::Get().Monotonic(), after = ExpectedRoundTrip() * 2 / 3;
+  const std::size_t oldest = std::min<std::size_t>(16, ReliablePackets.size());
+  for (std::size_t i = 0; i < oldest; ++i) {
+    if (now - ReliablePackets[i].lastTime >= after) Resend(ReliablePackets[i], 1);
   }
 }
 
 void RUdpClient::PushReliablePktoQueue() {
-  for (Sent& sent : ReliablePackets) Repeat(sent, 1);
+  for (SentData& sent : ReliablePackets) Resend(sent, 1);
 }
 
-// Twice each: one more loss among them would cost another round. Requests come in swarms, and few answers are enough;
-// with only one in a round, a server that drops what has overtaken something would never catch up.
-void RUdpClient::SendAgainFrom(uint64_t seq) {
+// Sends up to 32 packets again, each of them twice: if another one got lost, that would cost another round trip.
+//
+// The server reports the same gap many times, so only up to six reports in a round trip have an effect. A single one
+// would be too few: a server that drops each packet that has overtaken another one would never catch up.
+void RUdpClient::ResendFrom(uint64_t seq) {
   const int64_t now = Clock::Get().Monotonic();
-  if (now - lastAnswer < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
-  lastAnswer = now;
-  const std::size_t first = Find(seq), end = std::min(first + 32, ReliablePackets.size());
-  for (std::size_t i = first; i < end; ++i) Repeat(ReliablePackets[i], 2);
+  if (now - lastResendFrom < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
+  lastResendFrom = now;
+  const std::size_t first = FirstIndexFrom(seq), end = std::min(first + 32, ReliablePackets.size());
+  for (std::size_t i = first; i < end; ++i) Resend(ReliablePackets[i], 2);
 }
 
-// --- the two steps
+// --- sending and receiving
 
-// A refused or unreachable peer may be there again a moment later: what is lost meanwhile is as lost as any datagram.
+// A datagram that can't be sent is only logged: the server may be reachable again a moment later, and lost data is sent
+// again anyway.
 void RUdpClient::RunSenderSync() {
   const Ref<Socket> socket = m_client.Get();
   if (!socket || !socket->IsOpen()) return;
   OnSendStep();
-  if (!bOffLine) RepeatOldest();
+  if (!bOffLine) ResendOverdue();
   for (const auto& packet : std::exchange(SendQueue, {})) {
     RawPacket bytes;
     packet->WritePacket(bytes);

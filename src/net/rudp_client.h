@@ -1,5 +1,5 @@
-// The engine below the battle channel: a socket, what waits to be sent, and the data that the server has not
-// acknowledged yet. The network core runs its two steps; who derives from it knows the protocol.
+// The base of GameUdpClient: a UDP socket that sends data packets again until the server has acknowledged them. The
+// network core calls RunSenderSync() and RunReciveSync() again and again. The derived class knows what packets mean.
 #pragma once
 
 #include <atomic>
@@ -15,52 +15,56 @@
 class RUdpClient : public Object {
  public:
   // --- network core
-  // Finds the host on a thread of its own, for as long as that takes: meanwhile packets wait. Fails at once when an
-  // address in digits is no good; a name that leads nowhere is an error record.
+  // Opens the socket. A host name is looked up on another thread, however long that takes; packets are queued
+  // meanwhile. Throws if an address in digits can't be used. A name that can't be looked up is only logged.
   void Start(const std::string& host, int port);
-  void SendPacket(Ref<PacketBase> packet);  // with the next send step. Data is sent again until it is acknowledged
-  void RunSenderSync();
-  bool RunReciveSync(std::chrono::milliseconds wait = {});  // one datagram at most; false when none came
+  void SendPacket(Ref<PacketBase> packet);  // queues it for the next RunSenderSync()
+  void RunSenderSync();                     // sends all queued packets
+  // Receives and handles one datagram, and waits for it no longer than `wait`. False: none has come.
+  bool RunReciveSync(std::chrono::milliseconds wait = {});
 
   // --- any thread
-  void Stop();  // before the next step
-  bool IsRunning() const;
+  void Stop();             // closes the socket
+  bool IsRunning() const;  // true while the socket is open: not yet while the host is being looked up
 
   // --- nothing here calls these
-  void PushReliablePktoQueue();                // all data that is not acknowledged, once more
-  std::optional<IpEndPoint> EndPoint() const;  // our own; none while there is no socket
+  void PushReliablePktoQueue();                // sends all unacknowledged data again
+  std::optional<IpEndPoint> EndPoint() const;  // the local one; empty without a socket
 
  protected:
   virtual void OnHandlePacket(PacketBase& packet) = 0;
-  virtual void OnRecvPacket() {}
-  virtual void OnSendStep() {}    // before what waits is sent
-  virtual void CheckOffLine() {}  // after each send step
+  virtual void OnRecvPacket() {}  // after each packet that was handled without a failure
+  virtual void OnSendStep() {}    // at the beginning of RunSenderSync()
+  virtual void CheckOffLine() {}  // at its end
 
-  void Forget();  // all that was to be sent
-  void Acknowledge(uint64_t seq);
-  void AcknowledgeUpTo(uint64_t seq);
-  bool IsWaiting(uint64_t seq) const;  // for an acknowledgement
-  void SendAgainFrom(uint64_t seq);
-  std::string WaitingSeqs() const;
-  int64_t AnswerTime() const;  // ns: the measured one, and the more the longer nobody has answered
+  void ClearQueues();  // forgets all packets that are queued or unacknowledged
+  void OnAcknowledged(uint64_t seq);
+  void OnAllAcknowledgedUpTo(uint64_t seq);
+  bool IsUnacknowledged(uint64_t seq) const;
+  void ResendFrom(uint64_t seq);            // the server misses this data packet, and perhaps later ones
+  std::string UnacknowledgedRange() const;  // for the log: "17-20" or "none"
+  // In ns: the measured round trip, or a sixth of the server's present silence if that is longer. So the longer the
+  // server is silent, the less is sent again.
+  int64_t ExpectedRoundTrip() const;
 
-  int64_t LastRevDataTime = 0;
-  bool bOffLine = false;  // nobody answers
+  int64_t LastRevDataTime = 0;  // monotonic, ns: the server's silence counts from here
+  bool bOffLine = false;        // the server has been silent for long, so no data is sent again
 
  private:
-  struct Sent {
+  struct SentData {
     Ref<RUDP_CS_Data> packet;
-    int64_t firstTime, time;  // of the first and the last sending
+    int64_t firstTime, lastTime;  // when it was sent; monotonic, ns
   };
   struct Socket;
-  std::size_t Find(uint64_t seq) const;
-  void Repeat(Sent& sent, int copies);
-  void RepeatOldest();
+  std::size_t FirstIndexFrom(uint64_t seq) const;
+  void Resend(SentData& sent, int copies);
+  void ResendOverdue();
 
-  SharedRef<Socket> m_client;
-  Ref<Socket> search;  // the last one, which may still be looking for its host
+  SharedRef<Socket> m_client;  // null: stopped
+  Ref<Socket> lastSocket;      // of the last Start(), also after a Stop(): its host may still be being looked up
   std::vector<Ref<PacketBase>> SendQueue;
-  std::deque<Sent> ReliablePackets;                 // in the order of their numbers
-  uint64_t newest = 0;                              // of them, since the first
-  int64_t roundTrip = 100'000'000, lastAnswer = 0;  // measured, ns
+  std::deque<SentData> ReliablePackets;  // unacknowledged, in the order of their numbers
+  uint64_t newestSeq = 0;                // of all data packets on this connection; 0: none yet
+  int64_t roundTrip = 100'000'000;       // ns, a moving average
+  int64_t lastResendFrom = 0;            // when ResendFrom() last sent something; monotonic, ns
 };

@@ -26,6 +26,7 @@ void CSRudpCorePacket::WritePacket(RawPacket& packet) const {
   constexpr uint8_t server_type = 0, tars_msg_type = 0;
   const std::string record = tarsStruct ? tarsStruct->Encoded() : "";
   const auto size = uint32_t(record.size());
+  // The number of bytes after each of these two numbers. Without a record, both leave out the 4 bytes of its size.
   packet.Write(size + (tarsStruct ? 30 : 26));
   packet.Write(size + (tarsStruct ? 26 : 22));
   packet.Write(server_id);
@@ -44,6 +45,7 @@ void RUDP_CS_Data::WritePacket(RawPacket& packet) {
   RudpCorePacket.WritePacket(packet);
 }
 
+// For the log: "00-1F-A0".
 static std::string Dump(std::string_view bytes) {
   std::string text;
   for (const char byte : bytes) {
@@ -55,7 +57,7 @@ static std::string Dump(std::string_view bytes) {
   return text;
 }
 
-// Its lengths tell nothing new: the record goes on to the end of the datagram.
+// The lengths aren't needed: the record ends with the datagram.
 void SCRudpCorePacket::ReadPacket(RawPacket& packet) {
   uint32_t length;
   packet.Read(length);
@@ -96,7 +98,7 @@ void RUDP_SC_DataNAck::ReadPacket(RawPacket& packet) {
   for (int16_t& id : loss_ids) packet.Read(id);
 }
 
-// --- reading
+// --- reading any packet
 
 template <class Packet>
 static Ref<PacketBase> MakePacket() {

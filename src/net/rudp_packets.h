@@ -1,4 +1,5 @@
-// The packets of the battle channel. A datagram holds one; numbers come with their highest byte first.
+// The packets that the client and the battle server send each other. Each UDP datagram has one packet. The highest byte
+// of a number comes first.
 #pragma once
 
 #include <bit>
@@ -12,19 +13,19 @@
 #include "proto/messages.h"
 
 enum RUDP_PACKET_Enum : uint8_t {  // CS: from the client, SC: from the server
-  eRUDP_CS_SYN_ACK = 2,
+  eRUDP_CS_SYN_ACK = 2,            // the end of the handshake: SYN, SYN2, SYN_ACK
   eRUDP_CS_SYN = 16,
   eRUDP_SC_SYN2 = 17,
-  eRUDP_CS_FIN = 19,
+  eRUDP_CS_FIN = 19,  // ends the connection; FIN2 confirms that
   eRUDP_SC_FIN2 = 20,
   eRUDP_SC_KEEPALIVE = 21,
   eRUDP_CS_KEEPALIVE_ACK = 22,
-  eRUDP_CS_DATA = 32,  // both ways, with different contents
-  eRUDP_SC_DataAck = 35,
-  eRUDP_DataNAck = 36
+  eRUDP_CS_DATA = 32,     // RUDP_CS_Data from the client, RUDP_SC_Data from the server
+  eRUDP_SC_DataAck = 35,  // from both: a data packet has come
+  eRUDP_DataNAck = 36     // from both: data packets are missing
 };
 
-// Bytes that are written at their end and read from their beginning.
+// The bytes of a packet. Write...() appends, and Read() takes the next number from the beginning.
 class RawPacket {
  public:
   RawPacket() = default;
@@ -42,6 +43,7 @@ class RawPacket {
     for (std::size_t i = 0; i < sizeof value; ++i) read = read << 8 | uint8_t(buffer[position++]);
     value = T(read);
   }
+  // The bytes that have been read, and those that haven't.
   std::string_view Done() const { return std::string_view(buffer).substr(0, position); }
   std::string_view Rest() const { return std::string_view(buffer).substr(position); }
   const std::string& Bytes() const { return buffer; }
@@ -53,17 +55,18 @@ class RawPacket {
 
 class PacketBase : public Object {
  public:
-  uint8_t title = 0;
-  uint16_t check_sum = 0;       // drawn for each connection; not computed
-  int32_t remote_rudp_id = -1;  // the receiver's
+  uint8_t title = 0;            // always 0 from the client, and ignored when it is read
+  uint16_t check_sum = 0;       // a random number of the connection, and no check sum
+  int32_t remote_rudp_id = -1;  // the receiver's id of the connection; -1: not known yet
 
-  virtual uint8_t msg_id() const = 0;
+  virtual uint8_t msg_id() const = 0;  // a RUDP_PACKET_Enum
   virtual void WritePacket(RawPacket& packet);
-  virtual void ReadPacket(RawPacket& packet);  // all but the first two bytes
+  virtual void ReadPacket(RawPacket& packet);  // without title and msg_id: PacketReader has read them
   virtual std::string Text() const;            // for the log
 };
 
-// A kind of packet names its fields once, in their order.
+// The base of each kind of packet. `Self` lists its fields once, in the order of their bytes, in a function Fields().
+// Its text for the log is `form`, with the fields in the same order.
 template <class Self, uint8_t id>
 class PacketOf : public PacketBase {
  public:
@@ -90,9 +93,10 @@ struct RUDP_CS_SynPacket : PacketOf<RUDP_CS_SynPacket, eRUDP_CS_SYN> {
   uint8_t version = 1;
   uint16_t max_segment_size = 1024;
   int32_t local_rudp_id = 0;
-  uint64_t start_seq = 0, local_ts = 0;  // of the first data packet to come; now
+  uint64_t start_seq = 0;  // the number of the first data packet to come
+  uint64_t local_ts = 0;   // now, in Unix ms
   auto Fields() { return std::tie(version, max_segment_size, local_rudp_id, start_seq, local_ts); }
-  static constexpr const char* form =
+  static constexpr const char* form =  // the log has it without the first bracket
       "version: {0}, max_segment_size: {1}, local_rudp_id: {2}, start_seq: {3}, local_ts: {4}]";
 };
 struct RUDP_CS_Syn2AckPacket : PacketOf<RUDP_CS_Syn2AckPacket, eRUDP_CS_SYN_ACK> {
@@ -108,13 +112,14 @@ struct RUDP_CS_KEEPALIVE_ACK : PacketOf<RUDP_CS_KEEPALIVE_ACK, eRUDP_CS_KEEPALIV
 };
 struct RUDP_CS_FIN : PacketOf<RUDP_CS_FIN, eRUDP_CS_FIN> {};
 
-struct CSRudpCorePacket {  // around a record
+struct CSRudpCorePacket {  // a message, with its record and what the server wants to know about it
   uint32_t tars_msg_id = 0, uin = 0;
   Ref<TarsStruct> tarsStruct;
   void WritePacket(RawPacket& packet) const;
 };
 struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
-  uint64_t ack_seq_id = 0, cur_seq_id = 0;  // the server's last one in order; its own number
+  uint64_t ack_seq_id = 0;  // all packets of the server up to this number have come
+  uint64_t cur_seq_id = 0;  // this packet's own number
   CSRudpCorePacket RudpCorePacket;
   void WritePacket(RawPacket& packet) override;
   auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
@@ -145,12 +150,14 @@ struct RUDP_SC_KEEPALIVE : PacketOf<RUDP_SC_KEEPALIVE, eRUDP_SC_KEEPALIVE> {
 struct SCRudpCorePacket {
   uint32_t tars_msg_id = 0, uin = 0;
   uint8_t tars_msg_type = 0;
-  RawPacket bytes;                 // read up to the record, which takes many times their room
-  Ref<TarsStruct> Record() const;  // none when it cannot be decoded
+  RawPacket bytes;  // of the whole packet, read up to the record
+  // Decodes the record. Call it only when the message is delivered: a record takes many times the memory of its bytes.
+  // Null: the record can't be decoded.
+  Ref<TarsStruct> Record() const;
   void ReadPacket(RawPacket& packet);
 };
 struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
-  uint64_t ack_seq_id = 0, cur_seq_id = 0;
+  uint64_t ack_seq_id = 0, cur_seq_id = 0;  // see RUDP_CS_Data
   SCRudpCorePacket RudpCorePacket;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
@@ -160,13 +167,13 @@ struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
 // --- both ways
 
 struct RUDP_SC_DataAck : PacketOf<RUDP_SC_DataAck, eRUDP_SC_DataAck> {
-  uint64_t ack_seq_id = 0;  // this one packet has come
+  uint64_t ack_seq_id = 0;  // only this packet has come, not those before it
   auto Fields() { return std::tie(ack_seq_id); }
   static constexpr const char* form = "[ack_seq_id: {0}]";
 };
 struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
-  uint64_t base_seq = 0;          // the last one in order
-  std::vector<int16_t> loss_ids;  // what is missing, counted from there
+  uint64_t base_seq = 0;          // all packets up to this number have come
+  std::vector<int16_t> loss_ids;  // the missing ones: 2 is the number base_seq + 2
   void WritePacket(RawPacket& packet) override;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(base_seq); }
@@ -174,5 +181,5 @@ struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
 };
 
 struct PacketReader {
-  static Ref<PacketBase> GetPacket(std::string_view datagram);  // of the server; fails for anything else
+  static Ref<PacketBase> GetPacket(std::string_view datagram);  // throws if it is no packet that servers send
 };
