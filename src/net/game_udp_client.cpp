@@ -181,8 +181,8 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
 }
 
 void GameUdpClient::OnSendStep() {
-  if (!waitingForTurn.empty() && !bOffLine)
-    RequestMissing(int64_t(waitingForTurn.rbegin()->first - last_server_ack_seq_continue));
+  if (waitingForTurn.empty() || bOffLine) return;
+  RequestMissing(int64_t(waitingForTurn.rbegin()->first - last_server_ack_seq_continue));
 }
 
 // Asks the server to send the missing packets again. `ahead` tells how many numbers after the last delivered packet the

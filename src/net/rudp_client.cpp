@@ -43,7 +43,9 @@ struct RUdpClient::Socket : Object {
 void RUdpClient::Start(const std::string& host, int port) {
   if (IsRunning()) Diagnostic::Error("RUdpClient Init m_client is not null");
   Stop();
-  if (!lastSocket || lastSocket->stage != Socket::LooksUpHost || lastSocket->host != host || lastSocket->port != port) {
+  const bool isBeingLookedUp =
+      lastSocket && lastSocket->stage == Socket::LooksUpHost && lastSocket->host == host && lastSocket->port == port;
+  if (!isBeingLookedUp) {
     const auto socket = Make<Socket>(host, port);
     if (IsNumericHost(host)) {
       socket->OpenAt(host);
