@@ -51,10 +51,12 @@ bool ProtoController::IsAccountRequestPending() {
   return std::ranges::any_of(pending, IsAboutAccount, &PendingRequest::id);
 }
 
-// A request of an older connection stays pending while received messages are still unhandled: its reply may be there.
+// False: this connection has ended. Its requests stay pending until all messages from there have been handled, since
+// their replies may be among them.
 static bool IsCurrent(int connection) { return connection == QVNetwork::Instance()->Connections(); }
 
-// On a new connection the server accepts nothing else from a player who was logged in until he has entered the game.
+// False: the player was logged in, the connection is new, and he hasn't entered the game on it yet. Until then, the
+// server accepts nothing but logins and hellos.
 bool ProtoController::IsPlayerKnown() { return !Login_Control::IsLogined || IsCurrent(enteredConnection); }
 
 bool ProtoController::IsLoginOverdue() {
@@ -107,8 +109,8 @@ void ProtoController::ExclusiveTurn::Send() {
   isInExclusiveTurn = false;
 }
 
-// Sends the queued requests in their order, up to the first one that has to wait. isAllHandled: no received message is
-// left. An exclusive turn waits for that, because such a message could still change what the turn looks at.
+// Sends the queued requests in their order, up to the first one that has to wait. An exclusive turn waits until all
+// received messages have been handled: they could still change what the turn looks at.
 void ProtoController::SendQueued(bool isAllHandled) {
   if (queued.empty() || !IsPlayerKnown()) return;
   const auto blocksNext = [](const Ref<PendingRequest>& request) {
@@ -122,7 +124,8 @@ void ProtoController::SendQueued(bool isAllHandled) {
   }
 }
 
-// A refresh always sends its requests again: an equal one that is pending may be the one whose reply was lost.
+// In a refresh this is always false, so that the request is sent again: if an equal one is pending, perhaps its reply
+// was lost.
 bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& record) {
   const auto isSame = [&](const Ref<PendingRequest>& request) {
     return request->id == id && !request->isRedundant && (!IsEntry(id) || IsCurrent(request->connection)) &&
@@ -146,7 +149,7 @@ bool ProtoController::IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStr
 }
 
 // Takes a request off its list and calls its callback. Does nothing if the request has ended already: the callback of
-// another one may have logged the player out.
+// another request may have logged the player out.
 void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply) {
   if (std::erase(pending, request) + std::erase(queued, request) == 0) return;
   try {
@@ -155,8 +158,9 @@ void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStru
   } catch (...) { ReportFailure(NameOf(request->id)); }
 }
 
-// The new requests take over the age of the one that they are about. So they time out with it, and a server that never
-// replies doesn't cause one refresh after the other for ever.
+// Calls an owner's Refresh(), because a request was refused or is overdue. The new requests take over the age of that
+// request. So they time out with it, and a server that never replies doesn't cause one refresh after the other for
+// ever.
 void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   isRefreshing = true;
   refreshAge = age;

@@ -1,4 +1,4 @@
-// The lobby connection's messages, each with its record.
+// Sends messages to the lobby server, and passes on those that come from there.
 #pragma once
 
 #include <functional>
@@ -22,15 +22,16 @@ enum class OnRefusal {
 
 class ProtoController : public MessageRouter<ProtoController> {
  public:
-  // Sends a record without waiting for a reply. Without a connection it starts a reconnect, and the message is sent
-  // afterwards. Any thread; the caller must not change the record any more.
+  // Sends a record without waiting for a reply. If the connection is lost, this starts a reconnect, and the message is
+  // sent afterwards. But it is lost after a log-out, and while the player is asked whether to connect again. Any
+  // thread; the caller must not change the record any more.
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
   static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for tests: sees each record, also offline
 
   // Sends a request, and calls `then` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
-  // The reply is null if the server refused (see OnRefusal) or if the reply was lost. After a log-out, `then` is not
-  // called any more. Main thread.
+  // The reply is null if the server refused (see OnRefusal), or if no reply came that can be read. After a log-out,
+  // `then` is not called any more. Main thread.
   //
   // The callback can also get a value that was passed to Ask:
   //   ProtoController::Ask(id, request, this, &M::OnAward, IsInTown());
@@ -42,9 +43,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   // If no reply comes for 15 s, the request is overdue, and the server may or may not have done what it asked for. Then
   // the owner's public function Refresh() is called. It has to request everything that the owner shows. The overdue
   // request ends, with a null reply, when a later request of this owner gets its reply, or at once if Refresh()
-  // requests nothing. Owners without Refresh() get a hello to the server in its place. A request also ends with its
-  // connection, or after 75 s. Refresh() is called after each login, too, so callbacks without a reply need not request
-  // anything.
+  // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
+  // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
+  // reply need not request anything.
   //
   // Logins and registrations have more time, since the server that checks accounts may be slow while all others reply.
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
@@ -63,12 +64,13 @@ class ProtoController : public MessageRouter<ProtoController> {
     Ask(Make<TypedRequest<Request, Reply, Carried>>(id, request, onRefusal, RefreshOf(owner), ::Handler(owner, then),
                                                     carried));
   }
-  // Like Ask, but does nothing while an equal request waits. For everything that the player may press twice.
+  // Like Ask, but does nothing while an equal request is pending or queued. Use it if the player may press a button
+  // twice. In a Refresh() it always sends the request.
   template <class Request, class... Rest>
   static void AskOnce(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
-  // True while a request with this id and the same content is pending or queued.
+  // True while a request with this id and the same content is pending or queued. Always false in a Refresh().
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
   // The same, whatever the request's field `isForAd` says: the player gets the thing once, paid for or for an ad.
   template <class Request>
@@ -87,16 +89,15 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
   // Sends a record that gets no reply. Unlike sendMsg, it waits until the player has logged in again after a loss.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `then` as soon as no other request is pending and all received messages have been handled. The requests that
-  // `then` sends have the connection to themselves: all others are queued until these have ended, except for those of
-  // Refresh(). So the caller can tell what his requests have changed. `then` is not called if the connection ends
-  // before.
+  // Calls `then` as soon as no other request is pending and all received messages have been handled. While the requests
+  // that `then` sends are pending, all others are queued, except for those of a Refresh(), hellos and logins. So the
+  // caller can tell what his requests have changed. `then` is not called if the connection ends before.
   static void AskExclusively(std::function<void()> then);
 
   // --- for the connection
-  // Gives a reply to its request. Null: the reply couldn't be decoded. False: no request waits for this id.
+  // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
-  static void EndLostRequests(int connection);  // those of connections before this one
+  static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::Connections()
   static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
   static bool IsLoginOverdue();                 // one of these has used up its time
   // Call it with the seconds since the last call, when all received messages have been handled.
@@ -113,24 +114,25 @@ class ProtoController : public MessageRouter<ProtoController> {
     virtual bool Finish(const Ref<TarsStruct>& reply) = 0;  // false: refused, and the player has seen the error's text
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
-    const ::Handler<> refresh;  // its replies show whether the server has done what was asked
-    bool isExclusive = false;   // sent in an exclusive turn: all others are queued until it ends
+    const ::Handler<> refresh;  // the owner's Refresh(), or a hello
+    bool isExclusive = false;   // sent by a callback of AskExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
-    int connection = 0;         // on which it was asked, and then the one on which it was sent
-    double waited = 0;          // s, since it was sent or the last refresh of its owner
+    int connection = 0;         // the one of Ask, and later the one on which it was sent
+    double waited = 0;          // s, since it was sent, or since the last refresh of its owner
     double age = 0;             // s, since it was sent. A refresh is as old as the request that caused it
     bool isOverdue = false;     // no reply for 15 s, so refresh was called
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
   };
-  struct ExclusiveTurn : PendingRequest {  // is only ever queued
+  // A callback of AskExclusively. It has its place in the queue, like a request, but is never pending.
+  struct ExclusiveTurn : PendingRequest {
     explicit ExclusiveTurn(std::function<void()> then)
         : PendingRequest({}, nullptr, HelloAsRefresh()), then(std::move(then)) {}
     void Send() override;
     bool Finish(const Ref<TarsStruct>&) override { return true; }
     const std::function<void()> then;
   };
-  struct Report : PendingRequest {  // is only ever queued
+  struct Report : PendingRequest {  // a record of SendReport. It is queued like a request, but never pending
     Report(E_MSG_ID id, Ref<TarsStruct> record) : PendingRequest(id, std::move(record), HelloAsRefresh()) {}
     void Send() override { sendMsg(id, request); }
     bool Finish(const Ref<TarsStruct>&) override { return true; }
@@ -168,14 +170,15 @@ class ProtoController : public MessageRouter<ProtoController> {
   static ::Handler<> HelloAsRefresh();
   static bool IsPlayerKnown();
   static void Ask(Ref<PendingRequest> request);
-  static void SendQueued(bool isAllHandled = false);
+  static void SendQueued(bool isAllHandled = false);  // isAllHandled: no received message is left
   static void End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply);
   static void CallRefresh(const ::Handler<>& refresh, double age);
   static inline std::vector<Ref<PendingRequest>> pending;  // wait for their replies, the oldest first
   static inline std::vector<Ref<PendingRequest>> queued;   // wait to be sent
-  static inline std::set<E_MSG_ID> refreshIds;             // were sent by a Refresh(): any reply to this id serves all
+  // The ids that a Refresh() has sent. They request lists, so one reply serves all pending requests with the same id.
+  static inline std::set<E_MSG_ID> refreshIds;
   static inline int enteredConnection = 0;  // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
   static inline bool isRefreshing = false;  // requests made now belong to a refresh, and aren't queued
-  static inline bool isInExclusiveTurn = false;
-  static inline double refreshAge = 0;  // s, the age of requests made now
+  static inline bool isInExclusiveTurn = false;  // a callback of AskExclusively is running
+  static inline double refreshAge = 0;           // s, the age of requests made now
 };
