@@ -6,15 +6,15 @@
 #include "platform/clock.h"
 #include "platform/date_time.h"
 
-// The local time since the year 1, as it was at the start and went on from there: whoever sets the device's clock moves
-// neither the hellos nor their measure.
+// The local time in ms since the year 1. If the player sets the device's clock meanwhile, that has no effect here:
+// otherwise the next hello might be sent years later, and the measured times would be wrong.
 static int64_t LocalMilliseconds() {
   static const int64_t start = DateTime::Now().ticks / 10'000 - Clock::Get().Monotonic() / 1'000'000;
   return start + Clock::Get().Monotonic() / 1'000'000;
 }
 
 void HeartbeatMgr::Awake() {
-  _lastRTT = LocalMilliseconds() % 1000;
+  _lastRTT = LocalMilliseconds() % 1000;  // the hellos report this until a reply has come
   if (!Instance) Instance = this;
 }
 

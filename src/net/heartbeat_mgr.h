@@ -1,4 +1,4 @@
-// Says hello to the lobby server while the player is logged in, and measures how long the echo takes.
+// Sends a hello to the lobby server every 20 s while the player is logged in, and measures the time until the reply.
 #pragma once
 
 #include "platform/engine/node.h"
@@ -9,8 +9,8 @@ class HeartbeatMgr : public Component {
   static HeartbeatMgr* getInstance() { return Instance.Get(); }
   void startHeartbeat() { running = true; }
   void stopHeartbeat() { running = false; }
-  void sendPack();         // one at once
-  static void SayHello();  // one at once, if there is a connection
+  void sendPack();         // sends a hello at once
+  static void SayHello();  // the same, but only with a connection
   void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
 
   // --- nothing here calls these
@@ -20,10 +20,10 @@ class HeartbeatMgr : public Component {
   void Awake() override;
   void Update() override;
 
-  float interval = 20;
+  float interval = 20;  // s
   bool running = false;
-  int64_t _lastRTT = 0;      // ms
-  int64_t LastSendTime = 0;  // whole seconds
-  static inline int nIndex_hello = 0;
+  int64_t _lastRTT = 0;                // ms, from the last hello to its reply. The next hello reports it
+  int64_t LastSendTime = 0;            // s
+  static inline int nIndex_hello = 0;  // counts the hellos
   static inline Weak<HeartbeatMgr> Instance;
 };

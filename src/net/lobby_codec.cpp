@@ -26,7 +26,7 @@ std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
 
 std::string MsgEncoder::encodeNetMsg(std::string_view envelope) {
   RawPacket frame;
-  frame.Write(uint32_t(envelope.size() + 10));
+  frame.Write(uint32_t(envelope.size() + 10));  // of the whole frame, with this number
   frame.WriteBytes("qv");
   frame.WriteBytes({"\1\0\0\0", 4});
   frame.WriteBytes(envelope);
@@ -42,13 +42,13 @@ void MsgDecoder::DecoderFromByteArray(std::string_view chunk) {
   memroyStream.erase(0, memroyStream.size() - unread.size());
 }
 
-// False when the rest has to wait for more bytes.
+// Takes one frame from the beginning of `unread`. False: the frame isn't complete yet.
 bool MsgDecoder::decodePackages(std::string_view& unread) {
   constexpr uint32_t lengthSize = 4, longestFrame = 16 << 20;
   if (unread.size() < lengthSize) return false;
   uint32_t length;
   RawPacket(unread.substr(0, lengthSize)).Read(length);
-  if (length >> 31) {  // a mark of the server's for some error: it counts as a message that nobody can read
+  if (length >> 31) {  // not a length, but an error code of the server. It counts as a message that can't be decoded
     Diagnostic::Error("[ERROR]decodePackages pkgSize:{0}", int32_t(length));
     AddToMsgQueue("");
     unread.remove_prefix(lengthSize);
@@ -78,7 +78,7 @@ E_MSG_ID MsgDecoder::IdOf(std::string_view envelope) {
   const auto package = Make<TSCPackage>();
   try {
     package->ReadFrom(envelope);
-  } catch (const Failure&) {}  // it is told when its turn comes
+  } catch (const Failure&) {}  // DecodePackage will log it
   return E_MSG_ID(package->iMsgID);
 }
 

@@ -1,5 +1,5 @@
-// How messages stand in the byte stream of the lobby connection. Both directions begin with a length, and each message
-// lies in an envelope; only the client's frames have a mark and a serial number in between.
+// Messages as bytes of the lobby connection. A frame is a length, and then an envelope with the message's id and its
+// encoded record. In the client's frames, "qv" and a constant number stand between them.
 #pragma once
 
 #include <atomic>
@@ -12,38 +12,37 @@
 
 struct MsgPackage {
   E_MSG_ID eMsgID{};
-  int32_t eMsgType = 0;     // an E_MSG_TYPE: whether somebody has asked for it
-  Ref<TarsStruct> msgBody;  // none when it could not be decoded
+  int32_t eMsgType = 0;     // an E_MSG_TYPE, such as a reply or a notification
+  Ref<TarsStruct> msgBody;  // null: couldn't be decoded
 };
 
 struct MsgEncoder {
-  static std::string encodeRequest(const TarsStruct& body, E_MSG_ID id);  // main thread: it names the account
-  static std::string encodeNetMsg(std::string_view envelope);
+  static std::string encodeRequest(const TarsStruct& body, E_MSG_ID id);  // an envelope; main thread
+  static std::string encodeNetMsg(std::string_view envelope);             // a frame
 };
 
-// Cuts the server's frames out of the stream of one connection. The receiver's thread fills it, the main thread empties
-// it and does the decoding.
+// Cuts the byte stream of one connection into the server's envelopes. The receiving thread does that; the main thread
+// fetches the envelopes and decodes them.
 class MsgDecoder {
  public:
   MsgDecoder();
-  void DecoderFromByteArray(std::string_view chunk);   // fails when no frame can follow any more
-  void AddToMsgQueue(std::string envelope);            // fails when nobody reads them
-  std::vector<std::string> FetchAllMsgQueue();         // envelopes
-  int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, of the last whole frame
+  void DecoderFromByteArray(std::string_view chunk);   // the next bytes. Throws if the stream is damaged
+  void AddToMsgQueue(std::string envelope);            // throws if too many wait to be fetched
+  std::vector<std::string> FetchAllMsgQueue();         // the envelopes that have come since the last call
+  int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, ns, of the last complete frame
 
   static MsgPackage DecodePackage(std::string_view envelope);
   static E_MSG_ID IdOf(std::string_view envelope);
-  static constexpr std::size_t mostUnread = 16 << 20;  // bytes that may wait here, and with who fetches them
-  static std::size_t RoomOf(const std::string& envelope) {
-    return envelope.size() + 64;
-  }  // also an empty one takes some
+  static constexpr std::size_t mostUnread = 16 << 20;  // bytes of envelopes that wait here; QVNetwork has as many
+  // The memory that an envelope counts for. Even an empty one takes some.
+  static std::size_t RoomOf(const std::string& envelope) { return envelope.size() + 64; }
 
  private:
   bool decodePackages(std::string_view& unread);
 
-  std::string memroyStream;
+  std::string memroyStream;  // the beginning of the next frame
   std::atomic<int64_t> lastMsgTime;
-  std::mutex lock;
+  std::mutex lock;  // for the two below
   std::vector<std::string> msgQueue;
   std::size_t msgQueueSize = 0;  // bytes
 };

@@ -1,6 +1,6 @@
-// Who hears which message. Each connection has a table of its own, for the main thread. Handlers are member functions,
-// called in the order in which they were added:
-//   ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, this, &HeartbeatMgr::recvPack);
+// Calls the handlers of received messages. There is a table of handlers for the lobby server (ProtoController) and one
+// for the battle server (RUdpTarsHandler). Main thread.
+//   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &Rangeland_Module::OnZeroTime);
 #pragma once
 
 #include <algorithm>
@@ -13,10 +13,10 @@
 template <class Connection>
 class MessageRouter {
  public:
-  // For who takes whatever record comes.
+  // Gets messages with any type of record. Derive from it only if a member function with a certain type won't do.
   struct Handler : Object {
     virtual void handle(const Ref<TarsStruct>& record) = 0;
-    virtual bool HasEnded() const { return false; }  // and wants to hear no more
+    virtual bool HasEnded() const { return false; }  // true: can be removed
   };
   static void addRecvHandler(E_MSG_ID id, Ref<Handler> handler) {
     auto& handlers = recvSwitch[id];
@@ -24,7 +24,8 @@ class MessageRouter {
     handlers.push_back(std::move(handler));
   }
 
-  // The record type is that of the message, or the first run of the client would tell.
+  // Throws if T isn't the type of this message's record. Handlers are called in the order in which they were added, and
+  // no longer than their owners live.
   template <class T, class Owner, class Base>
   static void addRecvCallback(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
     CheckRecord(id, typeid(T));
@@ -35,7 +36,7 @@ class MessageRouter {
     const ::Handler<const Ref<T>&> gone(owner, callback);
     std::erase_if(recvSwitch[id], [&](const Ref<Handler>& handler) {
       const auto* same = dynamic_cast<CallbackHandler<T>*>(handler.Get());
-      return same && same->callbcak == gone;
+      return same && same->callback == gone;
     });
   }
   static void removeRecvHandler(E_MSG_ID id) { recvSwitch.erase(id); }
@@ -46,9 +47,10 @@ class MessageRouter {
     for (const auto& handler : std::vector(found->second)) {
       try {
         handler->handle(record);
-      } catch (...) { ReportFailure(NameOf(id)); }  // the others still hear of it
+      } catch (...) { ReportFailure(NameOf(id)); }  // the other handlers are still called
     }
   }
+  // The same as recvMsg.
   static void simuRecvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) { recvMsg(id, record); }
 
  protected:
@@ -60,14 +62,14 @@ class MessageRouter {
  private:
   template <class T>
   struct CallbackHandler : Handler {
-    explicit CallbackHandler(::Handler<const Ref<T>&> callback) : callbcak(callback) {}
+    explicit CallbackHandler(::Handler<const Ref<T>&> callback) : callback(callback) {}
     void handle(const Ref<TarsStruct>& record) override {
       T* const typed = dynamic_cast<T*>(record.Get());
       if (record && !typed) throw Failure(ClassName(typeid(*record)) + " is no " + ClassName(typeid(T)));
-      callbcak(Ref<T>(typed));
+      callback(Ref<T>(typed));
     }
-    bool HasEnded() const override { return !callbcak; }
-    const ::Handler<const Ref<T>&> callbcak;
+    bool HasEnded() const override { return !callback; }
+    const ::Handler<const Ref<T>&> callback;
   };
 
   static inline std::map<E_MSG_ID, std::vector<Ref<Handler>>> recvSwitch;

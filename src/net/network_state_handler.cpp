@@ -26,7 +26,7 @@ void NetworkStateHandler::NotifyError() {
                              retry, retry);
 }
 
-// Nobody waits for the answer any more.
+// The connection was closed on purpose, so nobody needs to answer the question any more.
 NetworkStateHandler::~NetworkStateHandler() {
   if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
 }

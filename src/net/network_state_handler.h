@@ -1,4 +1,4 @@
-// What happens when the connection to the lobby server is lost, and who hears of it. Main thread.
+// Reconnects when the connection to the lobby server is lost, or asks the player. Main thread.
 #pragma once
 
 #include <functional>
@@ -10,42 +10,46 @@
 
 enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, ERROR, Exit };
 
-// How the connection speaks to the player. The windows stand above it: whoever starts the client gives it theirs.
+// Shows the player a window or a text. `net` doesn't know the windows, so ClientBoot sets these functions. Null: nobody
+// can see anything, as in some tests.
 struct ToPlayer {
+  // Opens a window with a question and two buttons. Returns a number for TakeBack.
   static inline int (*Ask)(std::string title, std::string content, std::function<void()> ok,
-                           std::function<void()> cancel) = nullptr;  // answers the question's number
-  static inline void (*TakeBack)(int question) = nullptr;
-  static inline void (*Tell)(std::string text) = nullptr;
+                           std::function<void()> cancel) = nullptr;
+  static inline void (*TakeBack)(int question) = nullptr;  // closes the window, if it is still open
+  static inline void (*Tell)(std::string text) = nullptr;  // shows a text for a moment
 };
 
-// Hears when the connection is being made anew, and each time that it is there.
+// Derive from it to be notified of reconnects; see NetWorkMgr::RegisterReconnection.
 class IReconnection {
  public:
-  virtual void NotifyReplayStart() {}
-  virtual void NotifyConnectSuc() {}
-  virtual void NotifyReplayLoginSuc() {}
+  virtual void NotifyReplayStart() {}     // a reconnect begins
+  virtual void NotifyConnectSuc() {}      // the client is connected, for the first time or again
+  virtual void NotifyReplayLoginSuc() {}  // nothing here calls it
 };
 
-// Three errors connect again at once; the next one asks the player.
+// After each of the first three errors it reconnects at once. After the fourth, it asks the player, and reconnects when
+// he presses a button. The count begins again when he does so, and when the server has replied to all requests.
 class NetworkStateHandler : public Object {
  public:
   ~NetworkStateHandler() override;
-  void NotifyState(EConnectState state);
+  void NotifyState(EConnectState state);  // the connection has this state now
   void AddListener(IReconnection* listener);
   void RemoveListener(IReconnection* listener);
   void RemoveAllListener() { listReconner.clear(); }
   void ReConnect() { Reset(), HandleReconnect(); }
-  void HandleReconnect();
+  void HandleReconnect();  // reconnects without resetting the count
   void Reset() { IsReconnect = false, ReconnectCount = 0; }
-  void Clear() { Reset(), RemoveAllListener(); }
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
-  static void Quit() { FrameApplication::Quit(20001); }
 
-  bool EnableReconnect = true, IsReconnect = false;
-  int ReconnectCount = 0;  // errors since the last reset
+  bool EnableReconnect = true;  // false: the first error asks the player
+  bool IsReconnect = false;     // there was a reconnect since the last Reset()
+  int ReconnectCount = 0;       // errors in a row
 
   // --- nothing here calls these
+  void Clear() { Reset(), RemoveAllListener(); }
+  static void Quit() { FrameApplication::Quit(20001); }
   void NotifyReplayLoginSuccess() { Notify(&IReconnection::NotifyReplayLoginSuc); }
 
  private:
@@ -53,5 +57,5 @@ class NetworkStateHandler : public Object {
   void Notify(void (IReconnection::*call)());
   static constexpr int MAX_RECONN_COUNT = 4;
   std::vector<Weak<IReconnection>> listReconner;
-  int question = 0;  // to the player
+  int question = 0;  // of ToPlayer::Ask; 0: none yet
 };

@@ -1,6 +1,5 @@
-// Messages in protocol buffers without a record of their own, such as older servers send: only the numbers of their
-// fields are known. Nothing here calls it, since the servers of today send none: it is for who connects to an older
-// one.
+// Reads and writes messages in protocol buffers whose fields are only known by their numbers. Older servers send some.
+// Nothing here calls this, because today's servers don't.
 #pragma once
 
 #include <string>
@@ -12,12 +11,12 @@
 struct PbcField {
   uint64_t number;
   Protobuf::Kind kind;
-  uint64_t value = 0;  // of a varint
-  std::string bytes;   // of all others: a text or message as it is, a group to its end
+  uint64_t value = 0;  // only of a varint
+  std::string bytes;   // of all other kinds. A group has its end mark here, too
 };
 using PbcMessage = std::vector<PbcField>;
 
 struct protobuf_pbc {
-  static PbcMessage decode(std::string_view buffer, int length);  // may throw
+  static PbcMessage decode(std::string_view buffer, int length);  // of the first `length` bytes. Throws if damaged
   static std::string encode(const PbcMessage& message);
 };

@@ -19,7 +19,7 @@ static constexpr int longestAttempt = 6, longestSilence = 90;  // s, to connect 
 
 // --- the state
 
-// The machine's states are of the game's own making: there is nothing to see in them.
+// Makes the state machine in code, since it has neither pictures nor motions.
 void QVNetwork::Awake() {
   Services::AddService(this);
   constexpr const char* path = "prefab/statemachine/net_state_machine";
@@ -38,7 +38,7 @@ void QVNetwork::Awake() {
 void QVNetwork::OnDestroy() {
   CloseConnection();
   ProtoController::ForgetRequests();
-  for (const auto& one : ended) one->Join();
+  for (const auto& old : closed) old->Join();
   if (netFSM) netFSM->GetNode().Destroy();
   QVBehaviour::OnDestroy();
 }
@@ -48,11 +48,11 @@ void QVNetwork::OnApplicationQuit() {
   SetState(EConnectState::Exit);
 }
 
-// Who watches hears of it at once: a frame later a request could have begun the next connection already, and would be
-// lost with it.
+// Notifies netStateNotifyer at once, so that a reconnect begins in this frame. Otherwise a request of the next frame
+// could begin a connection first, and would be lost when the reconnect closes that one.
 void QVNetwork::SetState(EConnectState state) {
   if (netFSM) {
-    netFSM->ResetTriggerState(int(ConnectState));  // it may still be waiting for the animators
+    netFSM->ResetTriggerState(int(ConnectState));  // the machine may not have entered that state yet
     netFSM->CrossFadeTriggerState(int(state));
   }
   ConnectState = state;
@@ -62,14 +62,16 @@ void QVNetwork::SetState(EConnectState state) {
 void QVNetwork::OnError(const char* description) {
   Diagnostic::Log("QVNetwork error: {0}", description);
   Error = true;
-  if (!HearsWhyItEnds()) SetState(EConnectState::ERROR);
+  if (!DeliverKickOut()) SetState(EConnectState::ERROR);
 }
 
-// Who was thrown out must not come back by himself: he would throw out whoever plays on his account now.
-bool QVNetwork::HearsWhyItEnds() {
+// The server ends the connection if somebody else logs in to the same account. Then its last notification says so. This
+// function looks for it, and delivers it in place of a reconnect: that would throw out the other player. False: there
+// is no such notification.
+bool QVNetwork::DeliverKickOut() {
   if (connection && unreadable < mostUnreadable) FetchMessages();
   const auto push = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT,
-                                      [](const Received& one) { return MsgDecoder::IdOf(one.envelope); });
+                                      [](const Received& message) { return MsgDecoder::IdOf(message.envelope); });
   if (push == msgQueue.end()) return false;
   const MsgPackage package = MsgDecoder::DecodePackage(push->envelope);
   if (!package.msgBody) return false;
@@ -111,14 +113,14 @@ void QVNetwork::Leave() {
 }
 
 void QVNetwork::CloseConnection(void (SocketConnection::*end)()) {
-  waiting.clear();
+  unsent.clear();
   if (connection) (*connection.*end)();
-  if (connection && unreadable < mostUnreadable) FetchMessages();  // the last one may say why the server has closed
+  if (connection && unreadable < mostUnreadable) FetchMessages();  // the last one may be a kick-out
   ++connections;
   if (!connection) return;
   sentBefore += connection->SendFlowCount;
   receivedBefore += connection->ReceiveFlowCount;
-  ended.push_back(std::exchange(connection, nullptr));
+  closed.push_back(std::exchange(connection, nullptr));
   SetState(EConnectState::ENotConnected);
 }
 
@@ -126,7 +128,7 @@ void QVNetwork::SendData(std::string frame) {
   if (connection)
     connection->SendData(std::move(frame));
   else
-    waiting.push_back(std::move(frame));
+    unsent.push_back(std::move(frame));
 }
 
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
@@ -134,7 +136,8 @@ void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
   if (connection) connection->SetReceiveTimeOut(recv_time_out);
 }
 
-// Between two networks a device has none for a moment.
+// True in the first second after RequestConnect() while the device has no network: a phone that changes from Wi-Fi to
+// mobile data has none for a moment.
 bool QVNetwork::AwaitsNetwork() const {
   return Clock::Get().Monotonic() - connectStart < second && !IsNetworkReachable();
 }
@@ -147,7 +150,7 @@ void QVNetwork::OpenConnection() {
   std::string ip;
   int port = 0;
   InitConnectIpPort(ip, port);
-  // The threads of an attempt go on for a while after another one has taken its place.
+  // The threads of an old connection may still report events. They are ignored here.
   connection =
       Make<SocketConnection>(ip, port, [self = Weak(this)](int id, SocketEvent event, const std::string& description) {
         CGameBoot::AddTaskInMainThread([=] {
@@ -155,12 +158,13 @@ void QVNetwork::OpenConnection() {
         });
       });
   connection->SetReceiveTimeOut(recv_time_out);
-  for (std::string& frame : std::exchange(waiting, {})) connection->SendData(std::move(frame));
+  for (std::string& frame : std::exchange(unsent, {})) connection->SendData(std::move(frame));
   connectStart = lastTime_CheckNetWorkReachable = Clock::Get().Monotonic();
   connection->ConnectServer();
 }
 
-// The first attempt goes to the configured server, those after it to the others in turn.
+// Chooses the address for an attempt. The first attempt goes to the configured server. If it fails, the next ones go to
+// the addresses of the list in turn.
 void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
   IpPollManager& addresses = IpPollManager::Instance();
   const int64_t now = std::max<int64_t>(Clock::Get().Monotonic(), 1);
@@ -170,12 +174,12 @@ void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
     return;
   }
   const IpPort next = addresses.GetNextIpPort();
-  if (next.ip.empty() || next.port == 0) return;  // an attempt that fails like any other
+  if (next.ip.empty() || next.port == 0) return;  // the attempt has no address, and fails
   ip = next.ip, port = next.port;
 }
 
-// The next series of attempts begins with the configured server. Its name may lead elsewhere by then, or nowhere: right
-// behind it comes the address that has brought data.
+// Data has come, so the address is good. After the next loss, the first attempt goes to the configured server again,
+// and the second one to this address: by then, the server's name may belong to another address, or to none.
 void QVNetwork::SaveCacheIpPort() {
   if (ConnectTimeFirst == 0 || connection->LastReceiveTime == 0) return;
   ConnectTimeFirst = 0;
@@ -187,14 +191,14 @@ void QVNetwork::SaveCacheIpPort() {
 // --- each frame
 
 void QVNetwork::Update() {
-  std::erase_if(ended, [](const Ref<SocketConnection>& one) {
-    if (one->HasEnded()) one->Join();
-    return one->HasEnded();
+  std::erase_if(closed, [](const Ref<SocketConnection>& old) {
+    if (old->HasEnded()) old->Join();
+    return old->HasEnded();
   });
   if (requestOpenConnect && netFSM && netFSM->Loaded() && !AwaitsNetwork()) OpenConnection();
   if (connection && !Error && !connection->IsConnected() &&
       Clock::Get().Monotonic() - connectStart >= longestAttempt * second) {
-    CloseConnection();  // it could still come up, and nobody would hear it
+    CloseConnection();  // or it might still come up, while the client has given it up
     OnError("Connected timeOut");
   }
   if (!Error && IsConnected()) {
@@ -204,20 +208,22 @@ void QVNetwork::Update() {
     SaveCacheIpPort();
     HandleMessageQueue();
   }
-  if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
+  if (!Error && IsConnected()) CheckConnection();  // a handler of a message may have closed the connection
   ProtoController::EndLostRequests(msgQueue.empty() ? connections : msgQueue.front().connection);
   if (IsConnected() && msgQueue.empty()) {
-    const double passed = std::min(Time::UnscaledDelta(), 1.0);  // what came while the device slept is only now read
+    // If the device has slept, that time doesn't count: the replies of that time are only read now.
+    const double passed = std::min(Time::UnscaledDelta(), 1.0);
     ProtoController::AdvanceTimeouts(passed);
     unanswered = ProtoController::HasPendingRequests() ? unanswered + passed : 0;
   }
-  if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
+  if (connection) connection->EndSpeedTest(2 * second);  // without a reply, the test ends after 2 s
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;
     SpeedMsgCallBack(speed);
   }
 }
 
+// Gives the connection up if the device has lost its network, or if the server doesn't reply.
 void QVNetwork::CheckConnection() {
   const int64_t now = Clock::Get().Monotonic();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
@@ -231,7 +237,7 @@ void QVNetwork::CheckConnection() {
                       now - connection->decoder.LastMsgTime() > longestSilence * second;
   if (!unreachable && !silent) return;
   Close();
-  OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // one loss, however it shows
+  OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // once, even if both are true
 }
 
 // --- delivery
@@ -261,7 +267,8 @@ void QVNetwork::AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message) {
   connection->decoder.AddToMsgQueue(envelope->Encoded());
 }
 
-// What finds no room stays with the decoder, which ends the connection when that has none left either.
+// Takes the received messages from the decoder. If too many wait here, they stay there; and if too many wait there, the
+// decoder ends the connection.
 void QVNetwork::FetchMessages() {
   if (msgQueueSize > MsgDecoder::mostUnread) return;
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
@@ -271,13 +278,17 @@ void QVNetwork::FetchMessages() {
   }
 }
 
-// Before anybody has logged in, news would open windows over the login. Two are about the login itself.
-static bool IsHeard(E_MSG_ID push) {
+// Before the login, notifications would open windows above that of the login. So they are dropped, except for the two
+// that are about the login itself.
+static bool IsDelivered(E_MSG_ID push) {
   return Session::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
 }
 
-// A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no
-// turn. Before anything of the next connection is heard, what was asked on the one before has to be lost.
+// Delivers the next message, and all others that are in unlockList. Messages are decoded only now, because a record
+// takes many times the memory of its bytes. If a message can't be decoded, the next one follows in the same frame.
+//
+// After a reconnect, the messages of the old connection come first. Those of the new one wait for a later frame:
+// before, Update() has to end the requests that were lost with the old connection.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
   const int first = msgQueue.empty() ? connections : msgQueue.front().connection;
@@ -288,12 +299,13 @@ void QVNetwork::HandleMessageQueue() {
       ++received;
       continue;
     }
-    const Received one = std::move(*received);
+    const Received next = std::move(*received);
     received = msgQueue.erase(received);
-    msgQueueSize -= MsgDecoder::RoomOf(one.envelope);
-    MsgPackage package = MsgDecoder::DecodePackage(one.envelope);
-    const bool isOfLost = one.connection != connections;
-    if (isOfLost && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;  // he was let in there, and not here
+    msgQueueSize -= MsgDecoder::RoomOf(next.envelope);
+    MsgPackage package = MsgDecoder::DecodePackage(next.envelope);
+    const bool isOfOldConnection = next.connection != connections;
+    // The player has entered the game on the old connection, and not on the new one.
+    if (isOfOldConnection && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;
     unreadable = package.msgBody ? 0 : unreadable + 1;
     if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
     if (unreadable < mostUnreadable) continue;
@@ -303,7 +315,7 @@ void QVNetwork::HandleMessageQueue() {
   }
   for (const auto& [id, type, message] : due) {
     if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, message)) continue;
-    if (message && (type != E_MSG_TYPE_NOTIFY || IsHeard(id))) ProtoController::simuRecvMsg(id, message);
+    if (message && (type != E_MSG_TYPE_NOTIFY || IsDelivered(id))) ProtoController::simuRecvMsg(id, message);
   }
 }
 
@@ -312,7 +324,8 @@ void QVNetwork::HandleMessageQueue() {
 void NetWorkMgr::Awake() {
   instance = this;
   GetNode().Add<HeartbeatMgr>();
-  GetNode().Add<QVNetwork>().netStateNotifyer = Make<NetworkStateHandler>();  // the first window has a request already
+  // The handler is there from the beginning, because the first window already sends a request.
+  GetNode().Add<QVNetwork>().netStateNotifyer = Make<NetworkStateHandler>();
 }
 
 bool NetWorkMgr::IsConnected() {
@@ -332,7 +345,7 @@ void NetWorkMgr::ConnectedToServer() {
 
 void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
   std::vector<IpPort> addresses = pollIPList;
-  addresses.push_back({.ip = address, .port = port});  // it has its turn behind the others
+  addresses.push_back({.ip = address, .port = port});  // for reconnects, it comes last in the list
   IpPollManager::Instance().Init(address, port, std::move(addresses));
   if (QVNetwork* const network = QVNetwork::Instance()) {
     if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();
@@ -340,7 +353,7 @@ void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
   }
 }
 
-// What was meant for the account before is not for the next one.
+// Drops all messages and requests, so that nothing of this account reaches the next one.
 bool NetWorkMgr::CloseSocketConnect() {
   QVNetwork* const network = QVNetwork::Instance();
   if (!network) return false;

@@ -1,5 +1,5 @@
-// The connection to the lobby server as the game knows it: its state, and the delivery of its messages, one a frame.
-// All on the main thread.
+// The connection to the lobby server: opens and closes it, watches it, and delivers its messages, one in each rendered
+// frame. Everything here runs on the main thread. SocketConnection has the threads.
 #pragma once
 
 #include <set>
@@ -16,33 +16,36 @@ class QVNetwork : public QVBehaviour {
  public:
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
-  void RequestConnect();  // the next frame opens it, or waits a second for a network. What waited to be sent is dropped
+  // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. What is still
+  // to be sent on the old connection is dropped.
+  void RequestConnect();
   void Close();
-  void Leave();  // for good: what was said before still goes out
-  void DropMessages();
-  bool IsConnected() const {  // from the frame on that hears of it
+  void Leave();               // closes the connection, but first sends everything that is still to be sent
+  void DropMessages();        // those that have been received, and not yet delivered
+  bool IsConnected() const {  // not before ConnectState says so, too
     return ConnectState == EConnectState::EConnected && connection && connection->IsConnected();
   }
-  const Ref<SocketConnection>& Connection() const { return connection; }  // the current attempt, or none
+  const Ref<SocketConnection>& Connection() const { return connection; }  // null: closed, or not opened yet
   bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
-  int Connections() const { return connections; }  // that have been closed so far
-  void SendData(std::string frame);                // waits for the connection that is being opened
+  // The number of connections that have been closed so far. So each connection has its own number while it lasts.
+  int Connections() const { return connections; }
+  void SendData(std::string frame);  // sends it as soon as the client is connected
 
-  // Messages that stay locked wait; those of the unlock list come through at any time.
+  // After LockMsgProcess(), received messages wait until this call.
   void UnlockMsgProcess();
-  std::set<E_MSG_ID> unlockList;
+  std::set<E_MSG_ID> unlockList;  // these messages never wait, and several of them may come in one frame
 
   EConnectState ConnectState = EConnectState::ENotConnected;
-  Ref<NetworkStateHandler> netStateNotifyer;  // may be none
-  HandlerList<> ConnectReadyRaise;
-  HandlerList<int> SpeedMsgCallBack;  // how long the server takes to answer, in ms, when that changes
+  Ref<NetworkStateHandler> netStateNotifyer;  // null: the connection was closed on purpose
 
-  // --- nothing here calls these
+  // --- nothing here uses these
+  HandlerList<> ConnectReadyRaise;    // the client is connected
+  HandlerList<int> SpeedMsgCallBack;  // the time in ms until the server replied, whenever it changes
   int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
   int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
   void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
-  void RecvTimeOut(std::chrono::milliseconds time);                // for one read, 90 s at least
-  void LockMsgProcess(float timeOut);                              // seconds, 0 for ever
+  void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 90 s
+  void LockMsgProcess(float timeOut);                // for so many seconds; 0: until UnlockMsgProcess()
 
  private:
   void Awake() override;
@@ -54,7 +57,7 @@ class QVNetwork : public QVBehaviour {
   void CloseConnection(void (SocketConnection::*end)() = &SocketConnection::Close);
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
-  bool HearsWhyItEnds();  // false: nobody has said
+  bool DeliverKickOut();
   void SetState(EConnectState state);
   void FetchMessages();
   void HandleMessageQueue();
@@ -62,45 +65,52 @@ class QVNetwork : public QVBehaviour {
   void InitConnectIpPort(std::string& ip, int& port);
   void SaveCacheIpPort();
 
-  Ref<SocketConnection> connection;          // the current attempt
-  std::vector<Ref<SocketConnection>> ended;  // whose threads may still be on their way out
-  std::vector<std::string> waiting;          // frames for the next attempt
+  Ref<SocketConnection> connection;           // being opened, or open, or failed; null: closed
+  std::vector<Ref<SocketConnection>> closed;  // until their threads have ended
+  std::vector<std::string> unsent;            // frames for the next connection
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
+  int connections = 0;  // see Connections()
+
+  // --- received messages
   struct Received {
     std::string envelope;
-    int connection;
+    int connection;  // its number
   };
   std::deque<Received> msgQueue;
-  std::size_t msgQueueSize = 0;  // bytes
-  int connections = 0;
-  int unreadable = 0;     // messages in a row
-  double unanswered = 0;  // s, since something was asked and nothing at all has come
-  static constexpr int mostUnreadable = 100;
-  Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
-  bool requestOpenConnect = false, Error = false;
-  int64_t connectStart = 0, lastTime_CheckNetWorkReachable = 0;
-  int64_t ConnectTimeFirst = 0;  // of a series of attempts; 0: none is under way
-  bool EnableMsgProcess = true;
-  int64_t MsgLockStartTime = 0, LockTimeOut = 0;
-  int SpeedMsgTime = 0, sentBefore = 0, receivedBefore = 0;
+  std::size_t msgQueueSize = 0;                   // bytes
+  int unreadable = 0;                             // the number of messages in a row that couldn't be decoded
+  static constexpr int mostUnreadable = 100;      // then the connection is given up
+  bool EnableMsgProcess = true;                   // false: LockMsgProcess() was called
+  int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns
+
+  // --- the state
+  Weak<VisualFSM> netFSM;           // has the same state as ConnectState. No connection is opened before it has loaded
+  bool requestOpenConnect = false;  // RequestConnect() was called
+  bool Error = false;               // the current connection has failed
+  double unanswered = 0;            // s, for which a request has been pending and no message at all has come
+  int64_t connectStart = 0;         // when the connection was requested, and later when it was opened; monotonic, ns
+  int64_t ConnectTimeFirst = 0;     // when the first attempt since the last success began; 0: none has begun
+  int64_t lastTime_CheckNetWorkReachable = 0;
+  int SpeedMsgTime = 0;                    // ms, until the server last replied
+  int sentBefore = 0, receivedBefore = 0;  // bytes, on earlier connections
 };
 
-// What the game's features talk to. Stands in the boot scene and stays.
+// What the game's features use to connect. A component of the boot scene that stays as long as the client.
 class NetWorkMgr : public Component {
  public:
   static NetWorkMgr* Instance() { return instance.Get(); }
 
   static bool IsConnected();
-  void ConnectedToServer();  // to the configured lobby server; nothing if it is connected or about to be
+  void ConnectedToServer();  // connects to the configured lobby server, unless that is done or has begun
   void StartSocketConnect(const std::string& address, int port);
-  bool CloseSocketConnect();                         // without a word to whoever watches the connection
-  static NetworkStateHandler* GetNetStateHandler();  // none while it is closed on purpose
+  bool CloseSocketConnect();                         // for a log-out: nobody is notified, and no reconnect follows
+  static NetworkStateHandler* GetNetStateHandler();  // null: the connection was closed on purpose
   void RegisterReconnection(IReconnection* listener);
   void UnRegisterReconnection(IReconnection* listener);
   void Reconnect();
   void sendData(std::string_view envelope);
 
-  std::vector<IpPort> pollIPList;  // other addresses of the same server
+  std::vector<IpPort> pollIPList;  // other addresses of the same server, for reconnects
 
  private:
   void Awake() override;

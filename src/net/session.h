@@ -1,23 +1,23 @@
-// Who is logged in, and how far the login is. Its module in the lobby writes it.
+// The player's account, and the state of the login. Login_Module writes both.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <string>
 
-// Of whoever is logged in; 0 and empty before. They stand in each message to the servers, and the network thread reads
-// the number.
+// Each message to the lobby server names the account. All members are 0 or empty before the login.
 struct Session {
-  static inline std::atomic<int64_t> Uin = 0;
-  static inline std::string OpenId;
-  static inline int ZoneId = 0;
+  static inline std::atomic<int64_t> Uin = 0;  // the player's id. The network thread reads it, too
+  static inline std::string OpenId;            // a second id, from the reply to the login
+  static inline int ZoneId = 0;                // the zone of the server in which he plays
 };
 
-// How far the login is. The hellos go by it, too.
 struct Login_Control {
-  static inline bool IsLogined = false;         // from the first entry into the game until the log-out
-  static inline bool IsReconnLogining = false;  // the server wants a new login, and the connection is not there yet
-  static inline bool IsReEnterGame = false;     // the entry that is under way is not the first one
-  static constexpr int Idle = 10;
-  static inline int reConnectCount = Idle;  // looks for the connection that are left
+  static inline bool IsLogined = false;  // from the first entry into the game until the log-out
+  // True: the server has asked for a new login, and the client waits for the connection. No hellos are sent meanwhile.
+  static inline bool IsReconnLogining = false;
+  static inline bool IsReEnterGame = false;  // the pending E_MSG_ID_ENTER_GAME is a return after a lost connection
+  // After that request of the server, the client checks up to 10 times whether the connection is there.
+  static constexpr int Idle = 10;           // the value of reConnectCount while no such check is planned
+  static inline int reConnectCount = Idle;  // the number of checks that are left
 };

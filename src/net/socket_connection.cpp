@@ -10,7 +10,7 @@ static std::atomic<int> IDCounter = 0;
 SocketConnection::SocketConnection(std::string ip, int port, Listener listener)
     : SocketID(++IDCounter), Port(port), ip(std::move(ip)), resolve(Resolve), listener(std::move(listener)) {}
 
-// The last reference may be that of one of the threads.
+// The sender or the receiver may have the last Ref, and a thread can't wait for itself.
 SocketConnection::~SocketConnection() {
   if (Sender_Thread.joinable()) Sender_Thread.detach();
   if (Receiver_Thread.joinable()) Receiver_Thread.detach();
@@ -22,7 +22,7 @@ void SocketConnection::ConnectServer() {
   std::thread([self = Ref(this)] {
     NameThread("Connector");
     if (!self->BeginConnect()) self->connecting = false;
-  }).detach();  // a lookup can take as long as it likes, and nobody waits for it
+  }).detach();  // nobody waits for this thread, because a lookup can take long
 }
 
 int SocketConnection::OwnPort() const {
@@ -30,11 +30,11 @@ int SocketConnection::OwnPort() const {
   return TCP_Client ? TCP_Client->OwnPort() : 0;
 }
 
-bool SocketConnection::HasSettled(int64_t hadByPeer, int64_t sentByPeer) const {
+bool SocketConnection::HasSettled(int64_t receivedByServer, int64_t sentByServer) const {
   if (connecting) return false;
   if (HasEnded()) return true;
   const std::lock_guard hold(lock);
-  return !closed && sendQueue.empty() && SendFlowCount == hadByPeer && ReceiveFlowCount == sentByPeer;
+  return !closed && sendQueue.empty() && SendFlowCount == receivedByServer && ReceiveFlowCount == sentByServer;
 }
 
 IpAddress SocketConnection::Address() const {
@@ -60,7 +60,8 @@ static const char* Prefix(SocketProblem problem) {
   }
 }
 
-// Only the first address is tried. Without one nothing happens until the time for connecting is over.
+// Connects to the first address of the host. If there is none, no error is reported: the owner's time limit ends the
+// attempt.
 bool SocketConnection::BeginConnect() {
   try {
     if (ip.empty()) throw SocketFailure(SocketProblem::NoHost, 0, "no host");
@@ -74,8 +75,8 @@ bool SocketConnection::BeginConnect() {
       TCP_Client = client;
       client->SetReadTimeout(recv_time_out);
     }
-    Tell(SocketEvent::onCreate, "create TcpClient");
-    Tell(SocketEvent::onConnecting, "BeginConnect");
+    Report(SocketEvent::onCreate, "create TcpClient");
+    Report(SocketEvent::onConnecting, "BeginConnect");
     client->Connect(addresses[0], Port, [self = Ref(this)](const SocketFailure* failure) {
       self->OnConnectCompleted(failure);
       self->connecting = false;
@@ -89,18 +90,18 @@ bool SocketConnection::BeginConnect() {
 
 void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
   if (failure) return Fail(std::string("Exception:") + failure->what());
-  Tell(SocketEvent::onConnected, "EndConnect");
+  Report(SocketEvent::onConnected, "EndConnect");
   {
     const std::lock_guard hold(lock);
     if (closed) return;
     TCP_Client->SetNoDelay(true);
-    TCP_Client->SetPatience(std::chrono::seconds(10));  // a link that dies without a word shows by this alone
+    TCP_Client->SetPatience(std::chrono::seconds(10));  // if sent data stays unconfirmed for longer, the link is dead
     workers = 2;
     Receiver_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunReceiver(*client); });
     Sender_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunSender(*client); });
   }
   EndSpeedTest();
-  Tell(SocketEvent::onReady, "Ready");
+  Report(SocketEvent::onReady, "Ready");
 }
 
 // --- the connection
@@ -132,7 +133,7 @@ void SocketConnection::RunSender(TcpSocket& client) {
       client.Write(frame);
       hold.lock();
     }
-    client.Close();  // if that has not been done
+    client.Close();  // after Leave()
   } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
   --workers;
 }
@@ -147,7 +148,7 @@ void SocketConnection::RunReceiver(TcpSocket& client) {
       decoder.DecoderFromByteArray({recBuf, size});
       LastReceiveTime = Clock::Get().Monotonic();
       EndSpeedTest();
-      ReceiveFlowCount += int(size);  // last: from here on nothing of it is under way
+      ReceiveFlowCount += int(size);  // must come last, or HasSettled() might be true too early
     }
   } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }
   --workers;
@@ -164,8 +165,8 @@ void SocketConnection::EndSpeedTest(int64_t atLeast) {
 
 // --- the end
 
-// Nobody hears of a closed attempt any more, whatever still becomes of it.
-void SocketConnection::Tell(SocketEvent event, const char* description) {
+// Reports nothing after Close().
+void SocketConnection::Report(SocketEvent event, const char* description) {
   {
     const std::lock_guard hold(lock);
     if (closed) return;
@@ -173,7 +174,7 @@ void SocketConnection::Tell(SocketEvent event, const char* description) {
   listener(SocketID, event, description);
 }
 
-// What fails because the connection was closed is no error.
+// Reports an error, and closes the connection. If the client has closed it itself, failures are no errors.
 void SocketConnection::Fail(const std::string& description) {
   {
     const std::lock_guard hold(lock);
@@ -190,7 +191,7 @@ void SocketConnection::Close() {
     const std::lock_guard hold(lock);
     if (std::exchange(closed, true)) return;
     sendQueue.clear();
-    client = std::exchange(TCP_Client, nullptr);  // it ends with its last user
+    client = std::exchange(TCP_Client, nullptr);  // the threads still keep it
   }
   signalEvent.notify_all();
   if (client) client->Abort();
@@ -202,7 +203,7 @@ void SocketConnection::Leave() {
     const std::lock_guard hold(lock);
     leaves = workers > 0;
   }
-  if (!leaves) return Close();  // it has not come about
+  if (!leaves) return Close();  // not connected, so nothing can be sent
   signalEvent.notify_all();
 }
 

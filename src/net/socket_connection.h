@@ -1,6 +1,6 @@
-// One attempt to connect to the lobby server, and the connection that comes of it. It has threads of its own: one finds
-// the server, one sends, one receives. They touch nothing but their own attempt, and tell its listener what happens;
-// who has gone on to another attempt knows by the id that an event is too late.
+// A TCP connection to the lobby server, from the attempt to its end. For the next attempt, make a new object. One
+// thread looks the server up and connects, one sends, and one receives. They report events to the listener, also after
+// the owner has gone on to another connection: he compares the SocketID and ignores these.
 #pragma once
 
 #include <condition_variable>
@@ -13,60 +13,73 @@
 #include "net/lobby_codec.h"
 #include "platform/net/socket.h"
 
-enum class SocketEvent { onCreate, onConnecting, onConnected, onReady, onError, onClose };
+enum class SocketEvent {
+  onCreate,
+  onConnecting,
+  onConnected,
+  onReady,  // right after onConnected: the threads are running
+  onError,
+  onClose
+};
 
 class SocketConnection : public Object {
  public:
-  using Listener = std::function<void(int socketID, SocketEvent event, const std::string& description)>;  // any thread
+  // Called on any thread. The description is for the log.
+  using Listener = std::function<void(int socketID, SocketEvent event, const std::string& description)>;
   SocketConnection(std::string ip, int port, Listener listener);
   ~SocketConnection() override;
-  void ConnectServer();  // once
+  void ConnectServer();  // begins the attempt. Call it only once
 
   const int SocketID;
   bool IsConnected() const;
-  void SendData(std::string frame);                        // once it is connected
-  void SetReceiveTimeOut(std::chrono::milliseconds time);  // acts on a read that waits, too
-  void Close();  // any thread; comes back at once. What has not arrived yet never will
-  void Leave();  // the same for good: what was said before still goes out
-  bool HasEnded() const { return workers == 0; }
-  // For a clock that the caller moves, and a peer on this machine that tells how many bytes it has had and has sent:
-  // whether all of them have arrived and nobody here is at work on more.
-  bool HasSettled(int64_t hadByPeer, int64_t sentByPeer) const;
-  int OwnPort() const;                     // 0 until there is a socket
-  void EndSpeedTest(int64_t atLeast = 0);  // one that has run for so long, in ns
-  void Join();                             // the sender and the receiver, after Close
+  void SendData(std::string frame);                        // sends it as soon as the client is connected
+  void SetReceiveTimeOut(std::chrono::milliseconds time);  // also has an effect on a read that has begun
+  void Close();                                   // any thread; doesn't wait. What is still to be sent is dropped
+  void Leave();                                   // closes the connection as soon as everything is sent
+  bool HasEnded() const { return workers == 0; }  // the sender and the receiver aren't running
+  void Join();                                    // waits until both have ended. Call Close() or Leave() before
 
-  MsgDecoder decoder;
-  IpAddress Address() const;  // that it is connected to
-  const int Port;
-  // Bytes, and how long the server took to answer: -1 before the first answer.
-  std::atomic<int> SendFlowCount = 0, ReceiveFlowCount = 0, SpeedMsgTime = -1;
-  std::atomic<int64_t> LastReceiveTime = 0;
+  // For runs in which the caller moves the clock, and the server runs on the same machine. True if nothing is on its
+  // way: both sides have received all bytes that the other one has sent, and no thread here is still busy with some.
+  // -1: the server doesn't know this connection.
+  bool HasSettled(int64_t receivedByServer, int64_t sentByServer) const;
+  int OwnPort() const;  // the local one; 0: there is no socket yet
+
+  MsgDecoder decoder;                                        // of the received bytes
+  IpAddress Address() const;                                 // the server's
+  const int Port;                                            // the server's
+  std::atomic<int> SendFlowCount = 0, ReceiveFlowCount = 0;  // bytes
+  std::atomic<int64_t> LastReceiveTime = 0;                  // monotonic, ns; 0: nothing has come
+
+  // The speed test measures the time from sending something until the next bytes come.
+  std::atomic<int> SpeedMsgTime = -1;      // its last result, ms; -1: none yet
+  void EndSpeedTest(int64_t atLeast = 0);  // does nothing if the test has run for less than `atLeast` ns
 
   using Resolver = std::function<std::vector<IpAddress>(const std::string& host)>;
-  static inline Resolver Resolve = ResolveHost;  // of the attempts to come
+  static inline Resolver Resolve = ResolveHost;  // looks up a host name. Tests replace it
 
  private:
-  bool BeginConnect();  // false when nothing will come of it
+  bool BeginConnect();  // false: there will be no connection
   void OnConnectCompleted(const SocketFailure* failure);
   void RunSender(TcpSocket& client);
   void RunReceiver(TcpSocket& client);
-  void Tell(SocketEvent event, const char* description);
+  void Report(SocketEvent event, const char* description);
   void Fail(const std::string& description);
   void StartSpeedTest();
 
   const std::string ip;
   const Resolver resolve;
   const Listener listener;
-  mutable std::mutex lock;  // for all below; never held while the listener hears
+  mutable std::mutex lock;  // for the members up to `leaves`. Never held while the listener is called
   std::condition_variable signalEvent;
   std::shared_ptr<TcpSocket> TCP_Client;
   IpAddress connecedIpAddress;
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
   std::deque<std::string> sendQueue;
-  bool failed = false, leaves = false, closed = false;
+  bool failed = false, closed = false;
+  bool leaves = false;  // Leave() was called while the sender was running
   std::thread Sender_Thread, Receiver_Thread;
-  std::atomic<int> workers = 0;
+  std::atomic<int> workers = 0;  // the sender and the receiver, while they are running
   std::atomic<bool> connecting = false;
-  std::atomic<int64_t> startTestTime = 0;  // 0: none is running
+  std::atomic<int64_t> startTestTime = 0;  // of the speed test; monotonic, ns; 0: none is running
 };

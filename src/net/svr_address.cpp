@@ -58,7 +58,7 @@ std::string SvrEnvSetting::getCacheIpPortFilePath() {
 
 // --- addresses
 
-static const std::string unknown = "UNKNOWN";  // the one kind of network there is
+static const std::string unknown = "UNKNOWN";  // the type of all networks: the client doesn't tell them apart
 
 IpPollManager& IpPollManager::Instance() {
   static IpPollManager instance;
@@ -77,7 +77,7 @@ void IpPollManager::Init(std::string hostUrl, int port, std::vector<IpPort> ipPo
 
 IpPort IpPollManager::GetNextIpPort() {
   if (vecPollIpPortList.empty()) return {};
-  if (curIpPortIndex >= vecPollIpPortList.size()) curIpPortIndex = 0;  // the list was longer before a login
+  if (curIpPortIndex >= vecPollIpPortList.size()) curIpPortIndex = 0;  // Init() may have set a shorter list
   const IpPort next = vecPollIpPortList[curIpPortIndex];
   curIpPortIndex = (curIpPortIndex + 1) % vecPollIpPortList.size();
   return next;
@@ -92,7 +92,7 @@ void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
   if (!ip.empty() && SearchIpPortIndex({.ip = ip, .port = port}) < 0)
     vecPollIpPortList.push_back({.ip = ip, .port = port});
   curIpPortIndex = std::size_t(std::max(SearchIpPortIndex({.ip = ip, .port = port}), 0));
-  if (ip == HostUrl && port == Port) GetNextIpPort();  // each series of attempts begins with it anyway
+  if (ip == HostUrl && port == Port) GetNextIpPort();  // skips it: the first attempt goes there anyway
 }
 
 int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
@@ -103,6 +103,7 @@ int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
 
 // --- the cache
 
+// Keeps one address for each type of network, and so only the last one. It is written again once a day, with its time.
 void IpPollManager::SaveIpPortToCache(IpPort address) {
   if (vecCachedIpPortList.size() > MAX_CACHE_IP_PORT) vecCachedIpPortList.clear();
   address.saveTime = TimeUtil::GetLocationTimeStamp();
