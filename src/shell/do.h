@@ -1,7 +1,8 @@
-// Has something done on another core: once, in its next loop, in a pause, too. Let it capture values only, or
-// references that it asks first: by then a window, the world or the hero may have gone.
-//   DoOnLogicCore([item] { … });  // asks or waits; what changes a battle goes by ChangeWorld (battle/world)
-//   DoOnMainCore([item] { … });   // the way back
+// Runs a function on the thread of another core, once, in that core's next loop. This also works while the battle is
+// paused. By then, a window, the world or the hero may have ended. So capture only values, or a Weak that the function
+// tests.
+//   DoOnLogicCore([item] { … });  // may not change a battle: that needs ChangeWorld (battle/world)
+//   DoOnMainCore([item] { … });
 #pragma once
 
 #include <functional>

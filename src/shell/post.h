@@ -1,7 +1,7 @@
-// Posting an event to another core: the only way in. The core handles it in its next loop; while it is down nothing is
-// posted. An event carries values, or references that its receiver copies and hands on. They stand in shell/events:
+// Posts events to another core. This is how cores talk to each other. The core handles an event in
+// its next loop; if it isn't running, the event is dropped. The events are in shell/events:
 //   X2MBridge::Post(LMEvent_SkillBtnChangeState{.state = nState});
-// Who posts by one of the functions with a name needs no event's header.
+// Functions such as Send_MLEvent_PropPick() post an event, too, and save including its header.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@
 #include "battle/forward.h"
 #include "shell/events/event.h"
 
-class BridgeNode;  // shell/nodes/bridges.h, for who listens
+class BridgeNode;  // shell/nodes/bridges.h. Needed only to listen for events
 class TarsStruct;
 struct PropData;
 enum EN_ACHI_TYPE : int32_t;
@@ -23,14 +23,14 @@ enum class OptStatusEnum;
 enum class PanelType;
 enum class ShowTypeEnum;
 
-// Told of every post, on the thread that posts: for who wants to look.
+// For tests and tools: called with each event that is posted, on the thread that posts it. Null: nobody looks.
 inline std::atomic<void (*)(const BaseEvent& event)> onPosted = nullptr;
 
 template <class Bridge>
 class BridgeTo {
  public:
-  static Ref<BridgeNode> Instance();  // none while its core is down
-  static bool IsValid();
+  static Ref<BridgeNode> Instance();  // null: its core isn't running
+  static bool IsValid();              // its core is running
   static Ref<BridgeNode> InitStaticInstance();
   static void ShutdownStaticInstance();
 
@@ -38,7 +38,7 @@ class BridgeTo {
   static void Post(T event) {
     Send(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   }
-  static void Send(Ref<BaseEvent> event);  // one that was made before
+  static void Send(Ref<BaseEvent> event);  // the same as Post, for an event object
 };
 
 class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
@@ -58,9 +58,8 @@ class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
 
 class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
  public:
-  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate);  // own hero only
+  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, bool bSelfOprate);  // posts only if bSelfOprate
   static void Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead);
-  static void Send_LMEvent_PlayerRevive(int entID, FP progress);  // from 0 to 1
   static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate = false);
   static void Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue);
   static void Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration);
@@ -68,7 +67,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_LMEvent_RemoveFoodBuffIcon(Ref<PlayerView> view, int buffID);
   static void Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars);
   static void Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view);
-  static void Send_LMEvent_Callback(std::function<void()> action);  // runs on the main thread
+  static void Send_LMEvent_Callback(std::function<void()> action);  // see DoOnMainCore() in shell/do.h
   static void Send_LMEvent_SkillBtnPressTick(int err, int entID, bool isSelf);
   static void Send_LMEvent_MapChangeTheme(int themeID);
   static void Send_LMEvent_ShowLoading(bool bShow);
@@ -81,6 +80,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void SendSyncPos(Ref<BaseEntityView> view);
 
   // --- nothing here calls these
+  static void Send_LMEvent_PlayerRevive(int entID, FP progress);  // from 0 to 1
   static void Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot,
                                                       TSVector scale);
   static void SendBindAnimator(Ref<BaseEntity>) {}

@@ -70,8 +70,8 @@ bool CommonFunction::IsInputAccountValid(std::string_view account) {
 std::string CommonFunction::GetUnitStr(int64_t number) {
   struct Unit {
     int64_t from, size;
-    const char* sign;  // or a common text
-    ECommonText text;
+    const char* sign;
+    ECommonText text;  // in place of the sign, in China
   };
   static constexpr Unit chinese[] = {{10'000'000'000'000, 1'000'000'000'000, "", eText_1701008},
                                      {1'000'000'000, 100'000'000, "", eText_1701007},
@@ -107,7 +107,7 @@ std::string CommonFunction::SplitStrToLines(std::string_view text, int charsPerL
   std::u16string lines;
   for (std::size_t start = 0, end = 0; start < signs.size(); start = end) {
     end = std::min(start + length, signs.size());
-    if (isSecondHalf(end)) ++end;  // neither half of a sign can be shown alone
+    if (isSecondHalf(end)) ++end;  // some characters, such as emojis, have two halves. Don't cut them
     if (start > 0) lines += u'\n';
     lines.append(signs, start, end - start);
   }
@@ -179,7 +179,8 @@ std::string CommonFunction::GetMapSpritePathById(int themeId, int typeId) {
 
 // --- the battle's logic
 
-// Each round cuts the lines between neighbours at the same share, until one point is left.
+// A point of a Bézier curve; t = 0 is its beginning, and t = 1 its end. Each round replaces two neighbours by a point
+// between them, until one point is left.
 TSVector2 CommonFunction::Bezier(FP t, std::vector<TSVector2> points) {
   if (points.empty()) throw Failure("a curve needs a point");
   for (; points.size() > 1; points.pop_back()) {

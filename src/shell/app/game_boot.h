@@ -1,5 +1,5 @@
-// The root behaviour: runs on the main thread what other threads hand over, and knows the ways from scene to scene,
-// which ClientBoot goes. It lives as long as the process.
+// The root of the client: switches between its scenes, and runs tasks on the main thread. It lives as long as the
+// process. ClientBoot has the code for the scenes.
 #pragma once
 
 #include <atomic>
@@ -11,11 +11,11 @@
 #include "platform/engine/node.h"
 #include "shell/app/scene_state.h"
 
-// For what need not be reproducible, and for the seed of a battle that a player fights alone. Any thread.
+// Random numbers for everything outside the battle, which has its own (RandomMgr). Any thread.
 struct SharedRandom {
-  void Seed(uint64_t seed) { Chance::Seed(seed); }               // for runs that shall repeat
-  int Next() { return Chance::Next(); }                          // not negative
-  int Next(int min, int max) { return Chance::Next(min, max); }  // below max; min when there is nothing between
+  void Seed(uint64_t seed) { Chance::Seed(seed); }               // makes a run repeatable
+  int Next() { return Chance::Next(); }                          // 0 or more
+  int Next(int min, int max) { return Chance::Next(min, max); }  // min to max - 1; min if max isn't larger
 };
 
 class CGameBoot : public Component, public CGameBootState {
@@ -25,25 +25,26 @@ class CGameBoot : public Component, public CGameBootState {
   static SharedRandom& Randoms();
 
   // --- any thread
-  static uint64_t AddTaskInMainThread(Action task);  // runs in the next frame
+  static uint64_t AddTaskInMainThread(Action task);  // runs it in the next frame. Returns its id
   static bool IsInMainThead();
 
-  // --- scenes, one switch at a time. The callback comes when the scene has loaded; a newer switch to the same scene
-  // takes its place. A window that is opened right after the call belongs to the scene before: open it in the callback.
+  // --- scenes. If another scene is still loading, the new one follows when that is done. The callback is called when
+  // the scene has loaded, but not if the same scene has been requested again meanwhile. To open a window in the new
+  // scene, do it in the callback: after the call, the old scene is still there.
   virtual void EnterToBattle(Action callback = {}) = 0;
   virtual void EnterToLobby(Action callback = {}) = 0;
   virtual void EnterToInitRole(Action callback = {}) = 0;
   virtual void EnterMainStartScene() = 0;
-  virtual void ForgetSwitches() = 0;  // who asked for them has gone: the scene that loads comes up, and nobody hears it
-  virtual bool IsSwitching() const = 0;
-  virtual bool GoesOn() const = 0;          // to another scene, as soon as this one has loaded
-  virtual Component* Launcher() const = 0;  // of the scene that is on; null for one in which nobody plays
+  virtual void ForgetSwitches() = 0;     // drops the scenes that are to follow, and the callback of the one that loads
+  virtual bool IsSwitching() const = 0;  // a scene is loading
+  virtual bool GoesOn() const = 0;       // another scene follows as soon as this one has loaded
+  virtual Component* Launcher() const = 0;  // the SceneLauncher of this scene; null: a scene without a hero
 
   // --- nothing here calls these
   static void RemoveTaskInMainThread(uint64_t task);
 
  protected:
-  void DropTasks();
+  void DropTasks();  // forgets the tasks for the main thread
   static inline Weak<CGameBoot> _Instance;
   static inline std::atomic<int> ID_MainThread = -1;
 

@@ -1,4 +1,5 @@
-// The layers on which bodies lie. Their order is the engine's project setting; the collision file counts on it.
+// The layers of physical bodies. Which bodies touch each other depends on their layers: the collision file of the
+// game's data lists the pairs by these numbers, so they can't change.
 #pragma once
 
 #include <array>
@@ -38,12 +39,12 @@ struct CLayerMgr {
                                                         "Hide",
                                                         "Monster"};
 
+  // --- nothing here uses these
+  // The layers that stop a bullet, by its type (0 to 2), those that stop a body on its way, and others.
   static constexpr std::array<uint32_t, 3> BulletTriggers = {LayerMask(MapOutWall, Player, Bullet2Map, BulletResist),
                                                              LayerMask(MapOutWall, Player, BulletResist),
                                                              LayerMask(BulletResist, Player)};
   static constexpr uint32_t HitEntity = LayerMask(Player), MapAllInt = LayerMask(Waters, Stone, MapOutWall),
                             Move_Fly = 0, Move_Ground = LayerMask(Waters, Stone);
-
-  // --- nothing here calls these
   static constexpr uint32_t GetBullet(int type) { return BulletTriggers[std::size_t(type)]; }
 };

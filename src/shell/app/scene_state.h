@@ -1,4 +1,4 @@
-// Which scene the client is in, for every thread. The root behaviour sets it.
+// The scene that the client shows or loads. ClientBoot sets it, and any thread may read it.
 #pragma once
 
 #include <atomic>

@@ -8,7 +8,7 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-constexpr float spatial = 0.75f;  // what comes from a place is also heard elsewhere
+constexpr float spatial = 0.75f;  // 1: a sound is only heard near its place; 0: it is equally loud everywhere
 
 // --- voices
 
@@ -71,7 +71,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
     voice.target = *volume;
     FadeIn(voice, false);
   }
-  voice.asked = soundId;
+  voice.requested = soundId;
   voice.IsWaitPlaySound = true;
   voice.AudioSource->GetNode().SetWorld({position});
   voice.AudioSource->spatialBlend = position != Vector3() ? spatial : 0;
@@ -83,7 +83,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
 
 void CSoundMgr::OnLoaded(SoundGroup& voice, int soundId, const std::string& path, const Ref<AudioClip>& clip) {
   if (!clip) Diagnostic::Error("ID = {0} 的音效文件加载失败,Path = {1}", soundId, path);
-  if (voice.asked != soundId) return;                                 // it has changed to another one meanwhile
+  if (voice.requested != soundId) return;                             // the voice has got another sound meanwhile
   if (!std::exchange(voice.IsWaitPlaySound, false) || !clip) return;  // stopped
   voice.CurSoundId = soundId;
   voice.AudioSource->SetClip(clip);
@@ -138,7 +138,7 @@ void CSoundMgr::FadeIn(const SoundGroup& music, bool resume) {
   m_Coroutine = Run(VolumeSlowlyIncrease(music.AudioSource, music.target, resume));
 }
 
-// New music comes after a silence, and what was paused at once.
+// New music begins after 2 s of silence, and paused music goes on at once.
 Routine CSoundMgr::VolumeSlowlyIncrease(Weak<AudioSource> source, float target, bool resume) {
   source->volume = 0;
   if (!resume) co_await Seconds(2);

@@ -1,5 +1,6 @@
-// Music and sounds by their ids in the game's data; 0 is none. Each voice plays one sound at a time. When all of a kind
-// are busy, the first one changes to the new sound.
+// Plays music and sounds. Their ids are those of the table Sound_Sound; 0: no sound. There are several voices for each
+// type of sound, and each plays one sound at a time. If all are busy, the first one stops its sound and plays the new
+// one.
 #pragma once
 
 #include <map>
@@ -14,30 +15,30 @@ enum class SoundType { Music, UISound, Sound };
 struct SoundGroup {  // a voice
   std::string GroupName;
   ::SoundType SoundType{};
-  float Volume = 1;   // at first
-  bool Mute = false;  // refuses new sounds
+  float Volume = 1;   // at the beginning
+  bool Mute = false;  // true: the voice is silent, and ignores new sounds
 
-  std::string MixerPath() const;  // of its group
+  std::string MixerPath() const;  // the path of its AudioMixerGroup, such as "Music/Music"
   void Init(Node& parent, Ref<AudioMixerGroup> mixerGroup);
   void SetMute(bool mute);
   void Stop();
 
   Weak<::AudioSource> AudioSource;
-  int asked = 0;     // the sound that it shall play
-  float target = 0;  // how loud its music is once it has faded in
-  int CurSoundId = 0;
-  bool IsWaitPlaySound = false;  // for its clip
+  int requested = 0;             // the last sound that it got
+  bool IsWaitPlaySound = false;  // true: that sound is still being loaded
+  int CurSoundId = 0;            // the sound that it plays
+  float target = 0;              // the volume of its music after fading in
 };
 
 class CSoundMgr : public Component {
  public:
   static CSoundMgr& Instance() { return *m_Instance; }
 
-  // From the logic, or whoever has no manager at hand. Any thread.
+  // Any thread. The sound begins a moment later.
   static void LPlaySound(int soundId, TSVector position = {});
 
   // Main thread.
-  void MPlaySound(int soundId, Vector3 position = {});  // (0, 0, 0): as loud everywhere
+  void MPlaySound(int soundId, Vector3 position = {});  // (0, 0, 0): from nowhere, and equally loud everywhere
   void MStopSound(int soundId);
   void MPauseMusic();
   void MResumeMusic();
@@ -45,8 +46,8 @@ class CSoundMgr : public Component {
   void SetMute(bool mute);
   void SetMute(SoundType type, bool mute);
 
-  // The scene sets them before the first frame.
-  Weak<Node> Root;  // of the voices; none: its own node
+  // The scene sets these before the first frame.
+  Weak<Node> Root;  // the parent node of all voices; null: this component's node
   Ref<::AudioMixer> AudioMixer;
   std::vector<SoundGroup> SoundGroups;
 

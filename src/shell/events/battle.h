@@ -1,4 +1,4 @@
-// The life of a battle and of the town's world, and what the player's side gives to its hero.
+// Events about the beginning and the end of a battle and of the town, and about what windows give the player's hero.
 #pragma once
 
 #include <functional>
@@ -37,12 +37,12 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
   std::vector<PropData> OutBPItems;
   WeaponShown curWeapon;
   bool ShowOverPanel = true;
-  FP CoinAddPercent;  // that he gets more beans; 1 is the whole
+  FP CoinAddPercent;  // the bonus to the beans that he gets; 0.2: 20 % more
 };
 struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
 struct LMEvent_OnBattleInited : EventKey<EventId::L2M_OnBattleInited> {};
 struct LMEvent_OnLobbyInited : EventKey<EventId::L2M_OnLobbyInited> {};
-struct LMEvent_Callback : EventKey<EventId::L2M_Callback> { mutable std::function<void()> callback; };  // runs once
+struct LMEvent_Callback : EventKey<EventId::L2M_Callback> { mutable std::function<void()> callback; };  // called once
 
 // --- to the logic core, X2LBridge
 struct MLEvent_GameMgrAwake : EventKey<EventId::M2L_GameMgrAwake> { Weak<InputMono> Input; Ref<ConfigMgr> CfgMgr; };
@@ -59,8 +59,9 @@ struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
   Rotation quaternion;
   ETypeEntity EntityType{};
   int EntityID = 0;
-  EventArg ObjToEntity, ObjToEntityExt;
-  bool walksIn = false;  // from the town's gate
+  EventArg ObjToEntity;     // a person's first TownPath, or a field's TSoilInfo
+  EventArg ObjToEntityExt;  // a person's second TownPath
+  bool walksIn = false;     // the animal comes in through the town's gate
 };
 struct MLEvent_ChangeRoleInfo : EventKey<EventId::M2L_ChangeRoleInfo> { bool ChangeID = false, LevelUp = false; };
 struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {
@@ -74,9 +75,9 @@ struct MLEvent_PropPick : EventKey<EventId::M2L_PropPickUp> { int64_t PlayerUin 
 struct MLEvent_PropDiscard : EventKey<EventId::M2L_PropDiscard> { int64_t PlayerUin = 0; PropData propData; };
 struct MLEvent_AddFoodBuff : EventKey<EventId::M2L_AddFoodBuff> { int foodID = 0, propID = 0, localPosInt = 0; };
 struct MLEvent_PropCreate : EventKey<EventId::M2L_PropCreate> { std::vector<PropData> PropDataList; };
-struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> { int OptType = 1; };   // 1 revives, 2 ends the run
+struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> { int OptType = 1; };  // 1: revive; 2: end the run
 struct LMEvent_OnAdPopOptStatusCallBack : EventKey<EventId::M2L_OnAdPopOptStatusCallBack> {
   OptStatusEnum Success{};
-  mutable std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;  // runs once
+  mutable std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;  // called once
 };
 // clang-format on

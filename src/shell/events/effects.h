@@ -1,4 +1,4 @@
-// What the scene plays for the battle, mostly once: effects, sounds, the camera's ways, and what lies under everything.
+// Events about effects, sounds, the camera and the floor.
 #pragma once
 
 #include <functional>
@@ -24,19 +24,19 @@ struct LMEvent_CreateFloorTile : EventKey<EventId::L2M_CreateFloorTile> { int nI
 struct LMEvent_RemoveFloorTile : EventKey<EventId::L2M_RemoveFloorTile> {};
 struct LMEvent_CreateDebugView : EventKey<EventId::L2M_CreateDebugView> { Ref<CustomTSTransform> Trans; };
 struct LMEvent_DisposeDebugView : EventKey<EventId::L2M_DisposeDebugView> { Ref<CustomTSTransform> Trans; };
-struct LMEvent_StartEffectShine : EventKey<EventId::L2M_StartEffectShine> { int ID = 0; FP Interval; };
+struct LMEvent_StartEffectShine : EventKey<EventId::L2M_StartEffectShine> { int ID = 0; FP Interval; };  // s
 struct LMEvent_EndEffectShine : EventKey<EventId::L2M_EndEffectShine> { int ID = 0; };
 struct LMEvent_PlayEffByID : EventKey<EventId::L2M_PlayEffByID> {
   int fxID = 0;
   TSVector pos;
   Rotation rota;
-  FP scale;
+  FP scale;  // 0: the effect's own
 };
 struct LMEvent_PlayEffByPath : EventKey<EventId::L2M_PlayEffByPath> {
   std::string path;
   TSVector pos;
   Rotation rota;
-  FP ExtraParam;
+  FP ExtraParam;  // the length, if the effect is a beam
 };
 struct LMEvent_EntityPlayEff : EventKey<EventId::L2M_EntityPlayEff> {
   Ref<EntityView> view;
@@ -44,7 +44,8 @@ struct LMEvent_EntityPlayEff : EventKey<EventId::L2M_EntityPlayEff> {
   TSVector pos;
   Rotation rota;
   bool setPos = false, setRot = false;
-  float fowardDis = 0, scale = 0;
+  float fowardDis = 0;  // with setPos: so far in front of the view; 0: at `pos`
+  float scale = 0;      // 0: the effect's own
 };
 struct LMEvent_MapChangeTheme : EventKey<EventId::L2M_MapChangeTheme> { int themeID = 0; };
 struct LMEvent_DrawRay : EventKey<EventId::L2M_DrawRay> { TSVector start, dir; FP duration; ConsoleColor color{}; };
@@ -56,7 +57,10 @@ struct LMEvent_CamZoomEntity : EventKey<EventId::L2M_CamZoomEntity> {
   std::function<void()> OnZoomFinishAct;
 };
 struct LMEvent_CamFinishZoomEntity : EventKey<EventId::L2M_CamFinishZoomEntity> { FP TimeScale; };
-struct LMEvent_Warning : EventKey<EventId::Earlywarning> { Ref<BaseEntityView> awrning; bool isTrue = false; };
+struct LMEvent_Warning : EventKey<EventId::Earlywarning> {
+  Ref<BaseEntityView> awrning;  // of a monster's attack
+  bool isTrue = false;          // true: it opens; false: it closes
+};
 struct LMEvent_PlayCameraShake : EventKey<EventId::L2M_PlayCameraShake> { CameraShakeType ShakeType{}; };
 struct LMEvent_L2M_PlaySound : EventKey<EventId::L2M_PlaySound> { int SoundId = 0; TSVector Position; };
 struct LMEvent_L2M_StopSound : EventKey<EventId::L2M_StopSound> { int SoundId = 0; };
@@ -64,6 +68,6 @@ struct LMEvent_PlayMechanismEffect : EventKey<EventId::L2M_PlayMechanismEffect> 
   Ref<MechanismEntity> Ent;
   std::string path;
   bool bActive = false;
-  FP duration;
+  FP duration;  // s
 };
 // clang-format on

@@ -3,7 +3,8 @@
 #include "platform/failure.h"
 #include "shell/events/event_arg.h"
 
-// All events but the demonstrations': two keys of one number do not build here.
+// All headers with events, except for those of the demonstrations. If two keys have the same number, this file doesn't
+// compile.
 #include "shell/events/battle.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"

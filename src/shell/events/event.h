@@ -1,18 +1,19 @@
-// How an event travels: the payload, one of the structs in the headers beside this one, inside an object that is shared
-// from the post to the end of its dispatch. Who keeps it longer keeps a Ref.
+// The base of all events. An event is a struct with its data, such as LMEvent_AniPlay in views.h. It is posted to a
+// bridge (shell/post.h), which delivers it inside an EventOf<LMEvent_AniPlay> to the listeners of its key.
 #pragma once
 
 #include "platform/object.h"
 
-// The keys, EventId::..., stand with their events, so that a new one touches only who works with its subject. New ones
-// begin at 186. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name: the bridge that an event is
-// posted to decides where it goes.
+// The key of an event. Each header has the keys of its events in the namespace EventId. New keys begin at 186. Names
+// with M2L_ mean "from the main core to the logic core", those with L2M_ the opposite, and N is the network core. But
+// these are only names, and some are wrong: the bridge to which an event is posted decides where it goes.
 enum class eFakeEventIdDefs {};
 
+// The base of each event's struct. If two events have the same number, event.cpp doesn't compile.
 template <const eFakeEventIdDefs& key>
 struct EventKey {
   static constexpr eFakeEventIdDefs Key = key;
-  friend void IsTaken(std::integral_constant<eFakeEventIdDefs, key>) {}  // a second key of this number does not build
+  friend void IsTaken(std::integral_constant<eFakeEventIdDefs, key>) {}  // can be defined only once for each number
 };
 
 class BaseEvent : public Object {
@@ -20,9 +21,9 @@ class BaseEvent : public Object {
   virtual eFakeEventIdDefs EventKey() const = 0;
 
   template <class T>
-  const T& As() const;  // throws when it is another event
+  const T& As() const;  // the event's data. Throws if this is another event
 
-  // For a pool, should there ever be one: nobody needs the event any more.
+  // There is no pool of events. These members would tell it which events can be used again.
   bool IsAutoRecycle = false, IsReadyToRecycle = false;
   void TryToRecycle() {
     if (IsAutoRecycle) IsReadyToRecycle = true;
@@ -46,7 +47,7 @@ const T& BaseEvent::As() const {
   return static_cast<const EventOf<T>*>(this)->payload;
 }
 
-// Where events come from: a new one each time.
+// Makes an event object from its data. It comes from no pool, in spite of its name.
 struct FakeObjPoolMgr {
   template <class T>
   static Ref<BaseEvent> FetchAutoRecycleObj(T payload) {

@@ -1,4 +1,4 @@
-// What events carry whose kinds of arguments are told by a name.
+// A value of any type, for events whose other fields tell which type it has.
 #pragma once
 
 #include <string>
@@ -9,20 +9,20 @@
 #include "platform/fixed.h"
 #include "platform/object.h"
 
-// One argument of an event. Reading it as another kind than it is throws, and the bus logs that and goes on.
+// If a listener reads it as the wrong type, As() throws. The dispatcher logs that, and goes on with the next listener.
 class EventArg {
  public:
   EventArg() = default;
   EventArg(bool value) : value(value) {}
   EventArg(int value) : value(value) {}
   EventArg(int64_t value) : value(value) {}
-  EventArg(float value) : value(value) {}  // among sights only
+  EventArg(float value) : value(value) {}  // never for the battle's logic: it has only fixed-point numbers
   EventArg(FP value) : value(value) {}
   EventArg(TSVector value) : value(value) {}
   EventArg(Rotation value) : value(value) {}
   EventArg(std::string value) : value(std::move(value)) {}
   EventArg(const char* value) : value(std::string(value)) {}
-  EventArg(Object* object) : value(Ref<Object>(object)) {}  // null stands for "none"
+  EventArg(Object* object) : value(Ref<Object>(object)) {}  // may be null
   template <class T>
   EventArg(const Ref<T>& object) : value(Ref<Object>(object)) {}
 
@@ -36,7 +36,7 @@ class EventArg {
     ThrowWrongKind(typeid(T));
   }
   template <class T>
-  T* Entity() const {  // none when it is no T
+  T* Entity() const {  // an object of any class. Null: it is no T
     const auto* object = std::get_if<Ref<Object>>(&value);
     return object ? dynamic_cast<T*>(object->Get()) : nullptr;
   }

@@ -1,4 +1,4 @@
-// The hero's bars, buttons and weapons on the screen, and the bosses' bars.
+// Events about what the screen shows of a hero: his bars, buttons and weapons. And about the life bar of a boss.
 #pragma once
 
 #include <string>
@@ -48,14 +48,14 @@ struct LMEvent_EnityMaxHpChange : EventKey<EventId::L2M_MaxHpChange> {
 struct LMEvent_SkillBtnChangeState : EventKey<EventId::L2M_SkillBtnChangeState> { SkillBtnState state{}; };
 struct LMEvent_PlayerRevive : EventKey<EventId::L2M_PlayerRevive> {
   int entityID = 0;
-  FP progress;
-  bool bStart = false, bEnd = false;
-  bool isUp = false;  // at the end: else who helped him has broken off
+  FP progress;  // from 0 to 1
+  bool bStart = false, bEnd = false;  // a teammate begins to revive him, or ends that
+  bool isUp = false;                  // with bEnd: he is alive again; false: the teammate has broken off
 };
 struct LMEvent_PlayerDead : EventKey<EventId::L2M_PlayerDead> {
   int entityID = 0;
   bool bDead = false;
-  bool allDead = false;  // nobody is left to help him up
+  bool allDead = false;  // no teammate is left who could revive him
 };
 struct LMEvent_HpValueChange : EventKey<EventId::L2M_HpValueChange> {
   Ref<PlayerView> View;
@@ -70,13 +70,13 @@ struct LMEvent_ShieldValueChange : EventKey<EventId::L2M_ShieldValueChange> {
   int ShieldValue = 0;
 };
 struct LMEvent_ChangeActiveSkill : EventKey<EventId::L2M_AddActiveSkill> { int skillID = 0; };
-struct LMEvent_CumulateStateChange : EventKey<EventId::L2M_CumulateStateChange> {
+struct LMEvent_CumulateStateChange : EventKey<EventId::L2M_CumulateStateChange> {  // a weapon's charge
   Ref<EntityView> View;
-  bool IsEnter = false;
-  FP EachTime;
-  int GridNum = 0;
-  bool IsShow = false, ForceSet = false;
-  int CurGridNum = 0;
+  bool IsEnter = false;  // true: it begins; false: it ends
+  FP EachTime;           // s, for each step of the charge
+  int GridNum = 0;       // steps
+  bool IsShow = false, ForceSet = false;  // the gauge is visible if both are true
+  int CurGridNum = 0;    // steps that are done
 };
 struct LMEvent_CumulateNumChange : EventKey<EventId::L2M_CumulateNumChange> {
   Ref<EntityView> View;

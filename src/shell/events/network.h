@@ -1,4 +1,4 @@
-// What goes to the battle server and comes from it.
+// Messages to the battle server and from it, and the state of the connection to it.
 #pragma once
 
 #include <string>
@@ -17,9 +17,13 @@ inline constexpr eFakeEventIdDefs M2N_StartUDPConnect{7}, M2N_StopUDP{8}, M2N_Di
 // --- to the main core, X2MBridge
 struct NMEvent_UDPPacket : EventKey<EventId::N2M_UDPPacket> { int msgID = 0; Ref<TarsStruct> msgBody; };
 struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> {
-  // Silence may end again, and so may a battle that stands still though the link is heard.
-  enum Link { Lost, Silent, Frozen, Back } link = Lost;
-  int TimeOff = 0;
+  enum Link {
+    Lost,    // for good: the server has ended the connection or removed the player
+    Silent,  // nothing has come for 8 s
+    Frozen,  // packets come, but no frames of the battle
+    Back     // Silent or Frozen is over
+  } link = Lost;
+  int TimeOff = 0;  // always 0
 };
 struct LMEvent_SendUdpSyncData : EventKey<EventId::L2M_SendUdpSyncData> { E_MSG_ID msg_id{}; Ref<TarsStruct> tarsMsg; };
 

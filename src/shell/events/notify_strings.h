@@ -1,5 +1,5 @@
-// The names of all news between features and windows. Senders and listeners spell none of them out. Some spellings are
-// odd, and stay: the battle, the town and the debug tool agree on them.
+// The names of all notifications between features and windows. Use these constants, and no texts. Some names are
+// misspelt, and stay so: other parts of the game use them, too.
 #pragma once
 
 struct NotifyStrings {
@@ -286,5 +286,5 @@ struct NotifyStrings {
 };
 using N = NotifyStrings;
 
-// Of the framework itself: every window hears them.
+// Notifications for all windows.
 inline constexpr const char *PUB_NOTIFICATION = "PUB_NOTIFICATION", *PUB_LANGUAGE_UPDATE = "PUB_LANGUAGE_UPDATE";

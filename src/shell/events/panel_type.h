@@ -1,8 +1,8 @@
-// The windows by their ids, which travel in events.
+// The ids of the windows. Events name a window by its id.
 #pragma once
 
 enum class PanelType {
-  // These can be named, but not opened.
+  // There are no such windows, but events may name them.
   WindowID_Invaild = 0,
   WindowID_EquipInfo = 25,
   WindowID_CardLevelUp = 32,

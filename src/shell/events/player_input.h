@@ -1,4 +1,4 @@
-// One player's control state for one logic frame.
+// What a player does with his controls in a logic frame.
 #pragma once
 
 #include <string>
@@ -14,10 +14,10 @@ enum class InputUIEventType { None, Click, Scroll, PressDown, PressUp, LongPress
 struct PlayerInput {
   TSVector2 mousePos;
   TSVector2 inputDir;        // each part in [-1, 1]; x is the world's x, y its z
-  bool isInputFire = false;  // pressed in this frame
-  int skillId = 0;           // the button pressed, 0 for none
+  bool isInputFire = false;  // the fire button was pressed in this frame
+  int skillId = 0;           // the skill whose button was pressed; 0: none
   bool isLongPress = false;
-  int touchState = 0;  // of the fire button, an InputUIEventType
+  int touchState = 0;  // an InputUIEventType: what the finger does on the fire button
 
   bool operator==(const PlayerInput&) const = default;
   void Reset() { *this = {}; }
@@ -27,7 +27,7 @@ struct PlayerInput {
   void Deserialize(Deserializer& reader);
 };
 
-// What a stick reports, and what the AI pretends that a stick reports.
+// The state of a stick on the screen. Monsters move by such a state, too: their AI sets it.
 struct JoyData {
   std::string name;  // "MoveJoy" or "AttackJoy"
   TSVector direction, _moveDirection;

@@ -1,15 +1,15 @@
-// An item in a bag or on its way into one.
+// A stack of items, in a bag or on the way into it.
 #pragma once
 
 #include <cstdint>
 
 struct PropData {
-  int Numebr = 0;
-  int Locaposint = 0;  // the place in the bag
-  int IiD = 0;         // the row of the item table
-  int16_t Wear = 100;
+  int Numebr = 0;      // how many
+  int Locaposint = 0;  // the slot in the bag
+  int IiD = 0;         // the item's id in the item table
+  int16_t Wear = 100;  // of a tool: how much use is left
   bool Enable = true;
-  int64_t UID = 0;
+  int64_t UID = 0;  // its unique id; 0: none
 
   bool operator==(const PropData&) const = default;
 };

@@ -1,4 +1,4 @@
-// What a world reports to the features of the town.
+// Events with which a battle or the town tells the player's features (bag, tasks, weapon rack) what has happened.
 #pragma once
 
 #include <vector>
@@ -15,16 +15,16 @@ inline constexpr eFakeEventIdDefs L2M_ChangeBagItem{181}, L2M_ReportKill{182}, L
 
 // --- to the main core, X2MBridge
 struct LMEvent_ChangeBagItem : EventKey<EventId::L2M_ChangeBagItem> { int propID = 0, count = 0, localPosInt = 0; };
-struct LMEvent_EggForBag : EventKey<EventId::L2M_EggForBag> { int egg = 0, creature = 0; };  // of one that was tamed
+struct LMEvent_EggForBag : EventKey<EventId::L2M_EggForBag> { int egg = 0, creature = 0; };  // of a tamed creature
 struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
-  std::vector<int> desires;  // of the tasks that ask for kills
+  std::vector<int> desires;  // the task targets for which this kill counts
   int victim = 0;            // a config id
 };
-struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the own hero's; none that a skill lends him
-  std::vector<Ref<TWeapon>> weapons;  // to begin a run with: of equal ones one, and last what he has in his hand
-  std::vector<int> bar;               // all, slot by slot
+struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the own hero's, without those from a skill
+  std::vector<Ref<TWeapon>> weapons;  // for the next run: no weapon twice, and the one in his hand last
+  std::vector<int> bar;               // the ids of all, slot by slot
 };
-struct LMEvent_ButtonHolder : EventKey<EventId::L2M_ButtonHolder> {  // what the own hero's context button is for
-  int entityID = 0, configID = 0;                                    // 0 for nothing
+struct LMEvent_ButtonHolder : EventKey<EventId::L2M_ButtonHolder> {  // the own hero's context button is for this object
+  int entityID = 0, configID = 0;                                    // 0: for none
 };
 // clang-format on

@@ -1,4 +1,4 @@
-// Rooms on the map, the names of what lies in them, and the buttons to use it.
+// Events about the rooms of a map, the names above objects, and the buttons to use them.
 #pragma once
 
 #include <string>
@@ -15,8 +15,8 @@ enum class ERoomState;
 // clang-format off
 namespace EventId {
 inline constexpr eFakeEventIdDefs M2L_DisableOprate{25}, M2L_TransmitData{27}, L2M_SkillBtnPressTip{89},
-    L2M_MapItemShowName{94}, L2M_MapRelationData{95}, L2M_MiniMapState{96}, L2M_RoomStateChange{100}, L2M_GotoNextMap{101},
-    L2M_OnPlayerOprate{115}, L2M_OnTransmitData{116};
+    L2M_MapItemShowName{94}, L2M_MapRelationData{95}, L2M_MiniMapState{96}, L2M_RoomStateChange{100},
+    L2M_GotoNextMap{101}, L2M_OnPlayerOprate{115}, L2M_OnTransmitData{116};
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
@@ -25,8 +25,8 @@ struct LMEvent_MapItemShowName : EventKey<EventId::L2M_MapItemShowName> {
   bool bShow = false;
   std::string Name;
   TSVector pos;
-  Row<TEvent_Custom> offer;  // of a person, to the own hero
-  int price = -1;            // for it; -1: none
+  Row<TEvent_Custom> offer;  // what a person offers to the own hero
+  int price = -1;            // of the offer; -1: none
 };
 struct LMEvent_SkillBtnPressTick : EventKey<EventId::L2M_SkillBtnPressTip> {
   int entityID = 0, errorCode = 0;
@@ -34,7 +34,7 @@ struct LMEvent_SkillBtnPressTick : EventKey<EventId::L2M_SkillBtnPressTip> {
 };
 struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {
   Ref<CRoomRelation> RoomRelation;
-  int startX = 0, startY = 0, lengthX = 0, lengthY = 0;
+  int startX = 0, startY = 0, lengthX = 0, lengthY = 0;  // the part of the map that has rooms
 };
 struct LMEvent_MiniMapState : EventKey<EventId::L2M_MiniMapState> {
   std::vector<std::string> hadBeenNames;
@@ -45,7 +45,7 @@ struct LMEvent_GotoNextMap : EventKey<EventId::L2M_GotoNextMap> { std::string Ma
 struct LMEvent_OnPlalyerOprate : EventKey<EventId::L2M_OnPlayerOprate> {
   int nEntityID = 0;
   bool bShow = false;
-  int IndexOprate = 0;
+  int IndexOprate = 0;  // 1 or 2: the first or the second press, if an object needs two
   int64_t PlayerUin = 0;
 };
 struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int EntityID = 0; };
@@ -54,6 +54,6 @@ struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int Enti
 struct MLEvent_DisableOprate : EventKey<EventId::M2L_DisableOprate> { int nEntityID = 0; };
 struct MLEvent_TransmitData : EventKey<EventId::M2L_TransmitData> {
   int EntityID = 0, IDFind = 0;
-  EventArg ObjToEntity;
+  EventArg ObjToEntity;  // new data for it, such as a TSoilInfo for a field
 };
 // clang-format on

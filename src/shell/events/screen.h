@@ -1,4 +1,4 @@
-// All that the player reads and presses, for who hands it on. Who posts one event includes its own header.
+// All events for the screen, for files that handle many of them. To post a single event, include its own header.
 #pragma once
 
 #include "shell/events/hud.h"

@@ -1,4 +1,4 @@
-// People, animals, shops and workshops of the town.
+// Events about the people, animals, shops and workshops of the town.
 #pragma once
 
 #include <optional>
@@ -28,7 +28,7 @@ inline constexpr eFakeEventIdDefs M2L_EcoMonster_Feed{30}, M2L_EcoMonster_Docile
 struct LMEvent_NPCHintStateChange : EventKey<EventId::L2M_NPCHintStateChange> {
   int EntityID = 0;
   NPCHintState HintState{};
-  Ref<TUserTaskInfo> TaskInfo;               // that he has for the player, or none
+  Ref<TUserTaskInfo> TaskInfo;               // his task for the player; null: none
 };
 struct LMEvent_NPCShowTalk : EventKey<EventId::L2M_NPCShowTalk> { int EntityID = 0; };
 struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
@@ -38,9 +38,9 @@ struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
 struct LMEvent_DailyBoxOpen : EventKey<EventId::L2M_DailyBoxOpen> {};
 struct LMEvent_NPCInfoChange : EventKey<EventId::L2M_NPCInfoChange> { int EntityID = 0; Ref<TBaseNpcInfo> Info; };
 struct LMEvent_MoveLobbyObj : EventKey<EventId::L2M_LobbyObjFly> {
-  Ref<BaseEntityView> View;                  // no longer follows its entity
+  Ref<BaseEntityView> View;                  // stops following its entity
   TSVector TargetWorldPos;
-  float FlyTime = 0;
+  float FlyTime = 0;                         // s
 };
 struct LMEvent_OnWorkShopPlayAniFinish : EventKey<EventId::L2M_OnWorkShopPlayAniFinish> {
   E_WORKSHOP_TYPE ShType{};
@@ -54,7 +54,7 @@ struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
 struct LMEvent_OnWorkShopMakAniFinish : EventKey<EventId::L2M_OnWorkShopMakAniFinish> { E_WORKSHOP_TYPE ShType{}; };
 struct LMEvent_L2M_CreateNPCView : EventKey<EventId::L2M_CreateNPCView> {
   int NPCID = 0, EntityID = 0;
-  std::string_view icon;  // of what he gives
+  std::string_view icon;  // of his gift
 };
 struct LMEvent_OnCreateWeapon2Platform : EventKey<EventId::L2M_CreateWeapon2Platform> { TSVector Pos; int ItemId = 0; };
 
@@ -79,7 +79,7 @@ struct MLEvent_NpcInfoUpdate : EventKey<EventId::M2L_NpcInfoUpdate> { int NpcID 
 struct MLEvent_NpcTalkEnd : EventKey<EventId::M2L_NpcTalkEnd> { int NpcID = 0; };
 struct MLEvent_PropShopCreate : EventKey<EventId::M2L_PropShopCreate> {
   int64_t PlayerUin = 0;
-  std::optional<PropData> propData;          // none clears the shelf
+  std::optional<PropData> propData;          // empty: clears the shelf
   TSVector Position;
   int OwnerId = 0;                           // the shop object
 };
@@ -93,6 +93,6 @@ struct MLEvent_M2L_BattleUpdateNPCTaskInfo : EventKey<EventId::M2L_BattleUpdateN
   int NPCID = 0;
   Ref<TUserTaskInfo> TaskInfo;
 };
-// This key has two classes, one on each bridge: the other is LMEvent_L2M_CreateNPCView.
+// LMEvent_L2M_CreateNPCView has the same key. They don't meet, because each of them is posted to another bridge.
 struct MLEvent_M2L_FirstTaskGuide : EventKey<EventId::L2M_CreateNPCView> {};
 // clang-format on

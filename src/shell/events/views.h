@@ -1,4 +1,5 @@
-// What views show of the battle: who has one, how he moves, looks and fights.
+// Events that bring the views up to date with the entities of the battle: their creation, movement, clips and weapons.
+// A view is what the player sees of an entity.
 #pragma once
 
 #include <string>
@@ -48,11 +49,11 @@ struct LMEvent_UnBindView : EventKey<EventId::L2M_UnBindView> {
 };
 struct LMEvent_EnityBeHit : EventKey<EventId::L2M_EntityBeHit> {
   Ref<EntityView> View;
-  int Num = 0;
-  int HP = 0, MaxHP = 0;  // after it
+  int Num = 0;            // the change of his life; below 0: damage
+  int HP = 0, MaxHP = 0;  // after the change
   Ref<LogicGo> SrcGo;
   EAttackType AtkType{};
-  int64_t PlayerUin = 0;  // whom it counts for; 0: nobody
+  int64_t PlayerUin = 0;  // the player whose damage this is; 0: nobody's
 };
 struct LMEvent_SetDoorState : EventKey<EventId::L2M_SetDoorState> {
   Ref<CRoomObjGoodEntity10500> entity;
@@ -62,7 +63,7 @@ struct LMEvent_BindEffView : EventKey<EventId::L2M_BindEffView> {
   std::string EffPath;
   Ref<EffectEntity> Entity;
   TSVector EffScale;
-  int CallerID = 0;  // at run time; 0 for none
+  int CallerID = 0;  // the entity that has the effect; 0: none
 };
 struct LMEvent_ViewSetActive : EventKey<EventId::L2M_ViewSetActive> { Ref<BaseEntityView> View; bool Active = false; };
 struct LMEvent_ForceToUpdateViewTransform : EventKey<EventId::L2M_ForceToUpdateViewTransform> {
@@ -75,7 +76,7 @@ struct LMEvent_ViewSetScale : EventKey<EventId::L2M_ViewSetScale> {
   Ref<BaseEntityView> View;
   FP Scale;
   TSVector ScaleVec;
-  bool useVector = false;
+  bool useVector = false;  // true: ScaleVec holds; false: Scale
 };
 struct LMEvent_ResetTrailRenderer : EventKey<EventId::L2M_ResetTrailRenderer> { Ref<BaseEntityView> View; };
 struct LMEvent_AniPlay : EventKey<EventId::L2M_AniPlay> {

@@ -1,4 +1,5 @@
-// What views and buttons show of a weapon. The weapon itself belongs to the battle, which goes on changing it.
+// A copy of the facts about a weapon that views and buttons show. They can't read the weapon itself, because the battle
+// changes it on another thread.
 #pragma once
 
 #include "platform/object.h"
@@ -7,9 +8,9 @@ struct WeaponShown {
   int ID = 0;      // 0: none
   int PartId = 0;  // 0: none
   int MPCost = 0;
-  bool IsCheaper = false;  // than for others, by what he has learnt
+  bool IsCheaper = false;  // this hero pays less than others
   bool IsMainWeapon = false;
-  bool HasSecond = false;  // another one comes with it
+  bool HasSecond = false;  // it comes with a second weapon
 
   bool operator==(const WeaponShown&) const = default;
 };

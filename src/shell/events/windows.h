@@ -1,4 +1,4 @@
-// Windows, questions, hints and loading screens that a battle opens.
+// Events with which a battle or the town opens windows and shows hints.
 #pragma once
 
 #include <functional>
@@ -15,8 +15,14 @@ enum class EBattleGuideStep;
 enum EN_ACHI_TYPE : int32_t;
 enum class PanelType;
 
-enum class OptStatusEnum { ClickBack, ShowAdFail, ShowADSuccess, NormalOpt };  // what became of an ad offer
-enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };
+// The player can get something for watching an ad, or without it. This is what he has done.
+enum class OptStatusEnum {
+  ClickBack,      // closed the window
+  ShowAdFail,     // the ad couldn't be shown, or he didn't watch it to the end
+  ShowADSuccess,  // watched the ad
+  NormalOpt       // chose the way without an ad
+};
+enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };  // what he can get
 
 // clang-format off
 namespace EventId {
@@ -48,7 +54,7 @@ struct LMEvent_FloatTip : EventKey<EventId::L2M_FloatTip> { std::string TipConte
 struct LMEvent_ShowAdPopPanel : EventKey<EventId::L2M_ShowAdPopPanel> {
   ShowTypeEnum ShowType{};
   int ID = 0, Count = 0;
-  int Sale = 0;  // of the merchant
+  int Sale = 0;  // with DIQIFreeBuy: the merchant's sale
   std::function<void(OptStatusEnum)> CallBackInLogic, CallBackInMain;
 };
 // clang-format on

@@ -1,15 +1,15 @@
-// A node that hears the events of one bridge. Each event has a function that takes its payload, and a list names them;
-// a static one that no list names does not build:
+// The base of nodes that handle the events of a bridge. Write a static function for each event, and list them:
+//   static void OnSendData(const NMEvent_SendData& evt) { … }
 //   NBattleLogic::NBattleLogic() : BridgeListener{On<OnStopConnect, OnSendData>()} {}
-// One that answers true is done with the event; else who listens behind this node hears of it, too. What keeps
-// something between two events is a member of its node: On<&MBattleLogic::OnReciveUDPOffLine>().
+// A function may also be a member of the node: On<&MBattleLogic::OnReciveUDPOffLine>(). If it returns true, the
+// listeners after this node don't get the event; if it returns false or nothing, they do.
 #pragma once
 
 #include <span>
 
 #include "shell/nodes/bridges.h"
 
-struct EventRow {
+struct EventRow {  // an event and the function that handles it
   eFakeEventIdDefs key;
   bool (*handle)(IGEventListener& node, BaseEvent& event);
 };
@@ -46,6 +46,7 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
   std::vector<EventRow> rows;
 };
 
+// True if the event goes no further.
 template <class Call>
 bool IsDoneBy(const Call& call) {
   if constexpr (std::is_void_v<decltype(call())>)

@@ -13,22 +13,22 @@ BridgeNode::BridgeNode(const char* name) : name(name) { ThreadSafeLock = true; }
 
 bool BridgeNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
   if (!ObjLogicNode::SendEventAsync(std::move(inEvt), inCachUpWhenInactive)) return false;
-  if (resting) wake.notify_one();
+  if (isWaiting) wake.notify_one();
   return true;
 }
 
-// Posts come in under the same lock: one is either seen here or finds the core resting.
+// SendEventAsync() adds an event under the same lock. So the event is either seen here, or its poster sees isWaiting.
 void BridgeNode::WaitForPost(std::chrono::milliseconds most) {
   std::unique_lock hold = Hold();
-  resting = true;
-  if (!awake && !HasEvents()) wake.wait_for(hold, most);
-  resting = awake = false;
+  isWaiting = true;
+  if (!isWoken && !HasEvents()) wake.wait_for(hold, most);
+  isWaiting = isWoken = false;
 }
 
 void BridgeNode::WakeUp() {
   {
     const std::unique_lock hold = Hold();
-    awake = true;
+    isWoken = true;
   }
   wake.notify_one();
 }
@@ -42,12 +42,12 @@ bool BridgeNode::SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inE
   return ObjLogicNode::SendEventSync(std::move(inEvt));
 }
 
-// --- the bridge that runs now
+// --- the bridges of the running cores
 
 namespace {
 
 template <class Bridge>
-SharedRef<BridgeNode> running;
+SharedRef<BridgeNode> running;  // null: the core isn't running
 
 template <class Bridge>
 constexpr const char* name = "";
@@ -86,7 +86,7 @@ template class BridgeTo<X2LBridge>;
 template class BridgeTo<X2MBridge>;
 template class BridgeTo<X2NBridge>;
 
-// --- the events with a function of their own
+// --- functions that post a certain event
 
 // clang-format off
 void X2LBridge::Send_MLEvent_PropPick(PropData propData) { Post(MLEvent_PropPick{.propData = propData}); }

@@ -1,5 +1,5 @@
-// Where posted events come in. A bridge is a node of the receiving core: who wants to hear of an event there listens on
-// it. Who only posts needs shell/post.h.
+// A bridge is a logic node that receives the events for its core, and passes them to its listeners there. To post
+// events, shell/post.h is enough.
 #pragma once
 
 #include <condition_variable>
@@ -12,17 +12,18 @@ class BridgeNode : public ObjLogicNode {
   explicit BridgeNode(const char* name);
 
   bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false) override;
-  bool SendEventSync(Ref<BaseEvent> inEvt) override;  // refused: it would run listeners on the wrong thread
+  bool SendEventSync(Ref<BaseEvent> inEvt) override;  // always fails: it would run listeners on the wrong thread
 
-  void WaitForPost(std::chrono::milliseconds most);  // on the thread of its core
-  void WakeUp();                                     // for who brings work without a post
+  // The core's thread sleeps here until an event is posted or WakeUp() is called, but no longer than `most`.
+  void WaitForPost(std::chrono::milliseconds most);
+  void WakeUp();  // any thread
 
   // --- nothing here calls these
   bool SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt);
 
  private:
-  const char* const name;
+  const char* const name;  // for the log
   std::condition_variable wake;
-  std::atomic<bool> resting = false;
-  bool awake = false;
+  std::atomic<bool> isWaiting = false;  // the core's thread is in WaitForPost()
+  bool isWoken = false;                 // WakeUp() was called, also if no thread was waiting yet
 };

@@ -7,7 +7,8 @@
 
 namespace {
 
-// Sub-nodes and listeners stand by descending priority, equal ones in the order in which they came.
+// Sub-nodes and listeners are sorted: the highest priority first, and equal ones in the order in which they were
+// attached.
 template <class List, class Priority>
 std::size_t FirstIndex(int priority, const List& list, Priority of) {
   return std::ranges::lower_bound(list, priority, std::greater(), of) - list.begin();
@@ -32,8 +33,9 @@ void IGLogicNode::Report(const char* operation, const std::string& text) const {
   onFailure((std::string(className) + "." + operation).c_str(), text.c_str());
 }
 
-// Up to the first ancestor that knows already: a root without the flag has nothing queued anywhere below.
-void IGLogicNode::MarkChain(bool IGLogicNode::*needsUpdate) {
+// Sets the flag here and on all ancestors, so that an update from the root finds this node. It can stop at the first
+// ancestor that has the flag: then all above have it, too.
+void IGLogicNode::MarkUpToRoot(bool IGLogicNode::*needsUpdate) {
   this->*needsUpdate = true;
   for (IGLogicNode* node = parent; node && !(node->*needsUpdate); node = node->parent) node->*needsUpdate = true;
 }
@@ -63,7 +65,7 @@ IGLogicNode* IGLogicNode::GetNodeByName(int inNodeName) const {
 bool IGLogicNode::AttachNode(Ref<IGLogicNode> inLogicNode) {
   if (!inLogicNode) return Report("AttachNode", "inLogicNode is null"), false;
   if (!nodeTreeLocked) return AttachNodeSync(std::move(inLogicNode));
-  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::Attach, std::move(inLogicNode)});
   return true;
 }
@@ -77,8 +79,8 @@ bool IGLogicNode::AttachNodeSync(Ref<IGLogicNode> node) {
   subNodes.insert(InsertPlace(node->LogicNodePriority, subNodes, NodePriority), node);
   node->parent = this;
   if (node->NodeName) namedNodes[node->NodeName] = node.Get();
-  if (node->nodesNeedUpdate) MarkChain(&IGLogicNode::nodesNeedUpdate);
-  if (node->listenersNeedUpdate) MarkChain(&IGLogicNode::listenersNeedUpdate);
+  if (node->nodesNeedUpdate) MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
+  if (node->listenersNeedUpdate) MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
   node->Call(&IGLogicNode::OnAttached, *this);
   return true;
 }
@@ -89,7 +91,7 @@ bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
   if (const std::size_t index = FindSubNode(inLogicNode); index < subNodes.size()) {
     inLogicNode->status = AttachableStatus::Detaching;
   }
-  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::Detach, Ref<IGLogicNode>(inLogicNode)});
   return true;
 }
@@ -99,14 +101,14 @@ bool IGLogicNode::DetachNodeSync(IGLogicNode* node) {
   if (index == subNodes.size()) return false;
   const Ref<IGLogicNode> hold = subNodes[index];
   subNodes.erase(subNodes.begin() + index);
-  node->Leave(*this);
+  node->OnRemovedFrom(*this);
   return true;
 }
 
 bool IGLogicNode::DetachAllSubNodes() {
   if (!nodeTreeLocked) return DetachAllSubNodesSync(), true;
   for (const auto& node : subNodes) node->status = AttachableStatus::Detaching;
-  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  MarkUpToRoot(&IGLogicNode::nodesNeedUpdate);
   nodeOperations.push_back({NodeOperation::DetachAll, nullptr});
   return false;
 }
@@ -115,11 +117,11 @@ void IGLogicNode::DetachAllSubNodesSync() {
   while (!subNodes.empty()) {
     const Ref<IGLogicNode> node = subNodes.front();
     node->DetachAllSubNodesSync();
-    if (std::erase(subNodes, node) > 0) node->Leave(*this);  // else a hook was faster
+    if (std::erase(subNodes, node) > 0) node->OnRemovedFrom(*this);  // false: a hook has detached the node already
   }
 }
 
-void IGLogicNode::Leave(IGLogicNode& formerParent) {
+void IGLogicNode::OnRemovedFrom(IGLogicNode& formerParent) {
   if (NodeName) formerParent.namedNodes.erase(NodeName);
   status = AttachableStatus::Detached;
   DropEvents();
@@ -138,8 +140,9 @@ void IGLogicNode::UpdateLogicTree() {
   nodeTreeLocked = true;
   if (nodesNeedUpdate) {
     nodesNeedUpdate = false;
-    for (std::size_t i = 0; i < subNodes.size(); ++i) Ref(subNodes[i])->UpdateLogicTree();  // a hook may end this one
-    // What the hooks ask for meanwhile goes into a new list, for the next time.
+    for (std::size_t i = 0; i < subNodes.size(); ++i)
+      Ref(subNodes[i])->UpdateLogicTree();  // the Ref keeps the node, if a hook detaches it
+    // If a hook attaches or detaches nodes meanwhile, that goes into a new list, for the next update.
     for (NodeOperation& operation : std::exchange(nodeOperations, {})) {
       switch (operation.kind) {
         case NodeOperation::Attach: AttachNodeSync(std::move(operation.node)); break;
@@ -147,7 +150,7 @@ void IGLogicNode::UpdateLogicTree() {
         case NodeOperation::DetachAll: DetachAllSubNodesSync(); break;
       }
     }
-    for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // an inactive one still waits
+    for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // an inactive one keeps its changes
   }
   nodeTreeLocked = false;
 }
@@ -171,7 +174,7 @@ void IGLogicNode::ReportNoListener(const char* operation, eFakeEventIdDefs key, 
 bool IGLogicNode::AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
   if (!listenerTreeLocked) return AttachListenerSync(inEventKey, inListener);
   if (!inListener) return Report("_AttachListenerAsync", "inLogicNode is null"), false;
-  MarkChain(&IGLogicNode::listenersNeedUpdate);
+  MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
   listenerOperations.push_back({inListener, true, inEventKey});
   inListener->ListenerStatus = AttachableStatus::Attaching;
   return true;
@@ -195,7 +198,7 @@ bool IGLogicNode::AttachListenerSync(eFakeEventIdDefs key, IGEventListener* list
 bool IGLogicNode::DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
   if (!listenerTreeLocked) return DetachListenerSync(inEventKey, inListener);
   if (!inListener) return Report("_DetachListenerAsync", "inLogicNode is null"), false;
-  MarkChain(&IGLogicNode::listenersNeedUpdate);
+  MarkUpToRoot(&IGLogicNode::listenersNeedUpdate);
   const auto found = listeners.find(inEventKey);
   if (found == listeners.end()) {
     ReportNoListener("_DetachListenerAsync", inEventKey, *inListener);
@@ -252,7 +255,8 @@ void IGLogicNode::GC() {
 
 // --- events
 
-// It is held for a moment only: going to sleep over it would take far longer.
+// Tries several times before the thread goes to sleep: the lock is only held for a moment, and sleeping takes far
+// longer.
 std::unique_lock<std::mutex> IGLogicNode::Hold() {
   if (!ThreadSafeLock) return {};
   std::unique_lock hold(lock, std::defer_lock);
@@ -284,7 +288,7 @@ bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
 
 void IGLogicNode::SwapEventQueues() {
   if (!IsNodeActive) return;
-  if (hasEvents) {  // else both are empty, and a post in this moment counts for the next loop
+  if (hasEvents) {  // without the lock: an event that is posted in this moment waits for the next loop
     const auto hold = Hold();
     std::swap(forNextFrame, forThisFrame);
     hasEvents = !forNextFrame.empty() || !forThisFrame.empty();
@@ -301,7 +305,7 @@ void IGLogicNode::UpdateEvents() {
   SetNodeTreeLocked(false);
 }
 
-// A handler may take this node apart, which empties the lists that are walked here.
+// Loops by index, because a handler may detach this node. That empties the lists.
 void IGLogicNode::DispatchEvents() {
   for (std::size_t i = 0; i < forThisFrame.size(); ++i) {
     const Ref<BaseEvent> event = std::move(forThisFrame[i]);
@@ -326,13 +330,14 @@ bool IGLogicNode::DispatchAnEvent(BaseEvent& inEvent) {
   return false;
 }
 
-// The live list, by index: a listener that detaches itself makes the next one miss this event.
+// Loops over the list itself, by index, because listeners may come and go meanwhile. If a listener detaches itself, the
+// next one moves to its place and misses this event.
 bool IGLogicNode::TriggerEvent(BaseEvent& event) {
   const auto found = listeners.find(event.EventKey());
   if (found == listeners.end()) return false;
   const auto& entries = found->second;
   for (std::size_t i = 0; i < entries.size(); ++i) {
-    const Ref<IGEventListener> listener(entries[i].listener.Get());  // which may take itself out of the tree
+    const Ref<IGEventListener> listener(entries[i].listener.Get());  // keeps the listener, if it detaches itself
     if (!listener || listener->ListenerStatus == AttachableStatus::Detaching) continue;
     const std::type_info& type = typeid(*listener);
     try {
@@ -344,20 +349,20 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
   return false;
 }
 
-// In the order of their posts.
+// Takes all queued events out of the node, in the order in which they were posted.
 std::vector<Ref<BaseEvent>> IGLogicNode::TakeEvents() {
   const auto hold = Hold();
   std::vector<Ref<BaseEvent>> events = std::exchange(forThisFrame, {});
-  std::erase(events, nullptr);  // has been handled
+  std::erase(events, nullptr);  // the place of an event that has been dispatched
   events.insert(events.end(), forNextFrame.begin(), forNextFrame.end());
   forNextFrame.clear();
   hasEvents = false;
   return events;
 }
 
-void IGLogicNode::FinishEvents(eFakeEventIdDefs last) {
+void IGLogicNode::FinishEvents(eFakeEventIdDefs key) {
   for (const auto& event : TakeEvents()) {
-    if (event->EventKey() == last) DispatchAnEvent(*event);
+    if (event->EventKey() == key) DispatchAnEvent(*event);
     event->TryToRecycle();
   }
 }

@@ -1,8 +1,7 @@
-// The trees of logic nodes in which everything outside the lock-step world lives. A node has sub-nodes, listeners by
-// event key, and two lists of events that take turns: posts go into one while the other is dispatched, so that an event
-// is always handled in the loop after its post.
+// A logic node receives events and passes them to its listeners. Nodes form trees, and the root of each tree is a core
+// (boot/cores). An event is always handled in the loop after its post.
 //
-// A tree belongs to one thread. Others may only post, and only to nodes with a lock: the bridges.
+// A tree belongs to the thread of its core. Other threads may only post events, and only to bridges (bridges.h).
 #pragma once
 
 #include <atomic>
@@ -20,8 +19,8 @@ enum class AttachableStatus { Detached, Detaching, Attached, Attaching };
 class IGEventListener {
  public:
   virtual ~IGEventListener() = default;
-  virtual bool HandleEvent(BaseEvent& inEvent) = 0;        // true: handled, nobody else is asked
-  virtual int GetPriority(eFakeEventIdDefs) { return 0; }  // asked once, when it is attached
+  virtual bool HandleEvent(BaseEvent& inEvent) = 0;        // true: no other listener gets the event
+  virtual int GetPriority(eFakeEventIdDefs) { return 0; }  // the highest is called first. May not change
   AttachableStatus ListenerStatus = AttachableStatus::Detached;
 };
 
@@ -29,53 +28,58 @@ class IGLogicNode {
  public:
   virtual ~IGLogicNode();
 
-  int NodeName = 0;  // under its parent; 0 for none
-  std::atomic<bool> IsNodeActive = true;
-  int LogicNodePriority = 0;      // among its siblings, higher first; stays while it is attached
-  bool AsEventDispatcher = true;  // else its listeners and sub-nodes get no events
+  int NodeName = 0;                       // for GetNodeByName() of its parent; 0: none
+  std::atomic<bool> IsNodeActive = true;  // false: the node and all below it do nothing, and keep their events
+  int LogicNodePriority = 0;              // the highest comes first among its siblings. May not change while attached
+  bool AsEventDispatcher = true;          // false: its listeners and sub-nodes get no events
   IGLogicNode* ParentNode() const { return parent; }
 
-  // --- structure. While a tree dispatches, changes wait for the next UpdateLogicTree.
+  // --- sub-nodes. While a tree dispatches events, changes wait for the next UpdateLogicTree().
   bool AttachNode(Ref<IGLogicNode> inLogicNode);
   bool DetachNode(IGLogicNode* inLogicNode);
   bool DetachAllSubNodes();  // from the bottom up
   const std::vector<Ref<IGLogicNode>>& SubNodes() const { return subNodes; }
 
-  // --- listeners, which are not kept alive. Changes count at once, also for an event that is being dispatched.
+  // --- listeners. The node doesn't own them. Changes take effect at once, even for an event that is being dispatched.
   virtual bool AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener);
   virtual bool DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener);
-  void SetListenerTreeLocked(bool locked);  // changes wait for the next UpdateListenerTree
 
   // --- events
-  virtual bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false);  // for the next loop
-  virtual bool SendEventSync(Ref<BaseEvent> inEvt);
-  virtual bool DispatchAnEvent(BaseEvent& inEvent);  // to its listeners, then depth first to the sub-nodes
-  bool HasEvents() const { return hasEvents; }       // any thread: some are queued or being handled
-  void FinishEvents(eFakeEventIdDefs last);          // handles those of this key at once, and drops all others
+  // Queues the event for the next loop. False: the node isn't attached, or is inactive. With inCachUpWhenInactive, an
+  // inactive node takes the event, too, and handles it when it is active again.
+  virtual bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false);
+  virtual bool SendEventSync(Ref<BaseEvent> inEvt);  // handles the event at once
+  // Passes the event to the listeners, and then to the sub-nodes, until a listener returns true.
+  virtual bool DispatchAnEvent(BaseEvent& inEvent);
+  bool HasEvents() const { return hasEvents; }  // any thread: some are queued or being handled
+  void FinishEvents(eFakeEventIdDefs key);      // handles the queued events with this key at once, and drops all others
 
-  // --- one loop, in this order; called on the root
+  // --- the steps of a loop, in this order. The core calls them on the root
   void UpdateLogicTree();
   void UpdateListenerTree();
   void UpdateEvents();
   virtual void OnLogicNodeUpdate(FP inDeltaTime);
   void SwapEventQueues();
-  void GC();  // every few seconds: forgets listeners that have ended
+  void GC();  // forgets listeners that have ended. Called every few seconds
 
   // --- nothing here calls these
+  void SetListenerTreeLocked(bool locked);  // true: changes of listeners wait for the next UpdateListenerTree()
   AttachableStatus NodeStatus() const { return status; }
   IGLogicNode* RootNode();
   IGLogicNode* GetNodeByName(int inNodeName) const;
 
  protected:
   explicit IGLogicNode(const char* className) : className(className) {}
-  // The hooks. Whoever fails in one has come or gone all the same.
-  virtual void OnAttached(IGLogicNode&) {}   // with the parent, like the next two
-  virtual void OnPreDetach(IGLogicNode&) {}  // the events still waiting have been dropped
+  // These get the parent. If one throws, that is reported, and the node is attached or detached all the same.
+  virtual void OnAttached(IGLogicNode&) {}
+  virtual void OnPreDetach(IGLogicNode&) {}  // right before OnDetached. The node has lost its queued events already
   virtual void OnDetached(IGLogicNode&) {}
-  void TakeApart();  // at once, whoever is dispatching: for a node whose scene object goes
+  // Detaches all sub-nodes at once, even while the tree dispatches events, and then the node itself. For a node whose
+  // scene object is destroyed.
+  void TakeApart();
 
-  bool ThreadSafeLock = false;  // of a node to which other threads post
-  std::unique_lock<std::mutex> Hold();
+  bool ThreadSafeLock = false;          // true: other threads may post to this node
+  std::unique_lock<std::mutex> Hold();  // locks the queued events, if ThreadSafeLock
 
  private:
   struct NodeOperation {
@@ -93,13 +97,13 @@ class IGLogicNode {
   };
   void Report(const char* operation, const std::string& text) const;
   void ReportNoListener(const char* operation, eFakeEventIdDefs key, const IGEventListener& listener) const;
-  void MarkChain(bool IGLogicNode::*needsUpdate);
+  void MarkUpToRoot(bool IGLogicNode::*needsUpdate);
   void Call(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& changedParent);
   std::size_t FindSubNode(const IGLogicNode* node) const;
   bool AttachNodeSync(Ref<IGLogicNode> node);
   bool DetachNodeSync(IGLogicNode* node);
   void DetachAllSubNodesSync();
-  void Leave(IGLogicNode& formerParent);
+  void OnRemovedFrom(IGLogicNode& formerParent);
   bool AttachListenerSync(eFakeEventIdDefs key, IGEventListener* listener);
   bool DetachListenerSync(eFakeEventIdDefs key, IGEventListener* listener);
   void SetNodeTreeLocked(bool locked);
@@ -115,20 +119,21 @@ class IGLogicNode {
   std::vector<Ref<IGLogicNode>> subNodes;
   std::map<int, IGLogicNode*> namedNodes;
   std::map<eFakeEventIdDefs, std::vector<ListenerEntry>> listeners;
-  std::vector<Ref<BaseEvent>> forThisFrame;
+  std::vector<Ref<BaseEvent>> forThisFrame;  // are being dispatched. SwapEventQueues() swaps them with forNextFrame
 
-  bool nodeTreeLocked = false, listenerTreeLocked = false;
-  bool nodesNeedUpdate = false, listenersNeedUpdate = false;  // here or somewhere below
+  bool nodeTreeLocked = false, listenerTreeLocked = false;    // true: changes go into the two lists below
+  bool nodesNeedUpdate = false, listenersNeedUpdate = false;  // true: there are such changes, here or somewhere below
   std::vector<NodeOperation> nodeOperations;
   std::vector<ListenerOperation> listenerOperations;
 
-  // What posters write fills one cache line, apart from what the core reads all the time.
+  // Posting threads write these members. In a cache line of their own, they don't slow down the core, which reads the
+  // others all the time.
   alignas(64) std::mutex lock;
   std::vector<Ref<BaseEvent>> forNextFrame;
   std::atomic<bool> hasEvents = false;
 };
 
-// A node that stands for itself; the one on a scene object is MBLogicNode.
+// The base of most nodes. MBLogicNode is the one for scene objects.
 class ObjLogicNode : public Object, public IGLogicNode {
  public:
   ObjLogicNode() : IGLogicNode("ObjLogicNode") {}
