@@ -21,10 +21,10 @@ namespace {
 
 constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-// The real client and its socket on one side, the test server on the other. Time moves with each step.
+// The real client and its socket, and a test server. Run() moves the clock.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
-  struct Main : ObjLogicNode, IGEventListener {  // hears what the channel tells the main core
+  struct Main : ObjLogicNode, IGEventListener {  // gets the events for the main core
     bool HandleEvent(BaseEvent& event) override {
       if (event.EventKey() == EventId::N2M_UDPOffline) {
         ++(event.As<NMEvent_UDPOffLine>().link == NMEvent_UDPOffLine::Back ? back : offline);
@@ -64,7 +64,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
     }
   }
   void Connect(BattleServer& server) {
-    while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // whoever connects tries again after 2 s
+    while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // like the client, it tries again after 2 s
       GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", server.Port());
       for (int i = 0; i < 200 && !GameUdpClient::RUdp()->IsConnectToSvr; ++i) Run(&server, 10);
@@ -86,7 +86,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
   const Ref<Main> main = Make<Main>();
 };
 
-TEST_F(BattleChannel, EveryMessageArrivesOnceAndInOrderOverABadLink) {
+TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
   std::vector<BattleServer::Message> sent, pushed;
   for (int i = 0; i < 60; ++i) {
     sent.push_back({asks, Ask(i)->Encoded()});
@@ -110,7 +110,7 @@ TEST_F(BattleChannel, EveryMessageArrivesOnceAndInOrderOverABadLink) {
   }
 }
 
-TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
+TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
   const struct {
     const char* name;
     bool toServer;
@@ -137,7 +137,7 @@ TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
   }
 }
 
-TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
+TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
   int lost = 0;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
     const bool third = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1002;
@@ -148,10 +148,11 @@ TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
   for (int i = 0; i < 5; ++i) server.Send(server.Client(), pushes, Push(i));
   Run(&server, 1000);
   EXPECT_EQ(main->heard.size(), 5u);
-  EXPECT_LE(lost, 5) << "an answer is waited for before the next question";
+  EXPECT_LE(lost, 5) << "a request is repeated only after the time for a reply";
 }
 
-// The server takes what comes in its turn only. Repeated in one go, most of it overtakes something.
+// This server drops each packet that comes before its turn. If many packets are sent again at once, most of them
+// overtake another one.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
   for (const int longest : {250, 600}) {
     BattleServer server;
@@ -177,7 +178,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
   }
 }
 
-TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
+TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   int sent = 0;
   bool silent = false;
   BattleServer server(Link([&](bool toServer, std::string_view) {
@@ -194,14 +195,14 @@ TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
   EXPECT_LT(sent, 800);
   sent = 0;
   Run(&server, 60'000);
-  EXPECT_EQ(sent, 0) << "the player knows";
+  EXPECT_EQ(sent, 0) << "the player has been told already";
   silent = false;
   server.Greet(server.Client());
   Run(&server, 2000);
-  EXPECT_EQ(server.Client().received.size(), 150u) << "and it goes on when somebody answers";
+  EXPECT_EQ(server.Client().received.size(), 150u) << "everything is sent when the server is back";
 }
 
-TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
+TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
   BattleServer server(Link([](bool toServer, std::string_view datagram) {
     return toServer && datagram[1] == 32 ? Link::Drop : Link::Pass;
   }));
@@ -213,7 +214,7 @@ TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
   EXPECT_EQ(Take().size(), 1u);
 }
 
-TEST_F(BattleChannel, KeepsWhatNobodyCanHaveYet) {
+TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   bool lost = true;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
     return toServer && lost && datagram[1] == 32 ? Link::Drop : Link::Pass;
@@ -234,8 +235,8 @@ TEST_F(BattleChannel, KeepsWhatNobodyCanHaveYet) {
   EXPECT_EQ(peer.received.size(), 3u);
 }
 
-// The retries of whoever connects join the search.
-TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
+// Further attempts wait for the same lookup.
+TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
   struct Search {
     std::atomic<int> begun = 0;
     std::atomic<bool> found = false;
@@ -262,8 +263,8 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
   SocketConnection::Resolve = ResolveHost;
 }
 
-// A record takes many times the room of its bytes.
-TEST_F(BattleChannel, ReadsWhatComesEarlyInItsTurn) {
+// A decoded record takes many times the memory of its bytes.
+TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
   bool lost = true;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
     const bool isFirst = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1000;
@@ -271,7 +272,7 @@ TEST_F(BattleChannel, ReadsWhatComesEarlyInItsTurn) {
   }));
   Connect(server);
   server.Send(server.Client(), pushes, Push(1));
-  server.Send(server.Client(), pushes, "\x0D\x01");  // which is no such record
+  server.Send(server.Client(), pushes, "\x0D\x01");  // not a TNotifySync
   Take();
   Run(&server, 100);
   const auto isDamaged = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
@@ -282,7 +283,7 @@ TEST_F(BattleChannel, ReadsWhatComesEarlyInItsTurn) {
   EXPECT_EQ(main->heard.size(), 1u);
 }
 
-TEST_F(BattleChannel, AnAddressThatIsNoGoodFailsAtEachAttempt) {
+TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
   for (int attempt = 0; attempt < 2; ++attempt) {
     EXPECT_THROW(GameUdpClient::RudpConnect("255.255.255.255", 9), Failure);
   }
@@ -291,7 +292,7 @@ TEST_F(BattleChannel, AnAddressThatIsNoGoodFailsAtEachAttempt) {
   EXPECT_TRUE(server.HasClient());
 }
 
-TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
+TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
   BattleServer server;
   Connect(server);
   server.Send(server.Client(), pushes, Push(1));
@@ -299,7 +300,7 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
   server.Greet(server.Client());
   server.Client().greeted = 0;
   server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, Push(2));  // which has no record
-  server.Send(server.Client(), pushes, "\x0D\x01");                         // which is no such record
+  server.Send(server.Client(), pushes, "\x0D\x01");                         // not a TNotifySync
   server.Send(server.Client(), pushes, Push(3));
   Run(&server, 50);
   EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(1)}, BattleServer::Message{pushes, Push(3)}));
@@ -307,7 +308,7 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
 
-TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
+TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     main->heard.clear();
     BattleServer server(Link([&](bool toServer, std::string_view datagram) {
@@ -331,7 +332,7 @@ TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
   }
 }
 
-TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
+TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
   BattleServer server;
   Connect(server);
   Take();
@@ -350,7 +351,7 @@ TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
   EXPECT_EQ(main->heard.size(), 1u);
 }
 
-TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
+TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   BattleServer server;
   Connect(server);
   clock.Advance(30'000'000'000);  // a scene was loading
@@ -362,16 +363,16 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
   RUdpTarsHandler::sendMsg(asks, Ask(1));
   server.Control(server.Client(), 21, BattleServer::Number(5, 8));
   Run(&server, 500);
-  EXPECT_EQ(main->back, 0) << "a server that has put him out still sends receipts";
+  EXPECT_EQ(main->back, 0) << "a server that has removed the player still sends acknowledgements";
   Run(nullptr, 9000);
-  EXPECT_EQ(main->offline, 1) << "he knows";
+  EXPECT_EQ(main->offline, 1) << "the player has been told already";
   server.Send(server.Client(), pushes, Push(1));
   Run(&server, 500);
   EXPECT_EQ(main->back, 1);
   Run(nullptr, 9000);
   EXPECT_EQ(main->offline, 2);
 
-  // After our own goodbye silence is what we expect, answered or not.
+  // After RudpDisConnect(), silence is expected, whether the server confirms or not.
   Run(&server, 100);
   server.Control(server.Client(), 21, BattleServer::Number(5, 8));
   Run(&server, 100);
@@ -383,7 +384,7 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
-TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
+TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   BattleServer server;
   Connect(server);
   server.Control(server.Client(), 20);
@@ -392,11 +393,11 @@ TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
-TEST_F(BattleChannel, OnlyItsOwnServerIsHeard) {
+TEST_F(BattleChannel, IgnoresPacketsOfOtherServers) {
   BattleServer server;
   Connect(server);
   Run(&server, 100);
-  BattleServer::Peer stranger = server.Client();  // who knows all but the check value, or the id
+  BattleServer::Peer stranger = server.Client();  // has a wrong check value, or a wrong id
   for (const auto& [check, id] : {std::pair(1, 0), {0, 1}}) {
     stranger.check = uint16_t(server.Client().check + check);
     stranger.id = server.Client().id + id;
@@ -410,7 +411,7 @@ TEST_F(BattleChannel, OnlyItsOwnServerIsHeard) {
   EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(2)}));
 }
 
-TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
+TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   auto server = std::make_unique<BattleServer>();
   Connect(*server);
   const int port = server->Port();
@@ -425,7 +426,7 @@ TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
   EXPECT_EQ(server->peers[client].received.size(), 1u);
 }
 
-TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
+TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {
   BattleServer first, second;
   Connect(first);
   RUdpTarsHandler::sendMsg(asks, Ask(1));
@@ -433,7 +434,7 @@ TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
   GameUdpClient::RUdp()->Stop();
   GameUdpClient::RudpConnect("127.0.0.1", second.Port());
   EXPECT_FALSE(GameUdpClient::RUdp()->IsConnectToSvr);
-  RUdpTarsHandler::sendMsg(asks, Ask(2));  // nobody to talk to yet: it is dropped
+  RUdpTarsHandler::sendMsg(asks, Ask(2));  // before the handshake, so it is dropped
   Run(&second, 100);
   ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
   RUdpTarsHandler::sendMsg(asks, Ask(3));
@@ -442,7 +443,7 @@ TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
   EXPECT_NE(second.Client().check, first.Client().check);
 }
 
-TEST_F(BattleChannel, MeasuresEveryFifthMessage) {
+TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
   BattleServer server;
   Connect(server);
   for (int i = 0; i < 15; ++i) {

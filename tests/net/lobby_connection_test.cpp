@@ -46,7 +46,7 @@ std::vector<std::string> Errors() {
   return errors;
 }
 
-// The client from its boot scene on, with its real threads. Only the clock is ours.
+// Runs the whole client from its boot scene on, with its real threads and a test server. Only the clock is a test's.
 class Lobby : public testing::Test {
  protected:
   struct Listener : Object, IReconnection {
@@ -90,7 +90,7 @@ class Lobby : public testing::Test {
   void Pass(int seconds) {
     for (int i = 0; i < seconds * 2; ++i) Frame(0.5);
   }
-  // The threads are real: what they do takes a while of real time.
+  // Draws frames until the condition is true. The client's threads need real time for their work.
   template <class Condition>
   bool Until(Condition condition) {
     return WaitFor(condition, [this] { Frame(), RestAWhile(); });
@@ -119,7 +119,7 @@ class Lobby : public testing::Test {
   const Ref<Listener> listener = Make<Listener>();
 };
 
-TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
+TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   Connect();
   NetWorkMgr::Instance()->RegisterReconnection(listener.Get());
   Login_Module::Uin = 77;
@@ -140,7 +140,7 @@ TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
   const auto echo = Make<TMsgResHello>();
   echo->lEchoMS = first->lEchoMS;
   clock.Advance(250'000'000);
-  clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // as a player may
+  clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
   server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
   Pass(22);
@@ -163,7 +163,7 @@ TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
   ASSERT_TRUE(Until([&] { return server.accepted == 5; }));
 }
 
-TEST_F(Lobby, ARequestThatFollowsTheLossGoesOutWithTheNextConnection) {
+TEST_F(Lobby, SendsARequestAfterALossOnTheNextConnection) {
   Connect();
   server.Drop();
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->ConnectState != EConnectState::EConnected; }));
@@ -171,7 +171,7 @@ TEST_F(Lobby, ARequestThatFollowsTheLossGoesOutWithTheNextConnection) {
   EXPECT_TRUE(Until([&] { return !server.Take().empty(); }));
 }
 
-TEST_F(Lobby, ConnectsOnceItsStateMachineHasLoadedAndShowsTheStateThere) {
+TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
   Animator& machine = *Node::Find("VisualFSM net_state_machine")->Get<Animator>();
   const Ref controller = machine.Controller();
   machine.SetController(nullptr);
@@ -184,7 +184,7 @@ TEST_F(Lobby, ConnectsOnceItsStateMachineHasLoadedAndShowsTheStateThere) {
   EXPECT_EQ(machine.CurrentState().name, "EConnected");
 }
 
-TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
+TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
   const std::string stream = Notice("a") + Notice("b") + Notice("c");
   for (const auto& [from, size] : {std::pair(0, 2), {2, 40}, {42, 10000}}) {  // the last one brings three to an end
@@ -201,7 +201,7 @@ TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
   EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
 }
 
-TEST_F(Lobby, AMessageCanBeAddedAsIfTheServerHadSentIt) {
+TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
   struct Records : ProtoController::Handler {
     void handle(const Ref<TarsStruct>& record) override { bytes.push_back(record->Encoded()); }
     std::vector<std::string> bytes;
@@ -221,7 +221,7 @@ TEST_F(Lobby, AMessageCanBeAddedAsIfTheServerHadSentIt) {
   ProtoController::removeRecvHandler(notices);
 }
 
-TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
+TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();
   network.LockMsgProcess(3);
@@ -239,11 +239,12 @@ TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
   ASSERT_TRUE(Until([&] { return listener->heard.size() == 3; }));
 }
 
-TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
+TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
   Connect();
   const auto code = [](E_MSG_ID id) { return LobbyServer::Frame(id, std::string()); };
-  server.Write(LobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
-  ASSERT_TRUE(Until([&] { return Errors().size() == 3; }));  // neither can be read, and the mark is told of
+  server.Write(LobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; an error code
+  ASSERT_TRUE(
+      Until([&] { return Errors().size() == 3; }));  // neither can be decoded, and the error code is logged, too
   server.Write(LobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) + Notice("good"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
   EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
@@ -256,7 +257,7 @@ TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
   }
 }
 
-TEST_F(Lobby, TheServersLastWordIsHeard) {
+TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
   Connect();
   server.Write(Notice("somebody else plays on this account"));
   server.Drop();
@@ -264,7 +265,7 @@ TEST_F(Lobby, TheServersLastWordIsHeard) {
   EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
 }
 
-TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
+TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   Connect();
   std::string nonsense;
   for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::Frame(E_MSG_ID(77'777), std::string());
@@ -287,18 +288,18 @@ TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
   EXPECT_THROW(empty.DecoderFromByteArray(many), Failure);
 }
 
-TEST_F(Lobby, NothingIsHeldUpByAMarkOfTheServers) {
+TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   Connect();
-  const std::string mark("\xFF\0\0\x01", 4);
-  server.Write(mark + mark + Notice("a") + mark);
+  const std::string code("\xFF\0\0\x01", 4);  // comes in place of a length
+  server.Write(code + code + Notice("a") + code);
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  std::string marks;
-  for (int i = 0; i < 200; ++i) marks += mark;
-  server.Write(marks);
+  std::string codes;
+  for (int i = 0; i < 200; ++i) codes += code;
+  server.Write(codes);
   EXPECT_TRUE(Until([&] { return server.accepted == 2; }));
 }
 
-TEST_F(Lobby, NoAttemptComesUpWhileThePlayerIsAsked) {
+TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
   const auto found = std::make_shared<std::atomic<bool>>(false);  // their threads may outlive the test
   SocketConnection::Resolve = [found](const std::string& host) {
     found->wait(false);
@@ -316,7 +317,7 @@ TEST_F(Lobby, NoAttemptComesUpWhileThePlayerIsAsked) {
   }
 }
 
-TEST_F(Lobby, AFailingHandlerKeepsNothingFromTheOthers) {
+TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
   struct Faulty : Object {
     void Hear(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }
   };
@@ -331,10 +332,10 @@ TEST_F(Lobby, AFailingHandlerKeepsNothingFromTheOthers) {
   EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
 }
 
-struct Questions : Lobby {
-  struct Asker : Object {
+struct LobbyRequests : Lobby {
+  struct Owner : Object {
     void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowText) {
-      ProtoController::AskOnce(deletion, Request(mail), this, &Asker::OnDeleted, onRefusal);
+      ProtoController::AskOnce(deletion, Request(mail), this, &Owner::OnDeleted, onRefusal);
     }
     void OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
       heard.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
@@ -359,84 +360,84 @@ struct Questions : Lobby {
     });
   }
   bool Hears(std::size_t count) {
-    return Until([&] { return asker->heard.size() >= count; });
+    return Until([&] { return owner->heard.size() >= count; });
   }
   static constexpr E_MSG_ID deletion = E_MSG_ID::E_MSG_ID_DEL_MAIL;
-  const Ref<Asker> asker = Make<Asker>();
+  const Ref<Owner> owner = Make<Owner>();
 };
 
-TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
-  ProtoController::addRecvCallback(deletion, asker.Get(), &Asker::HearUnasked);
+TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
+  ProtoController::addRecvCallback(deletion, owner.Get(), &Owner::HearUnasked);
   AnswerHellos();
   Connect();
-  for (const int mail : {1, 2, 1}) asker->Ask(mail);  // pressed twice
-  asker->Ask(3, OnRefusal::PassReply);
-  asker->Ask(4);
+  for (const int mail : {1, 2, 1}) owner->Ask(mail);  // pressed twice
+  owner->Ask(3, OnRefusal::PassReply);
+  owner->Ask(4);
   std::size_t sent = 0;
   ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 4; }));
   server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
                LobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
   ASSERT_TRUE(Hears(5));
-  EXPECT_THAT(asker->heard, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
+  EXPECT_THAT(owner->heard, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
                                                  "4 none", "9 unasked"));
   const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
   EXPECT_EQ(std::ranges::count(hand.Read(), told), 1);
 }
 
-TEST_F(Questions, TheLastWordsOfALostConnectionAnswerBeforeTheRestIsLost) {
+TEST_F(LobbyRequests, DeliversTheLastRepliesOfALostConnection) {
   Connect();
-  for (const int mail : {1, 2, 3}) asker->Ask(mail);
+  for (const int mail : {1, 2, 3}) owner->Ask(mail);
   std::size_t sent = 0;
   ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
   server.Write(Reply(0) + Reply(0));
   server.Drop();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();
   ASSERT_TRUE(Hears(3));
-  EXPECT_THAT(asker->heard, ElementsAre("1 0", "2 0", "3 none"));
+  EXPECT_THAT(owner->heard, ElementsAre("1 0", "2 0", "3 none"));
   ASSERT_TRUE(Connected());
-  asker->Ask(3);  // the next one belongs to the next connection
+  owner->Ask(3);  // the next one belongs to the next connection
   ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
   server.Write(Reply(0));
   ASSERT_TRUE(Hears(4));
-  EXPECT_EQ(asker->heard.back(), "3 0");
+  EXPECT_EQ(owner->heard.back(), "3 0");
 }
 
-// However late: what he presses meanwhile would buy him something twice.
-TEST_F(Questions, WaitForTheirOwnAnswersAsLongAsTheConnectionLives) {
+// Otherwise, a second press of the button would buy something twice.
+TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   Connect();
   for (const int seconds : {10, 10}) {
-    asker->Ask(1);
+    owner->Ask(1);
     Pass(seconds);
   }
   server.Write(Reply(0));
   ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(asker->heard, ElementsAre("1 0"));
+  EXPECT_THAT(owner->heard, ElementsAre("1 0"));
 }
 
-TEST_F(Questions, WhatAServerNeverAnswersEndsWithTheHelloAfterIt) {
+TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
   AnswerHellos();
   Connect();
-  asker->Ask(1);
+  owner->Ask(1);
   Pass(14);
-  EXPECT_THAT(asker->heard, ElementsAre());
+  EXPECT_THAT(owner->heard, ElementsAre());
   Pass(2);
   ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
+  EXPECT_THAT(owner->heard, ElementsAre("1 none"));
   EXPECT_EQ(server.accepted, 1);
 }
 
-TEST_F(Questions, AServerThatAnswersNothingIsLeft) {
+TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
   Connect();
-  asker->Ask(1);
+  owner->Ask(1);
   Pass(28);
   EXPECT_EQ(server.accepted, 1);
   Pass(3);
   ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
-  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
+  EXPECT_THAT(owner->heard, ElementsAre("1 none"));
 }
 
-// What it shows tells what became of a question.
-TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
+// If a request gets no good reply, the owner's list shows whether the server has done what was requested.
+TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   struct Shop : Object {
     void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
     void Buy(int mail) { ProtoController::AskOnce(deletion, Request(mail), this, &Shop::OnBought, mail * 10); }
@@ -465,7 +466,7 @@ TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
   shop->Buy(2);
   ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
   server.Write(LobbyServer::Frame(deletion, "\x0D\x01"));
-  hears("20 none", "list");  // nobody can read it
+  hears("20 none", "list");  // the reply can't be decoded
   shop->Buy(3);
   server.Write(Reply(E_SVR_RET_MAIL_NOT_READ));
   hears("30 none", "list");  // refused: he has seen something wrong
@@ -474,7 +475,7 @@ TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
   hears("40 paid");
 }
 
-TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
+TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   struct Window : Object {
     void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) { lists += list ? 1 : 0; }
@@ -498,7 +499,7 @@ TEST_F(Questions, AListThatWasForgottenOnceHoldsNobodyUp) {
   ASSERT_TRUE(Until([&] { return window->lists == 2; }));
 }
 
-TEST_F(Questions, TwoForgottenHellosHoldNobodyUp) {
+TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Connect();
   for (int i = 0; i < 2; ++i) {
     HeartbeatMgr::SayHello();
@@ -512,7 +513,7 @@ TEST_F(Questions, TwoForgottenHellosHoldNobodyUp) {
   EXPECT_TRUE(Until([&] { return isAlone || clock.Monotonic() > end; }) && isAlone);
 }
 
-TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
+TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   Connect();
   std::vector<int> sent;
   const auto sends = [&](std::size_t count) {
@@ -526,9 +527,9 @@ TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
     }));
     return sent;
   };
-  asker->Ask(1);
-  ProtoController::AskExclusively([&] { asker->Ask(2), asker->Ask(3); });
-  asker->Ask(4);
+  owner->Ask(1);
+  ProtoController::AskExclusively([&] { owner->Ask(2), owner->Ask(3); });
+  owner->Ask(4);
   Pass(1);
   EXPECT_THAT(sends(1), ElementsAre(1));
   server.Write(Reply(0));
@@ -540,11 +541,11 @@ TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
   EXPECT_THAT(sends(4), ElementsAre(1, 2, 3, 4));
 }
 
-TEST_F(Questions, WhatIsNeverAnsweredWaitsForNobodyAndHoldsNobodyUp) {
+TEST_F(LobbyRequests, DoNotWaitForReports) {
   Connect();
-  asker->Ask(1);
+  owner->Ask(1);
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
-  asker->Ask(2);
+  owner->Ask(2);
   std::size_t sent = 0;
   EXPECT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
   server.Write(Reply(0) + Reply(0));
@@ -552,28 +553,28 @@ TEST_F(Questions, WhatIsNeverAnsweredWaitsForNobodyAndHoldsNobodyUp) {
   EXPECT_FALSE(ProtoController::HasPendingRequests());
 }
 
-TEST_F(Questions, AnAnswerIsHeardThoughTheDeviceSleptMeanwhile) {
+TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
-  asker->Ask(1);
+  owner->Ask(1);
   ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
   Frame(60);
   server.Write(Reply(0));
   ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(asker->heard, ElementsAre("1 0"));
+  EXPECT_THAT(owner->heard, ElementsAre("1 0"));
 }
 
-TEST_F(Questions, NobodyHearsAfterALogOut) {
+TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   Connect();
-  asker->Ask(1);
+  owner->Ask(1);
   NetWorkMgr::Instance()->CloseSocketConnect();
   Connect();
   ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
   for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_THAT(asker->heard, ElementsAre());
+  EXPECT_THAT(owner->heard, ElementsAre());
 }
 
-// Whoever wants the connection may say so in each frame.
-TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
+// ConnectedToServer() may be called in each frame.
+TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(); };
   connect();
   ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
@@ -586,7 +587,7 @@ TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
-TEST_F(Lobby, TheUpdateHasAllItsTimeOnceItIsConnected) {
+TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
   const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
   SocketConnection::Resolve = [mayConnect](const std::string& host) {
     while (!*mayConnect) RestAWhile();
@@ -602,8 +603,8 @@ TEST_F(Lobby, TheUpdateHasAllItsTimeOnceItIsConnected) {
   EXPECT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
 }
 
-// A lookup that takes longer than the player waits belongs to an attempt that is over.
-TEST_F(Lobby, ALateFailureLeavesTheNextConnectionAlone) {
+// A host lookup may still be running when its attempt has been given up.
+TEST_F(Lobby, IgnoresALateFailureOfAnOldAttempt) {
   struct Lookup {
     std::atomic<int> begun = 0;
     std::atomic<bool> mayFail = false, failed = false;
@@ -646,8 +647,8 @@ TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
 }
 
-// On the way from one network to the next a device has none, and finds no host.
-TEST_F(Lobby, AnAttemptWaitsForTheNextNetwork) {
+// A phone that changes from Wi-Fi to mobile data has no network for a moment, and can't look up a host.
+TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
   static std::atomic<bool> isThere;
   isThere = true;
   IsNetworkReachable = [] { return isThere.load(); };
@@ -679,8 +680,8 @@ TEST_F(Lobby, AnAttemptWaitsForTheNextNetwork) {
   EXPECT_TRUE(AsksThePlayer());
 }
 
-// A link can't die on one machine: the system is asked whether it would notice.
-TEST_F(Lobby, ALinkThatConfirmsNothingIsGivenUpAfterTenSeconds) {
+// On one machine, a link can't die. So the test asks the system for the time limit of the client's socket.
+TEST_F(Lobby, GivesUpALinkThatConfirmsNothingForTenSeconds) {
   Connect();
   const int port = QVNetwork::Instance()->Connection()->OwnPort();
   std::vector<unsigned> patience;
@@ -695,7 +696,7 @@ TEST_F(Lobby, ALinkThatConfirmsNothingIsGivenUpAfterTenSeconds) {
   EXPECT_THAT(patience, ElementsAre(10'000u));
 }
 
-TEST_F(Lobby, TheLastWordsOfALogOutStillGoOut) {
+TEST_F(Lobby, SendsEverythingBeforeALogOutClosesTheConnection) {
   Connect();
   constexpr int last = 200;
   for (int i = 0; i < last; ++i) ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
@@ -704,7 +705,7 @@ TEST_F(Lobby, TheLastWordsOfALogOutStillGoOut) {
   EXPECT_TRUE(Until([&] { return (heard += server.Take().size()) == last; }));
 }
 
-TEST_F(Lobby, WhatWasMeantForOneAccountNeverReachesTheNext) {
+TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
   Connect();
   server.Write(Notice("a") + Notice("b") + Notice("c"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
@@ -718,7 +719,7 @@ TEST_F(Lobby, WhatWasMeantForOneAccountNeverReachesTheNext) {
   EXPECT_FALSE(AsksThePlayer());
 }
 
-TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
+TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
   const auto threads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
   };
@@ -740,7 +741,7 @@ TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
   EXPECT_TRUE(Until([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
-TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
+TEST_F(Lobby, TriesAllAddressesInTurn) {
   struct Hosts {
     std::mutex lock;
     std::string tried;
@@ -765,7 +766,7 @@ TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
   EXPECT_EQ(triedUntilAsked(), "Mabc");
   hand.Press("确定");
   EXPECT_EQ(triedUntilAsked(), "dMab");
-  network.CloseSocketConnect();  // he logs in anew
+  network.CloseSocketConnect();  // a new login
   network.ConnectedToServer();
   EXPECT_EQ(triedUntilAsked(), "McdM");
   network.CloseSocketConnect();
@@ -777,8 +778,8 @@ TEST_F(Lobby, EachAddressHasItsTurnTheConfiguredOneBehindTheOthers) {
   EXPECT_EQ(triedUntilAsked(), "MMab");
 }
 
-// It may have moved, and names can't always be looked up.
-TEST_F(Lobby, AServerIsLookedForByItsNameAndWhereItWas) {
+// The server may have moved, and names can't always be looked up.
+TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   struct Names {
     std::mutex lock;
     std::string tried;
@@ -802,7 +803,7 @@ TEST_F(Lobby, AServerIsLookedForByItsNameAndWhereItWas) {
   EXPECT_EQ(names->tried, "NNAN");
 }
 
-TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
+TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   Clock::Set(&clock);
   const std::string file = Folders::persistent + "/poll.conf";

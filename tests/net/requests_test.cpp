@@ -1,7 +1,7 @@
-// Questions of features and a server that answers late, refuses, damages, forgets and hangs up: in the end nobody
-// waits, everybody has heard once, and who asks alone gets his turn. Neither has a connection, so each number is an
-// evening in a moment:
-//   QUESTIONS=1-5000 build/debug/tests/test_net --gtest_filter=ForgetfulServer.*
+// Features send requests at random to a server that replies late, refuses, sends damaged replies, forgets some, and
+// closes the connection. In the end, each request must have ended exactly once. There is no real connection and no real
+// time, so 20 minutes take a moment. To try many seeds:
+//   SEEDS=1-5000 build/debug/tests/test_net --gtest_filter=ForgetfulServer.*
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -25,8 +25,8 @@ namespace {
 
 struct Feature : Object {
   virtual void Change() = 0;
-  bool showsNothing = false;  // as the weapon rack during a run
-  int asked = 0, heard = 0;   // changes
+  bool showsNothing = false;   // Refresh() requests nothing, like that of the weapon rack during a run
+  int sent = 0, finished = 0;  // requests for changes
 };
 
 template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
@@ -35,11 +35,11 @@ struct FeatureOf : Feature {
     if (!showsNothing) ProtoController::Ask(list, Make<ListRequest>(), this, &FeatureOf::OnList);
   }
   void Change() override {
-    ++asked;
+    ++sent;
     ProtoController::Ask(change, Make<Request>(), this, &FeatureOf::OnChanged);
   }
   void OnList(const ListRequest&, const Ref<List>&) {}
-  void OnChanged(const Request&, const Ref<Reply>&) { ++heard; }
+  void OnChanged(const Request&, const Ref<Reply>&) { ++finished; }
 };
 using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
                         TMsgReqDelMail, TMsgResDelMail>;
@@ -48,15 +48,15 @@ using Store = FeatureOf<E_MSG_ID_STORE_QUERY, TMsgReqStoreQuery, TMsgRspStoreQue
 using Heroes = FeatureOf<E_MSG_ID_GET_ALL_ROLE, TMsgReqGetAllRole, TMsgResGetAllRole, E_MSG_ID_UPGRADE_ROLE,
                          TMsgReqUpgradeRole, TMsgResUpgradeRole>;
 
-struct Weapons : Feature {  // a hello tells whether its answers got lost
+struct Weapons : Feature {  // has no Refresh()
   void Change() override {
-    ++asked;
+    ++sent;
     ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this, &Weapons::OnChanged);
   }
-  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++heard; }
+  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++finished; }
 };
 
-struct Player : Object {  // who enters the game anew after each loss
+struct Player : Object {  // enters the game again after each loss of the connection
   void Enter() { ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered); }
   void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
     isIn = bool(answer);
@@ -66,22 +66,22 @@ struct Player : Object {  // who enters the game anew after each loss
   bool isIn = false;
 };
 
-class Evening : EngineRun {
+class ForgetfulRun : EngineRun {
  public:
-  explicit Evening(unsigned number) : random(number) {
+  explicit ForgetfulRun(unsigned seed) : random(seed) {
     RecordFailures();
     auto& node = Node::Create("network");
     node.Add<HeartbeatMgr>();
     network = &node.Add<QVNetwork>();
     current = this;
-    ProtoController::onSend = [](const TarsStruct& request) { current->Hear(request); };
+    ProtoController::onSend = [](const TarsStruct& request) { current->Receive(request); };
     Login_Control::IsLogined = true;
     features[Draw(3)]->showsNothing = Draw(2);
     if (Draw(2)) never = std::next(replies.begin(), 2 + Draw(int(replies.size()) - 2))->first;
     player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
   }
-  ~Evening() {
+  ~ForgetfulRun() {
     ProtoController::onSend = nullptr;
     Login_Control::IsLogined = false;
   }
@@ -102,24 +102,25 @@ class Evening : EngineRun {
     }
     longest = 0;
     isGood = true;
-    // Nobody waits to enter for longer than 120 s, and no question is older than 75 s.
+    // A request ends after 75 s, and the entry into the game after 120 s.
     for (int second = 0; second < (never ? 280 : 200); ++second) Pass();
   }
 
-  void ExpectThatNobodyWaits() {
+  void ExpectThatAllHaveEnded() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
-    bool isAlone = false;
-    ProtoController::AskExclusively([&] { isAlone = true; });
+    bool hasTurn = false;
+    ProtoController::AskExclusively([&] { hasTurn = true; });
     Pass();
-    EXPECT_TRUE(isAlone);
-    for (const auto& feature : features) EXPECT_EQ(feature->heard, feature->asked);
+    EXPECT_TRUE(hasTurn);
+    for (const auto& feature : features) EXPECT_EQ(feature->finished, feature->sent);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
   }
 
  private:
   int Draw(int below) { return int(random() % unsigned(below)); }
 
-  // What had come by then is heard while he enters anew, but for an entry's answer.
+  // Closes the connection. Some replies that had come by then are handled only after the player has requested to enter
+  // again, but none to an earlier entry.
   void Lose() {
     auto before = std::exchange(answers, {});
     std::erase_if(before, [](const auto& answer) { return answer.second == E_MSG_ID_ENTER_GAME; });
@@ -133,11 +134,11 @@ class Evening : EngineRun {
     ProtoController::EndLostRequests(network->Connections());
   }
 
-  // Each number's answers come in their order, and those of others whenever they like.
-  void Hear(const TarsStruct& request) {
+  // The server gets a request. Replies with the same id come in the order of their requests, others in any order.
+  void Receive(const TarsStruct& request) {
     const auto& [id, answer] = *std::ranges::find_if(
         replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
-    EXPECT_TRUE(player->isIn || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO);  // or the server knows nobody
+    EXPECT_TRUE(player->isIn || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO);  // the server accepts nothing else
     hasAskedToEnter |= id == E_MSG_ID_ENTER_GAME;
     if (!isGood && Draw(12) == 0) return;  // forgotten
     if (id == never || (id == E_MSG_ID_ENTER_GAME && !answersEntries)) return;
@@ -178,7 +179,7 @@ class Evening : EngineRun {
       {E_MSG_ID_UPGRADE_ROLE, Answer<TMsgResUpgradeRole>},
       {E_MSG_ID_UPDATE_WEAPON_SLOT, Answer<TMsgResUpdateWeaponSlot>}};
 
-  static inline Evening* current = nullptr;
+  static inline ForgetfulRun* current = nullptr;
   std::minstd_rand random;
   QVNetwork* network = nullptr;
   const Ref<Player> player = Make<Player>();
@@ -188,25 +189,26 @@ class Evening : EngineRun {
   const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
   Answers answers;
   std::map<E_MSG_ID, int> last;
-  int now = 0, longest = 0;  // s
-  bool wantsTurn = false;
-  bool isGood = false;            // the server, from then on
-  std::optional<E_MSG_ID> never;  // answers it this one
-  bool answersEntries = true;     // on this connection
+  int now = 0;                    // s
+  int longest = 0;                // s, until the server replies
+  bool wantsTurn = false;         // an exclusive turn is queued
+  bool isGood = false;            // true: the server makes no more mistakes
+  std::optional<E_MSG_ID> never;  // the server never replies to this id
+  bool answersEntries = true;     // the server replies to E_MSG_ID_ENTER_GAME on this connection
   bool hasAskedToEnter = false;
 };
 
 }  // namespace
 
-TEST(ForgetfulServer, LeavesNobodyWaiting) {
-  const char* const given = std::getenv("QUESTIONS");
+TEST(ForgetfulServer, GetsAllRequestsEndedInTheEnd) {
+  const char* const given = std::getenv("SEEDS");
   unsigned first = 1, end = 200;
   if (given && std::sscanf(given, "%u-%u", &first, &end) == 1) end = first;
-  for (unsigned number = first; number <= end; ++number) {
-    SCOPED_TRACE(number);
-    Evening evening(number);
-    evening.Play();
-    evening.ExpectThatNobodyWaits();
+  for (unsigned seed = first; seed <= end; ++seed) {
+    SCOPED_TRACE(seed);
+    ForgetfulRun run(seed);
+    run.Play();
+    run.ExpectThatAllHaveEnded();
     if (HasFailure()) break;
   }
 }

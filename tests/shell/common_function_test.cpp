@@ -64,7 +64,7 @@ TEST(CommonFunction, ShortensNumbersAndTexts) {
   EXPECT_EQ(CommonFunction::SplitStrToLines("", 4), "");
 }
 
-TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
+TEST(CommonFunction, ReadsDropsAndFindsTheWeaponOfALevel) {
   const auto drops = CommonFunction::ParseDropItemList("1;2001;5|2;3");
   ASSERT_EQ(drops.size(), 2);
   EXPECT_EQ(drops[0].iCount, 5);
@@ -79,7 +79,7 @@ TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
   }
 }
 
-TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
+TEST_F(UiTest, AnOpenItemTipShowsNewContent) {
   ListWindows();
   Recorder recorder;
   Node& slot = Node::Create("slot");
@@ -93,7 +93,7 @@ TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
       "5 3 name content more");
 }
 
-TEST(CommonFunction, CutsCurves) {
+TEST(CommonFunction, CalculatesPointsOfBezierCurves) {
   const std::vector<TSVector2> points = {{0, 0}, {4, 8}, {8, 0}};
   EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), (TSVector2{4, 4}));
   EXPECT_EQ(CommonFunction::Bezier(0, points), points[0]);

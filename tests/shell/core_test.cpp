@@ -41,7 +41,7 @@ struct Cores : testing::Test {
 
 }  // namespace
 
-TEST_F(Cores, AThreadHandlesAllPostsAndEndsWithItsStop) {
+TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
   EXPECT_TRUE(X2LBridge::IsValid());  // takes posts at once
@@ -67,7 +67,7 @@ TEST_F(Cores, AThreadHandlesAllPostsAndEndsWithItsStop) {
   EXPECT_EQ(handled, 1000);
 }
 
-TEST_F(Cores, ACoreUnderAnotherIsSteppedByIt) {
+TEST_F(Cores, RunInsideAnotherCoreIfTheyAreItsSubNodes) {
   const auto main = Make<ObjLogicNode>();
   main->AttachNode(Make<NLogicCore>());
   main->AttachNode(Make<LLogicCore>());
@@ -82,7 +82,7 @@ TEST_F(Cores, ACoreUnderAnotherIsSteppedByIt) {
   EXPECT_FALSE(X2LBridge::IsValid() || X2NBridge::IsValid());
 }
 
-TEST_F(Cores, AnIdleCoreLeavesTheProcessorAloneAndEndsAtOnce) {
+TEST_F(Cores, SleepWhileIdleAndStillStopAtOnce) {
   using namespace std::chrono;
   DemoGameThread thread;
   thread.Start(Make<NLogicCore>());
@@ -96,8 +96,8 @@ TEST_F(Cores, AnIdleCoreLeavesTheProcessorAloneAndEndsAtOnce) {
   EXPECT_LT(steady_clock::now() - start, milliseconds(500));
 }
 
-// He waits for his battle meanwhile, and tries the next server if it takes too long.
-TEST_F(Cores, ABattleServerThatIsFoundLateIsGreetedAtOnce) {
+// The player waits for his battle meanwhile, and after a while the client would try another server.
+TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   static std::atomic<bool> found;
   found = false;
   SocketConnection::Resolve = [](const std::string&) {
@@ -122,7 +122,7 @@ TEST_F(Cores, ABattleServerThatIsFoundLateIsGreetedAtOnce) {
   SocketConnection::Resolve = ResolveHost;
 }
 
-TEST_F(Cores, TheTimeOfARestCounts) {
+TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
   struct Watch : ObjLogicNode {
     void OnLogicNodeUpdate(FP passed) override { time += passed; }
     FP time;
@@ -147,8 +147,8 @@ TEST_F(Cores, TheTimeOfARestCounts) {
   Clock::Set(nullptr);
 }
 
-// A core may go at any moment, and what it refuses ends where it was posted.
-TEST_F(Cores, WhatIsRefusedMayAskTheBridgeInItsEnd) {
+// A core may stop at any moment. Then it refuses events, and they are destroyed on the thread that has posted them.
+TEST_F(Cores, LetARefusedEventUseTheBridgeWhenItIsDestroyed) {
   struct Asker {
     ~Asker() { refused += X2MBridge::IsValid(); }
     int& refused;
@@ -160,7 +160,7 @@ TEST_F(Cores, WhatIsRefusedMayAskTheBridgeInItsEnd) {
   X2MBridge::ShutdownStaticInstance();
 }
 
-TEST_F(Cores, DemonstrationNodesTalkAcrossTheCores) {
+TEST_F(Cores, PassTheDemonstrationsEventsToEachOther) {
   const auto main = Make<ObjLogicNode>();
   main->AttachNode(Make<LLogicCore>());
   main->AttachNode(X2MBridge::InitStaticInstance());

@@ -97,8 +97,8 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-// Also for a handler, whose own event has had its turn.
-TEST_F(Tree, FinishesWhatWaitsOfOneKind) {
+// A handler may do so, too. The event that it handles isn't handled again.
+TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
   listener->then = [&] { node->FinishEvents(key); };
@@ -112,7 +112,7 @@ TEST_F(Tree, FinishesWhatWaitsOfOneKind) {
   EXPECT_FALSE(node->HasEvents());
 }
 
-TEST_F(Tree, AsksListenersByPriorityUntilOneHandlesTheEvent) {
+TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   const auto low = Make<Listener>("low", -1), first = Make<Listener>("first"), second = Make<Listener>("second"),
              high = Make<Listener>("high", 5), deaf = Make<Listener>("deaf", -2), below = Make<Listener>("below");
   const auto subNode = Make<ObjLogicNode>();
@@ -135,7 +135,7 @@ TEST_F(Tree, AsksListenersByPriorityUntilOneHandlesTheEvent) {
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("_DetachListenerSync: no event listener for -> 18 on ")));
 }
 
-TEST_F(Tree, ListenersMayFailEndAndLeaveWhileAnEventIsDispatched) {
+TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
   const auto fails = Make<Listener>("fails"), ended = Make<Listener>("ended", 1), leaves = Make<Listener>("leaves"),
              missed = Make<Listener>("missed"), last = Make<Listener>("last"), late = Make<Listener>("late");
   for (const auto& listener : {fails, ended, leaves, missed, last}) node->AttachListener(key, listener.Get());
@@ -150,7 +150,7 @@ TEST_F(Tree, ListenersMayFailEndAndLeaveWhileAnEventIsDispatched) {
   EXPECT_THAT(failures[0], testing::MatchesRegex("ObjLogicNode.TriggerEvent: listener -> .*, excepton -> no world"));
 }
 
-TEST_F(Tree, SortsSubNodesAndTakesThemApartFromTheBottom) {
+TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
   const auto a = Make<Node>("a"), b = Make<Node>("b", 500), c = Make<Node>("c"), d = Make<Node>("d", 999),
              e = Make<Node>("e");
   for (const auto& child : {a, b, c, d}) EXPECT_TRUE(node->AttachNode(child));
@@ -168,7 +168,7 @@ TEST_F(Tree, SortsSubNodesAndTakesThemApartFromTheBottom) {
   EXPECT_FALSE(a->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
 
-TEST_F(Tree, ChangesDuringADispatchWaitForTheNextLoop) {
+TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
   const auto old = Make<Node>("old"), fresh = Make<Node>("fresh"), later = Make<Node>("later");
   const auto listener = Make<Listener>("");
   root->AttachNode(old);
@@ -186,7 +186,7 @@ TEST_F(Tree, ChangesDuringADispatchWaitForTheNextLoop) {
   Loop();
   EXPECT_THAT(Heard(), ElementsAre("-old", "+fresh", "fresh"));
 
-  // What was asked of an inactive node is done when it is active again.
+  // An inactive node keeps its changes until it is active again.
   listener->then = [&] {
     node->AttachNode(later);
     node->IsNodeActive = false;
@@ -200,8 +200,8 @@ TEST_F(Tree, ChangesDuringADispatchWaitForTheNextLoop) {
   EXPECT_THAT(Heard(), ElementsAre("+later", "later", "fresh"));
 }
 
-// A hook that asks for a change while the queued changes are applied gets it in the next loop.
-TEST_F(Tree, ChangesAskedForByHooksAreNotLost) {
+// If OnAttached() attaches another node while queued changes are applied, that happens in the next loop.
+TEST_F(Tree, KeepsChangesThatHooksRequest) {
   struct Opener : ObjLogicNode {
     void OnAttached(IGLogicNode& parent) override { parent.AttachNode(next); }
     Ref<ObjLogicNode> next = Make<Node>("next");
@@ -217,7 +217,7 @@ TEST_F(Tree, ChangesAskedForByHooksAreNotLost) {
   EXPECT_THAT(Heard(), ElementsAre("+next", "next"));
 }
 
-TEST_F(Tree, WhoLeavesByItselfLeavesOnce) {
+TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   struct Leaver : ObjLogicNode {
     void OnDetached(IGLogicNode& parent) override {
       ++left;
@@ -233,8 +233,8 @@ TEST_F(Tree, WhoLeavesByItselfLeavesOnce) {
   EXPECT_THAT(Heard(), ElementsAre("+other", "-other"));
 }
 
-// The scene object of a tree may go in the middle of its changes.
-TEST_F(Tree, AHookMayTakeTheTreeApart) {
+// The scene object of a tree may be destroyed while changes are applied.
+TEST_F(Tree, CanBeTakenApartByAHook) {
   struct Scene : ObjLogicNode {
     void Finish() { TakeApart(); }
   };
@@ -255,7 +255,7 @@ TEST_F(Tree, AHookMayTakeTheTreeApart) {
   EXPECT_THAT(root->SubNodes(), IsEmpty());
 }
 
-TEST_F(Tree, AFailingNodeDisturbsNobody) {
+TEST_F(Tree, GoesOnWithTheOtherNodesIfOneFails) {
   struct Failing : ObjLogicNode {
     void OnAttached(IGLogicNode&) override { throw Failure("came"); }
     void OnLogicNodeUpdate(FP) override { throw Failure("stepped"); }
@@ -274,7 +274,7 @@ TEST_F(Tree, AFailingNodeDisturbsNobody) {
               ElementsAre(testing::EndsWith(": came"), testing::EndsWith(": stepped"), testing::EndsWith(": left")));
 }
 
-TEST_F(Tree, AnInactiveNodeKeepsItsEventsAndRefusesNewOnes) {
+TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
   Post(1);
@@ -301,9 +301,9 @@ TEST(Events, CarryTheirDefaults) {
   EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // the same key on the other bridge
 }
 
-TEST(Bridges, RefuseImmediateDeliveryAndIdleWithoutTheirCore) {
+TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
   heard.clear();
-  X2LBridge::Post(MLEvent_AddBuff{});  // nobody there
+  X2LBridge::Post(MLEvent_AddBuff{});  // the core isn't running
   const auto core = Make<ObjLogicNode>();
   const auto bridge = X2LBridge::InitStaticInstance();
   core->AttachNode(bridge);

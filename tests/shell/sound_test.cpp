@@ -48,7 +48,7 @@ iID sPath         sVolumn iType
 
 }  // namespace
 
-TEST_F(SoundTest, TakesAFreeVoiceOfItsKindOrElseTheFirst) {
+TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   sounds.MPlaySound(1);
   sounds.MPlaySound(2, {3, 0, 0});
   EXPECT_THAT(Playing(), ElementsAre("", "", ""));  // they load first
@@ -72,7 +72,7 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsKindOrElseTheFirst) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(SoundTest, WhatIsMissingIsToldAndTakesNoVoice) {
+TEST_F(SoundTest, LogsWhatIsMissingAndKeepsTheVoiceFree) {
   for (const int id : {0, 3, 4, 5, 8, 99}) sounds.MPlaySound(id);
   Frame(0.1);
   EXPECT_THAT(log.Take(),
@@ -83,7 +83,7 @@ TEST_F(SoundTest, WhatIsMissingIsToldAndTakesNoVoice) {
   EXPECT_THAT(Playing(), ElementsAre("Music/Town", "Sound/Step", "Sound/Door"));
 }
 
-TEST_F(SoundTest, WhatIsStoppedOrMuteStaysSilent) {
+TEST_F(SoundTest, StaysSilentWhenStoppedOrMute) {
   sounds.MPlaySound(1);
   sounds.MPlaySound(6);
   sounds.StopSound(SoundType::Sound);  // before it has come
@@ -109,7 +109,7 @@ TEST_F(SoundTest, WhatIsStoppedOrMuteStaysSilent) {
   EXPECT_THAT(Playing(), ElementsAre("", "", ""));
 }
 
-TEST_F(SoundTest, MusicComesBackAtItsOwnLoudnessAfterEachPause) {
+TEST_F(SoundTest, FadesMusicInToItsOwnVolumeAfterEachPause) {
   sounds.MPlaySound(6);
   Pass(1.9);
   EXPECT_EQ(Voice(0).volume, 0);
