@@ -78,7 +78,7 @@ E_MSG_ID MsgDecoder::IdOf(std::string_view envelope) {
   const auto package = Make<TSCPackage>();
   try {
     package->ReadFrom(envelope);
-  } catch (const Failure&) {}  // DecodePackage will log it
+  } catch (const Failure&) {}  // DecodePackage() logs it when the message is delivered
   return E_MSG_ID(package->iMsgID);
 }
 

@@ -72,7 +72,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   // True while a request with this id and the same content is pending or queued. Always false in a Refresh().
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
-  // The same, whatever the request's field `isForAd` says: the player gets the thing once, paid for or for an ad.
+  // The same, whether the request's field `isForAd` is true or false. So the player can't get the same thing twice,
+  // once for its price and once for an ad.
   template <class Request>
   static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
     const auto isOtherAsked = [&] {
@@ -82,7 +83,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     const bool other = isOtherAsked(), same = isOtherAsked();
     return other || same;
   }
-  // The same, whatever the request's content is.
+  // True while any request with this id is pending or queued.
   static bool IsAsked(E_MSG_ID id);
   // True while the reply to a matching request is expected soon. False without a connection, until the player has
   // logged in again, and while the request is overdue or queued behind an overdue one.
@@ -99,7 +100,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::Connections()
   static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
-  static bool IsLoginOverdue();                 // one of these has used up its time
+  static bool IsLoginOverdue();                 // such a request has used up its time
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &PendingRequest::isRedundant); }

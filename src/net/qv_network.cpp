@@ -228,6 +228,7 @@ void QVNetwork::CheckConnection() {
   const int64_t now = Clock::Get().Monotonic();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
   bool unreachable = false;
+  // If nothing has come for 6 s, this looks whether the device still has a network, and again every 6 s.
   if (now - lastTime_CheckNetWorkReachable > 6 * second) {
     lastTime_CheckNetWorkReachable = now;
     unreachable = !IsNetworkReachable();

@@ -57,7 +57,7 @@ int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime tod
 }
 
 bool CommonFunction::IsInputAccountValid(std::string_view account) {
-  static const locale_t allLanguages = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);  // whatever the device's is
+  static const locale_t allLanguages = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);  // the device may have another one
   const auto isWord = [](char16_t sign) {
     return sign == '_' || (allLanguages ? iswalnum_l(sign, allLanguages) : iswalnum(sign)) != 0;
   };

@@ -52,7 +52,7 @@ struct MLEvent_AddSkill : EventKey<EventId::M2L_AddSkill> { int skillID = 0; };
 struct MLEvent_AddBuff : EventKey<EventId::M2L_AddBuff> { int buffID = 0; };
 struct MLEvent_ChangeAttribute : EventKey<EventId::M2L_ChangeAttribute> { std::string strAttr; };
 struct MLEvent_RewardItem : EventKey<EventId::M2L_RewardItem> { TSVector pos; std::vector<std::string> dropStr; };
-struct LMEvent_Game_Pause : EventKey<EventId::M2L_GamePause> { bool bPause = false; };
+struct LMEvent_Game_Pause : EventKey<EventId::M2L_GamePause> { bool bPause = false; };  // nothing posts it
 struct MLEvent_Game_Quit : EventKey<EventId::M2L_GameQuit> {};
 struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
   TSVector pos;

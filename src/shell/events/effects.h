@@ -22,6 +22,7 @@ inline constexpr eFakeEventIdDefs L2M_CreateFloorTile{45}, L2M_RemoveFloorTile{4
 // --- to the main core, X2MBridge
 struct LMEvent_CreateFloorTile : EventKey<EventId::L2M_CreateFloorTile> { int nID = 0; TSVector Pos; };
 struct LMEvent_RemoveFloorTile : EventKey<EventId::L2M_RemoveFloorTile> {};
+// For debugging. Nothing posts these two.
 struct LMEvent_CreateDebugView : EventKey<EventId::L2M_CreateDebugView> { Ref<CustomTSTransform> Trans; };
 struct LMEvent_DisposeDebugView : EventKey<EventId::L2M_DisposeDebugView> { Ref<CustomTSTransform> Trans; };
 struct LMEvent_StartEffectShine : EventKey<EventId::L2M_StartEffectShine> { int ID = 0; FP Interval; };  // s
@@ -48,6 +49,7 @@ struct LMEvent_EntityPlayEff : EventKey<EventId::L2M_EntityPlayEff> {
   float scale = 0;      // 0: the effect's own
 };
 struct LMEvent_MapChangeTheme : EventKey<EventId::L2M_MapChangeTheme> { int themeID = 0; };
+// For debugging. Nothing posts these two.
 struct LMEvent_DrawRay : EventKey<EventId::L2M_DrawRay> { TSVector start, dir; FP duration; ConsoleColor color{}; };
 struct LMEvent_DrawLine : EventKey<EventId::L2M_DrawLine> { TSVector start, end; FP duration; ConsoleColor color{}; };
 struct LMEvent_CamFocusEntity : EventKey<EventId::L2M_CamFocusEntity> { Ref<BaseEntity> Target; FP SpeedFactor; };

@@ -94,7 +94,7 @@ struct LMEvent_BossHPChange : EventKey<EventId::L2M_BossHPChange> {
 };
 struct LMEvent_SkillCDStart : EventKey<EventId::L2M_SkillCDStart> { float CDTime = 0, CurTime = 0; };
 struct LMEvent_SkillStart : EventKey<EventId::L2M_SkillStart> { float Time = 0; };
-struct LMEvent_SkillPlayAni : EventKey<EventId::L2M_SkillPlayAni> { std::string Ani; };
+struct LMEvent_SkillPlayAni : EventKey<EventId::L2M_SkillPlayAni> { std::string Ani; };  // nothing posts it
 struct LMEvent_OnBuffShowTip : EventKey<EventId::L2M_BuffShowTip> {
   Ref<PlayerView> View;
   std::string Tip;

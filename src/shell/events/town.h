@@ -56,6 +56,7 @@ struct LMEvent_L2M_CreateNPCView : EventKey<EventId::L2M_CreateNPCView> {
   int NPCID = 0, EntityID = 0;
   std::string_view icon;  // of his gift
 };
+// Nothing posts this event.
 struct LMEvent_OnCreateWeapon2Platform : EventKey<EventId::L2M_CreateWeapon2Platform> { TSVector Pos; int ItemId = 0; };
 
 // --- to the logic core, X2LBridge

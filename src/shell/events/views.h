@@ -37,7 +37,7 @@ inline constexpr eFakeEventIdDefs M2L_EntityOnBind{16}, M2L_AnimatorOnBind{17}, 
 
 // --- to the main core, X2MBridge
 struct LMEvent_BindView : EventKey<EventId::L2M_BindView> { Ref<BaseEntity> Entity; };
-struct LMEvent_BindAnimator : EventKey<EventId::L2M_BindAnimator> { Ref<BaseEntity> Entity; };
+struct LMEvent_BindAnimator : EventKey<EventId::L2M_BindAnimator> { Ref<BaseEntity> Entity; };  // nothing posts it
 struct LMEvent_SetAniObj : EventKey<EventId::L2M_SetAniObj> {
   Ref<Entity> EntSelf;
   Ref<AnimatorComp> View;
@@ -114,7 +114,7 @@ struct LMEvent_PlayWeaponActiveDisableEff : EventKey<EventId::L2M_PlayWeaponActi
   bool isActive = false;
   int fxID = 0;
 };
-struct LMEvent_DestroyActiveFxOnDisableEff : EventKey<EventId::L2M_DestroyActiveFxOnDisableEff> {
+struct LMEvent_DestroyActiveFxOnDisableEff : EventKey<EventId::L2M_DestroyActiveFxOnDisableEff> {  // nothing posts it
   Ref<EntityView> View;
 };
 struct LMEvent_ChangeWeaponScale : EventKey<EventId::L2M_ChangeWeaponScale> { Ref<EntityView> View; float Scale = 0; };
@@ -140,7 +140,7 @@ struct LMEvent_LaserViewUpdate : EventKey<EventId::L2M_LaserViewUpdate> {
   FP width, height;
   Ref<BaseEntityView> View;
 };
-struct LMEvent_LaserViewScaleUpdate : EventKey<EventId::L2M_LaserViewScaleUpdate> {
+struct LMEvent_LaserViewScaleUpdate : EventKey<EventId::L2M_LaserViewScaleUpdate> {  // nothing posts it
   FP scale;
   Ref<BaseEntityView> View;
 };
@@ -169,7 +169,7 @@ struct LMEvent_AnimatorOnBind : EventKey<EventId::M2L_AnimatorOnBind> {
   Ref<BaseEntity> Entity;
   Ref<MarlAnimatorView> View;
 };
-struct MLEvent_SetAniObjOver : EventKey<EventId::M2L_SetAniObjOver> { Ref<Entity> EntSelf; };
+struct MLEvent_SetAniObjOver : EventKey<EventId::M2L_SetAniObjOver> { Ref<Entity> EntSelf; };  // nothing posts it
 struct M2L_PlayerPosDelta : EventKey<EventId::M2L_PlayerPosDelta> {
   int entityID = 0;
   TSVector pos, posDelta;
