@@ -29,16 +29,16 @@ struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMp
 struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { int weaponPrat = 0; };
 struct LMEvent_UpdateExpAdd : EventKey<EventId::L2M_ExpAdd> {
   Ref<EntityView> View;
-  FP originValue, curValue;
-  int originLevel = 0, curLevel = 0;
-  FP curMax;
+  FP originValue, curValue;           // experience, before and now
+  int originLevel = 0, curLevel = 0;  // the same for his level
+  FP curMax;                          // the experience that leads from originLevel to the next level
   bool IsSelf = false;
 };
 struct LMEvent_OnBuffAdd : EventKey<EventId::L2M_OnBuffAdd> { Ref<EntityView> View; int buffID = 0, Level = 0; };
 struct LMEvent_OnBuffRemove : EventKey<EventId::L2M_OnBuffRemove> { Ref<EntityView> View; int buffID = 0, Level = 0; };
 struct LMEvent_Battle_GetGold : EventKey<EventId::L2M_Battle_GetGold> {
   Ref<PlayerView> playerView;
-  FP GoldAdd, GoldTotal, changeValue;
+  FP GoldAdd, GoldTotal, changeValue;  // the first and the last are equal
   bool IsSelf = false;
 };
 struct LMEvent_EnityMaxHpChange : EventKey<EventId::L2M_MaxHpChange> {
@@ -92,8 +92,9 @@ struct LMEvent_ShowBossHP : EventKey<EventId::L2M_ShowBossHP> {
 struct LMEvent_BossHPChange : EventKey<EventId::L2M_BossHPChange> {
   int64_t HPChange = 0, MaxHPChange = 0, CurHP = 0, MaxHP = 0;
 };
-struct LMEvent_SkillCDStart : EventKey<EventId::L2M_SkillCDStart> { float CDTime = 0, CurTime = 0; };
-struct LMEvent_SkillStart : EventKey<EventId::L2M_SkillStart> { float Time = 0; };
+// CurTime of the cooldown has passed already.
+struct LMEvent_SkillCDStart : EventKey<EventId::L2M_SkillCDStart> { float CDTime = 0, CurTime = 0; };  // s
+struct LMEvent_SkillStart : EventKey<EventId::L2M_SkillStart> { float Time = 0; };  // s
 struct LMEvent_SkillPlayAni : EventKey<EventId::L2M_SkillPlayAni> { std::string Ani; };  // nothing posts it
 struct LMEvent_OnBuffShowTip : EventKey<EventId::L2M_BuffShowTip> {
   Ref<PlayerView> View;
