@@ -1,5 +1,5 @@
-// How actions read what the skill editor has written. What is missing or makes no sense is reported once, when the
-// skill is loaded, and costs that action alone.
+// Reads the arguments of a skill's action from its record. If an argument is missing or makes no sense, this is logged
+// when the skill is loaded. The action then does nothing, and the rest of the skill works.
 #pragma once
 
 #include <string>
@@ -9,14 +9,15 @@
 
 using ActionRecord = QVSkillEditor::SkillAction;
 
-constexpr int MostAtOnce = 1000;  // bullets, helpers: more are a damaged file
+constexpr int MostAtOnce = 1000;  // bullets or helpers of an action. More than that: the file is damaged
 
-inline bool IsSensible(bool sensible) {
+inline bool IsSensible(bool sensible) {  // logs an error if not
   if (!sensible) Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
   return sensible;
 }
 inline bool HasArgs(const ActionRecord& record, std::size_t count) { return IsSensible(record.Args.size() >= count); }
 
+// 0 or empty: the record has no value there.
 inline int IntArg(const ActionRecord& record, std::size_t i) { return record.Args[i] ? record.Args[i]->IntValue : 0; }
 inline std::string StringArg(const ActionRecord& record, std::size_t i) {
   const auto& arg = record.Args[i];

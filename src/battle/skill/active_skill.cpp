@@ -39,7 +39,6 @@ std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
 void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
   CfgOne = std::move(cfg);
   EntCaster = &entity;
-  TargetMask = CfgOne->TargetMask;
   actions = SkillAction::ParseSkillAction(CfgOne->SkillConfig->Actions);
   for (const auto& record : CfgOne->SkillConfig->Emitters) {
     if (record) skillParticleEmitters.push_back(Make<SkillParticleEmitter>(record));
@@ -56,12 +55,12 @@ void Skill::TriggerSkill() {
   CDTimer = GetCDTotalTime();
   skillTimer = 0;
   state = SkillState::STARTED;
-  if (EntCaster->IsSelf) {  // the button shows how long the skill runs, and after that the wait
+  if (EntCaster->IsSelf) {
     X2MBridge::Post(LMEvent_SkillStart{.Time = CfgOne->SkillTime.ToFloat()});
     CDStarted = false;
     NextCDStartTime = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
   }
-  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {
+  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {  // OnStop() returns to it
     const std::string_view now = machine->CurStateName();
     if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
   }
@@ -79,7 +78,7 @@ void Skill::FrameTick() {
     skillTimer += LogicFrameDeltaFP;
     bool allOver = true;
     const auto simulate = [&](const auto& steps) {
-      const auto list = steps;  // what a step does may change the hero's skill
+      const auto list = steps;  // a step may give the hero another skill, which clears the list
       for (const auto& step : list) {
         if (step->IsOver() || state != SkillState::STARTED) continue;
         step->Simulate(*EntCaster, this, skillTimer);
@@ -88,7 +87,7 @@ void Skill::FrameTick() {
     };
     simulate(actions);
     simulate(skillParticleEmitters);
-    if (allOver && state == SkillState::STARTED) {
+    if (allOver && state == SkillState::STARTED) {  // one frame after the last step
       state = SkillState::STOPED;
       OnStop();
     }
@@ -98,14 +97,14 @@ void Skill::FrameTick() {
 
 void Skill::OnStop() {
   const auto& machine = EntCaster->AnimComp->AniFSMMachine;
-  if (machine && !EntCaster->IsDead() && !EntCaster->IsDizzy()) {  // who fell or was stunned meanwhile stays so
+  if (machine && !EntCaster->IsDead() && !EntCaster->IsDizzy()) {
     const std::string_view before = machine->HistoryState();
     if (before == "Idle" || before == "Run") machine->ResumeHistory();
   }
   EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
 }
 
-// A step that has begun may hold its hero, hide him or listen to the map: each of them ends by its own stop.
+// Each step that has started must be stopped: it may have hidden the hero, or keep him from walking.
 void Skill::StopSteps() {
   const auto stop = [this](const auto& steps) {
     for (const auto& step : std::vector(steps)) {
@@ -134,7 +133,7 @@ void Skill::CallDestroy() {
   skillParticleEmitters.clear();
 }
 
-// --- what the button shows of the wait
+// --- the cooldown on the button
 
 void Skill::TickTriggerUI() {
   if (!CDStarted && NextCDStartTime > 0 && TimerSystem::Get()->AliveTime() >= NextCDStartTime) {
@@ -152,7 +151,7 @@ void Skill::ChangeCDTimer(FP change) {
   CDTimer = Max(CDTimer + change, 0);
   if (!EntCaster->IsSelf) return;
   const FP shown = GetCDTotalTime() - CfgOne->SkillTime;
-  if (!CDStarted && CDTimer > shown) {  // the skill still runs
+  if (!CDStarted && CDTimer > shown) {  // the button still shows the run of the skill
     NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
   } else {
     SendSkillCDStart(shown, shown - Min(CDTimer, shown));

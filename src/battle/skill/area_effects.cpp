@@ -25,7 +25,7 @@
 
 namespace {
 
-// Missing numbers are 0; one alone counts as none.
+// Up to four numbers, such as "1500|90". Missing ones are 0. A single number is ignored.
 std::array<int, 4> Numbers(std::string_view cell) {
   std::array<int, 4> numbers{};
   const auto parts = CellNumbers(cell, '|');
@@ -54,7 +54,7 @@ EffectShapeData::EffectShapeData(const TFx_fx& cfg)
   }
 }
 
-// --- the life of an area
+// --- life
 
 void EffectEntity::OnBindPhysics(int id) {
   if (ShapeType == ::ShapeType::Capsule) {
@@ -85,7 +85,7 @@ void EffectEntity::FrameTick() {
     _autoDeleteDT -= LogicFrameDelta;
     if (_autoDeleteDT <= 0) SetIsDeleate(true);
   }
-  if (IsDeleate() || (IntervalData && !IntervalData->Enable)) return;  // whoever shares the record may switch it off
+  if (IsDeleate() || (IntervalData && !IntervalData->Enable)) return;
   if (NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime) TrigEffects();
 }
 
@@ -96,7 +96,7 @@ void EffectEntity::UpdateFollowTarget() {
 }
 
 void EffectEntity::OnDispose() {
-  // After the event that binds it, which may be waiting.
+  // TellLater(), since the event that binds the view may still be waiting.
   if (!IsDisposed() && mWorldMgr) mWorldMgr->Shown.TellLater(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
   BaseEntity::OnDispose();
 }
@@ -108,13 +108,13 @@ void EffectEntity::LetGo() {
   BaseEntity::LetGo();
 }
 
-// --- what it does to those inside
+// --- hits, buffs and bullets
 
 void EffectEntity::TrigEffects() {
   if (IsDeleate()) return;
   CheckTargets();
   if (ResistBullet) CheckResistBullets();
-  const auto each = [](const std::vector<Ref<Entity>>& list, auto act) {  // the last one first
+  const auto each = [](const std::vector<Ref<Entity>>& list, auto act) {  // from the last to the first
     const auto targets = list;
     for (std::size_t i = targets.size(); i-- > 0;) act(*targets[i]);
   };
@@ -139,7 +139,7 @@ void EffectEntity::TrigHurt(Entity& target) {
                              .isNearAttack = IsFromWeapon});
 }
 
-// Seen from the bullet: a sector removes those behind it.
+// CheckDist() gets the two places in reverse order. So a sector removes the bullets behind it, and not those before it.
 void EffectEntity::CheckResistBullets() {
   const TSVector position = Position();
   const auto bullets = mWorldMgr->BulletList;
@@ -159,7 +159,7 @@ void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   }
 }
 
-// False: nobody need hear of it.
+// Returns whether others are told about the contact.
 bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
   auto* const living = dynamic_cast<Entity*>(other);
   if (living && WorldMgr::IsSameTeam(Caller.Get(), living)) return true;
@@ -176,7 +176,7 @@ bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
   }
   if (TargetMask == Bullets) return true;
   if (living && living != Caller.Get()) {
-    constexpr int bareHands = 4000097;
+    constexpr int bareHands = 4000097;  // the effect of a punch
     if (EnableHurt && Caller) {
       mWorldMgr->TrigBulletHurt(*Caller, *living,
                                 {.fac = GetHurtFactor(*Caller, *living),
@@ -252,11 +252,11 @@ void EffectEntityCircle::CheckTargets() {
   FindBoxes(radius);
 }
 
-// Some effects hurt more whoever stands before their caller.
+// Some effects hurt the enemies before their caller more. Their row says so: "1|60;150;100" means 150 % damage up to 60
+// degrees from the direction in which he looks, and 100 % elsewhere.
 FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
   if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != 1) return 1;
-  // angle, percent within it, percent elsewhere
   const auto numbers = CellNumbers(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
   if (numbers.size() < 3) return 1;
   const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
@@ -286,7 +286,7 @@ void EffectEntitySector::CheckTargets() {
   ExtraHurtTargetList.clear();
   if (!Caller) return;
   const CMapMgr& map = *CMapMgr::Get();
-  if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {  // who is also buffed below is hurt besides
+  if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {
     Search{*this, ExtraHurtTargetList}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
     Search{*this, TargetEntList}.AddTraps();
   }

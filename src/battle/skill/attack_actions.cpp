@@ -19,7 +19,7 @@
 // --- hit
 
 SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
-  if (record.Args.size() < 6) return;  // the others say how the editor shows it
+  if (record.Args.size() < 6) return;  // only the first one is used
   FxID = ParseInt(StringArg(record, 0)).value_or(0);
   if (const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID)) hitEffectName = row->sPath;
 }
@@ -50,7 +50,6 @@ void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
 void SkillHitAction::OnStop(Entity&, Skill*, FP) {
   if (const auto effect = std::exchange(mEffEnt, nullptr)) effect->SetIsDeleate(true);
 }
-void SkillHitAction::OnClean(Entity&, Skill*) {}
 
 // --- called bullets
 
@@ -66,7 +65,7 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
-  const TSVector origin = caller.Position() + TSVector{25, 25, 0};
+  const TSVector origin = caller.Position() + TSVector{25, 25, 0};  // out of sight
   for (int i = 0; i < BulletNum; ++i) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), owner = Ref<Entity>(&caller), origin](FP) {
@@ -118,14 +117,14 @@ FP ChargeAction::GetCurrnetDistance(FP time) const {
 
 void ChargeAction::OnStart(Entity& caller, Skill*, FP) {
   orignalPos = caller.Position();
-  originDir = caller.transform->Forward();  // he turns to his target once he has passed it
+  originDir = caller.transform->Forward();  // kept, since he turns round when he has passed his target
 }
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
-  if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // also when he gets up again before its time
+  if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   const TSVector way = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
-  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
+  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls));
   return TweenState::STARTED;
 }

@@ -1,37 +1,40 @@
-// Steps of a skill that act on others: blows, bullets, buffs, who is drawn near; and the charge through them.
+// Actions of an active skill that attack: hits, bullets, buffs, a lure, and a charge through the enemies.
 #pragma once
 
 #include "battle/skill/skill_action.h"
 #include "battle/skill/skill_shape.h"
 
-// An area that hurts for a while: the blow of a skill, or of a melee swing.
+// An area in front of the caller that hurts his enemies. Melee weapons use this action, too, for the hits of a swing:
+// they set the fields, and call Start() and Stop().
 class SkillHitAction : public SkillAction {
  public:
   SkillHitAction() = default;
   explicit SkillHitAction(const QVSkillEditor::SkillAction& record);
 
-  std::string hitEffectName;   // the path of its view
-  TSVector offsetPos, center;  // right, up and forward of the caller
+  std::string hitEffectName;  // the path of its effect
+  TSVector offsetPos;         // of the area from the caller: right, up, forward
+  TSVector center;            // of its body from there
   SkillShape skillShape;
   int hittedFxID = 0, FxID = 0;
   int DebuffID = 0, CritDebuffID = 0, TargetMask = 0;
-  bool AutoRelease = false, IsElemBullet = false, ReboundBullet = false, ThroughEntity = false;
-  FP Scale = 1;
+  bool ReboundBullet = false;  // enemy bullets fly back
+  bool ThroughEntity = false;  // it hurts more than one enemy
+  FP Scale = 1;                // of the effect
 
-  // For a weapon, which keeps its own time.
+  bool AutoRelease = false;  // only tests read it
+
   void Start(Entity& caller) { OnStart(caller, nullptr, 0); }
   void Stop(Entity& caller) { OnStop(caller, nullptr, 0); }
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;
   void OnStop(Entity& caller, Skill* skill, FP time) override;
-  void OnClean(Entity& caller, Skill* skill) override;
 
  private:
-  Ref<EffectEntity> mEffEnt;
+  Ref<EffectEntity> mEffEnt;  // the area, while it lasts
 };
 
-// Fires bullets from high up beside the caller at whatever monster is the nearest then.
+// Bullets that come from the sky, one after the other. Each flies to the monster that is the nearest at its start.
 class CallBulletAction : public SkillAction {
  public:
   explicit CallBulletAction(const QVSkillEditor::SkillAction& record);
@@ -43,7 +46,9 @@ class CallBulletAction : public SkillAction {
   void Shoot(Entity& caller, TSVector origin) const;
   TSVector FindTargetPos(Entity& caller) const;
   int BulletNum = 0, BulletID = 0;
-  FP BulletInterval, TargetSearchRange, DefaultRange;
+  FP BulletInterval;  // s
+  FP TargetSearchRange;
+  FP DefaultRange;  // without a monster, they hit the ground this far ahead
 };
 
 class AddBuffAction : public SkillAction {
@@ -57,7 +62,7 @@ class AddBuffAction : public SkillAction {
   int buffID = 0;
 };
 
-// Draws the monsters around to where the caller stood at its start (lure.cpp). Bosses don't mind.
+// A lure: monsters around the caller's place at its start walk there and stay (lure.cpp). Bosses ignore it.
 class RangeHatredAction : public SkillAction {
  public:
   explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);
@@ -69,22 +74,22 @@ class RangeHatredAction : public SkillAction {
 
  private:
   FP Radius;
-  int TargetFxID = 0;
+  int TargetFxID = 0;  // shown on the monsters
   TSVector CenterPos;
-  std::vector<Ref<Entity>> TargetList;
+  std::vector<Ref<Entity>> TargetList;  // who is lured now
 };
 
-// Moves the caller ahead, faster and faster, through everything but walls.
+// The caller runs straight ahead, through everything but walls. He starts slowly and gets faster.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);
-  FP GetCurrnetDistance(FP time) const;  // from where it began
+  FP GetCurrnetDistance(FP time) const;  // from the start
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;
   TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
 
  private:
-  FP distance;
+  FP distance;  // in all
   TSVector orignalPos, originDir;
 };

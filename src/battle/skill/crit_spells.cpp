@@ -1,4 +1,4 @@
-// Spells that answer the hero's critical hits with one kind of weapon.
+// Spells that react to the hero's critical hits with one kind of weapon. The class has the name of the spell's script.
 #include <algorithm>
 
 #include "battle/bullet/bullet_creater.h"
@@ -14,11 +14,11 @@
 
 namespace {
 
-constexpr int most = 64;  // bullets of a hit, or leaps and targets of each: more are a slip of the data
+constexpr int most = 64;  // bullets, leaps, or targets of a leap. Larger numbers in the table are mistakes
 
 class CritSpell : public CPassiveSpell {
  protected:
-  // The kind of weapon comes first: without one, its own bullets would set it off.
+  // Argument 0 is the kind of weapon. Without it, the spell's own bullets would set off the spell again.
   bool NeedCounts(std::initializer_list<std::size_t> counts) {
     const auto sensible = [this](std::size_t i) { return Whole(i) >= 1; };
     return (Whole(0) >= 1 && std::ranges::all_of(counts, sensible)) ||
@@ -28,7 +28,7 @@ class CritSpell : public CPassiveSpell {
   virtual void OnCrit(Entity& target) = 0;
 
  private:
-  // What one of his spells does may be critical itself, and no hit points are off yet when it hears of a hit.
+  // A spell's hits may be critical themselves. They must not set off a spell, or this would never end.
   void OnHitCrit(const std::string&, int, const EventArgs& args) {
     const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
     bool& striking = _EntSrc->SkillAgent->CritSpellStrikes;
@@ -42,7 +42,8 @@ class CritSpell : public CPassiveSpell {
   }
 };
 
-// Bullets fly off to all sides of whom he has hit. The directions are slots around the circle.
+// Bullets fly from the target to all sides. Arguments: the kind of weapon, the number of directions, of bullets, the
+// bullet, its range.
 class CritBulletPath : public CritSpell {
  protected:
   void OnLoad() override {
@@ -73,7 +74,8 @@ class CritBulletPath : public CritSpell {
   }
 };
 
-// Lightning leaps from whom he has hit to those around, and on from there. It strikes each of them once.
+// Lightning leaps from the target to the monsters around it, and then on from the nearest of them. It hurts each
+// monster once. Arguments: the kind of weapon, the targets of a leap, the distance in thousandths, the number of leaps.
 class ThunderSeparate : public CritSpell {
  protected:
   void OnLoad() override {
@@ -87,7 +89,7 @@ class ThunderSeparate : public CritSpell {
     Ref<Entity> center(&target);
     for (int jump = 0; jump < jumps; ++jump) {
       const auto around = world.GetRoundMonstersByPos(center->Position(), Number(2) / 1000, center.Get());
-      if (around.empty()) break;  // nobody will have come by the next jump
+      if (around.empty()) break;
       for (std::size_t i = 0; i < std::min(around.size(), std::size_t(each)); ++i) {
         if (std::ranges::find(reached, around[i]) != reached.end()) continue;
         links.push_back({center->Position(), around[i]->Position()});

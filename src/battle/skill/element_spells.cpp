@@ -1,4 +1,4 @@
-// Spells of the elements: what the hero is made of, bombs that fly by themselves, and a trail that hurts.
+// Spells of the elements fire, ice, poison and thunder. The class has the name of the spell's script.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -21,7 +21,7 @@
 
 void ElemBombData::InitArg(int idx, std::string_view argStr) {
   const FP number = ParseFP(argStr);
-  const int whole = ParseInt(argStr).value_or(number.Floor());  // an id is too long for a decimal
+  const int whole = ParseInt(argStr).value_or(number.Floor());  // ids may be too large for FP
   switch (idx) {
     case 0: mInterval = number; break;
     case 1: mNum = whole; break;
@@ -37,6 +37,7 @@ void ElemBombData::InitArg(int idx, std::string_view argStr) {
 
 namespace {
 
+// Gives the hero an element.
 template <GameBattleElementEnum element>
 class ElementAttr : public CPassiveSpell {
  protected:
@@ -44,6 +45,7 @@ class ElementAttr : public CPassiveSpell {
   void OnUnLoad() override { _EntSrc->DataEntity->RemoveElement(element); }
 };
 
+// Critical hits with an element do more damage.
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -61,8 +63,8 @@ class ElemEtraCrit : public CPassiveSpell {
   FP ExtraRate;
 };
 
-// Throws bombs at the nearest enemy again and again. Of several such spells only the first throws; each gives the bombs
-// its buff.
+// The hero throws bombs at the nearest enemy again and again. With several such spells, only the first one throws. But
+// its bombs give the buffs of all of them.
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -99,11 +101,11 @@ class ElemBomb : public CPassiveSpell {
 
   void OnAttack() {
     constexpr int most = 64;
-    if (_EntSrc->IsDead()) return;  // he may be helped up
+    if (_EntSrc->IsDead()) return;  // the spell stays: a friend may revive him
     const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, 10);
     if (!target || !target->CanBeHatred) return;
     const TSVector place = target->Position();
-    const auto data = std::make_shared<ElemBombData>(mBombData);  // a later change is for the next volley
+    const auto data = std::make_shared<ElemBombData>(mBombData);  // a change while the bombs fly is for the next ones
     CreateBomb(place, data);
     for (int i = 1; i < std::min(data->mNum, most); ++i) {
       mTimerSys->AddDelayToTrrgger(
@@ -129,11 +131,12 @@ class ElemBomb : public CPassiveSpell {
   FP mTickPast;
 };
 
-// A trail behind the hero as he moves, until his room is cleared. Its first piece comes along with him.
+// The hero leaves a trail behind him that gives buffs to enemies, until he has won the fight in his room. The trail
+// consists of pieces. The first one (`good`) follows the hero, and each new piece stays where `good` has been.
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    const auto parts = Split(_SkDat->sArgs, '|');
+    const auto parts = Split(_SkDat->sArgs, '|');  // of the skill's row, not of the spell's
     createdis = ParseFP(parts[0]);
     if (createdis <= 0 || parts.size() < 2) {
       Refuse("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
@@ -154,7 +157,7 @@ class ElemPath : public CPassiveSpell {
   }
 
   void CreateOne() {
-    if (good && good->IsDisposed()) good = nullptr;  // with its map
+    if (good && good->IsDisposed()) good = nullptr;  // the last map has ended, and all its objects
     if (!good) {
       good = Drop(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
     } else if (auto piece = Drop(good->Position(), good->transform->GetRotation(), false)) {
@@ -184,7 +187,8 @@ class ElemPath : public CPassiveSpell {
     for (std::size_t i = pieces.size(); i-- > 0;) pieces[i]->DisposeAll();
   }
 
-  FP createdis, currentdis;
+  FP createdis;   // between two pieces
+  FP currentdis;  // since the last one
   std::vector<Ref<BaseEntity>> mList;
   Ref<BaseEntity> good;
 };

@@ -35,7 +35,7 @@ void JumpAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
-  if (!IsOnHisFeet(caller)) return TweenState::STOPED;  // also when he gets up again before its time
+  if (!IsOnHisFeet(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time),
                     {.throughEntity = true, .slipping = false});
@@ -83,7 +83,7 @@ ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillActi
 void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
   if (WeaponID == 0 || caller.IsDead() || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
   caller.WeaponComp->TmpReplaceWeapon(WeaponID);
-  if (!caller.WeaponComp->IsWeasponReplacing()) return;  // he has no weapon to set aside
+  if (!caller.WeaponComp->IsWeasponReplacing()) return;  // a hero without a weapon gets none
   Caller = Ref(&caller);
   if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
 }
@@ -103,7 +103,7 @@ void ReplaceWeaponAction::Resume() {
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->RemoveEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
   }
-  if (!caller->IsDisposed()) caller->WeaponComp->TmpResumeWeapon();  // else his weapons have ended before
+  if (!caller->IsDisposed()) caller->WeaponComp->TmpResumeWeapon();  // a hero who has left has no weapons any more
 }
 
 // --- looks
@@ -148,6 +148,6 @@ void PlayModelAction::OnClean(Entity& caller, Skill*) {
   if (IsOnHisFeet(caller)) {
     caller.AnimComp->Play("Idle");
   } else {
-    caller.AnimComp->ForgetClip();  // he will want it again when he is up
+    caller.AnimComp->ForgetClip();  // otherwise the next Play() of this clip would do nothing
   }
 }

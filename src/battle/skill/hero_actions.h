@@ -1,15 +1,17 @@
-// Actions of a skill that change its hero for a while: where he is, how large, what he holds, how he looks. Each gives
-// back at its end what it took. Who falls or is stunned meanwhile stays as he is.
+// Actions of an active skill that change its hero for a while: his place, size, weapon and looks. Each action restores
+// the old state at its end. But if the hero has died or is stunned by then, he stays on the ground.
 #pragma once
 
 #include "battle/skill/skill_action.h"
 #include "battle/world/event_mgr.h"
 
-// Dashes ahead, with steps that grow. Walls stop it, entities don't.
+// A dash ahead. Walls stop it, entities don't.
 class JumpAction : public SkillAction {
  public:
   explicit JumpAction(const QVSkillEditor::SkillAction& record);
-  FP GetCurrnetDistance(FP time) const { return distance / Duration * time; }  // of the step at this time
+  // How far the hero moves in the frame at this time. The steps grow, so in all he gets much farther than `distance`:
+  // with 6 m in half a second, it is 27 m.
+  FP GetCurrnetDistance(FP time) const { return distance / Duration * time; }
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;
@@ -17,11 +19,12 @@ class JumpAction : public SkillAction {
   void OnStop(Entity& caller, Skill* skill, FP time) override;
 
  private:
-  FP distance;
+  FP distance;  // of the last step
   TSVector originDir;
-  bool isFlash = false;  // he is not seen until it ends
+  bool isFlash = false;  // the hero is invisible during the dash
 };
 
+// The hero grows, and has his old size again at the end.
 class DurationScaleAction : public SkillAction {
  public:
   explicit DurationScaleAction(const QVSkillEditor::SkillAction& record);
@@ -32,12 +35,13 @@ class DurationScaleAction : public SkillAction {
   void OnStop(Entity& caller, Skill* skill, FP time) override;
 
  private:
-  FP Dur, Scale = 1;  // until the full size is reached
+  FP Dur;        // s until he has the full size
+  FP Scale = 1;  // the full size
   FP CurStartTime;
   bool ScaleChangeOver = false;
 };
 
-// He fights with another weapon, until it ends or he falls.
+// The hero fights with another weapon until the action ends, or until he dies.
 class ReplaceWeaponAction : public SkillAction {
  public:
   explicit ReplaceWeaponAction(const QVSkillEditor::SkillAction& record);
@@ -49,10 +53,11 @@ class ReplaceWeaponAction : public SkillAction {
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void Resume();
-  int WeaponID = 0;
-  Ref<Entity> Caller;  // while he has the weapon
+  int WeaponID = 0;    // 0: the skill's file names no weapon
+  Ref<Entity> Caller;  // null: he doesn't have the weapon now
 };
 
+// Shows an effect on the hero.
 class PlayEffectAction : public SkillAction {
  public:
   explicit PlayEffectAction(const QVSkillEditor::SkillAction& record);
@@ -63,11 +68,12 @@ class PlayEffectAction : public SkillAction {
 
  private:
   int FxID = 0;
-  TSVector offset;  // along his right, up and forward, while it follows him
+  TSVector offset;  // from the hero: right, up, forward. Only used if the effect follows him
   bool FollowTarget = false;
   Ref<EffectEntity> effectEntity;
 };
 
+// The hero's figure plays a clip.
 class PlayModelAction : public SkillAction {
  public:
   explicit PlayModelAction(const QVSkillEditor::SkillAction& record);

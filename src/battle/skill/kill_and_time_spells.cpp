@@ -1,4 +1,5 @@
-// Spells that answer the hero's kills, that come and go by the clock, and that change the world.
+// Spells that react to the hero's kills, that act at intervals, and that change the whole world. The class has the name
+// of the spell's script.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
@@ -12,6 +13,7 @@
 
 namespace {
 
+// A spell that acts whenever its hero kills somebody.
 class KillSpell : public CPassiveSpell {
  protected:
   void ListenToKills() { ListenToMap(EntityEvent::BeKill, {this, &KillSpell::OnBeKill}); }
@@ -23,6 +25,7 @@ class KillSpell : public CPassiveSpell {
   }
 };
 
+// A kill may heal the hero. How much, and how likely, depends on his HP.
 class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
@@ -39,6 +42,7 @@ class KillRateRecover : public KillSpell {
   }
 };
 
+// A kill shortens the cooldown of the active skill. Argument: ms.
 class KillDecreaseActiveCD : public KillSpell {
  protected:
   void OnLoad() override {
@@ -53,7 +57,8 @@ class KillDecreaseActiveCD : public KillSpell {
   }
 };
 
-// Warns, protects its hero for a while, and shines before it ends.
+// Makes the hero invincible again and again. He sees a warning before, and the protection blinks before it ends.
+// Arguments, in seconds: from one cycle to the next, and the length of the three states.
 class LoopInvincible : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -70,7 +75,7 @@ class LoopInvincible : public CPassiveSpell {
     mTickPast += delta;
     if (mTickPast < Number(0)) return;
     mTickPast = 0;
-    EndCycle();  // an interval may be shorter than what it starts
+    EndCycle();  // the last one may still run, if the interval is short
     Enter(State::Pre);
     constexpr int warning = 4000043;
     shown = CSkillUtil::CreateEffect(warning, *_EntSrc);
@@ -117,6 +122,7 @@ class LoopInvincible : public CPassiveSpell {
   Ref<EffectEntity> shown;
 };
 
+// Makes the hero invisible and invincible again and again. Arguments, in ms: how long he is visible, and how long not.
 class LoopInvisible : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -137,13 +143,14 @@ class LoopInvisible : public CPassiveSpell {
   void Toggle() {
     mEffecting = !mEffecting;
     _EntSrc->DataEntity->UpdateInvincible(mEffecting);
-    if (_EntSrc->IsInvisible) return;  // his weapon hides him
+    if (_EntSrc->IsInvisible) return;  // his weapon hides him, too, and shows him again
     mEffecting ? _EntSrc->SetViewInvisible() : _EntSrc->ResumeViewVisible();
   }
   bool mEffecting = false;
   FP mPastTime;
 };
 
+// Makes the bullets of all monsters faster.
 class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -158,7 +165,7 @@ class MonsterBulletSpdAdd : public CPassiveSpell {
   FP AddMoveSpd;
 };
 
-// They only mark their hero.
+// The table names these scripts, but they do nothing beside changing attributes.
 class IgnoreObstacle : public CPassiveSpell {};
 class IgnoreWater : public CPassiveSpell {};
 

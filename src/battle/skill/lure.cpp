@@ -1,4 +1,4 @@
-// A lure draws the monsters around it to its place, and keeps them there. Bosses see through it.
+// The lure of an active skill: monsters near it walk to it, and stay there. Bosses ignore it.
 #include <algorithm>
 
 #include "battle/ai/engine/behavior_tree.h"
@@ -27,7 +27,7 @@ TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
     TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
     if (!target->IsDisposed()) target->CancelHatred();
   }
-  for (const auto& target : near) {  // who is hidden would stay so
+  for (const auto& target : near) {  // a hidden monster would never appear again
     if (target->TypeEntity == ETypeEntity::Boss || !target->IsActive || isIn(TargetList, target)) continue;
     target->SetHatred(CenterPos, TargetFxID);
     TargetList.push_back(target);
@@ -41,7 +41,7 @@ void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
   }
 }
 
-// --- whom it draws: he walks there, and stays a while
+// --- the monsters. "Hatred" means here that they are lured
 
 void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   AIEntity::OnSetHatred(targetPos, effID);

@@ -44,6 +44,7 @@ void LayerRecoverData::Init(const std::vector<std::string>& argArr) {
   if (mAttrStr.find('%') != std::string::npos) mValue /= 100;
 }
 
+// An unknown id gives a configuration that does nothing.
 PassiveSkillCfg ConfigMgr::GetPassiveSkillCfgByID(int skillID) {
   PassiveSkillCfg cfg;
   cfg.SkillID = skillID;

@@ -1,4 +1,5 @@
-// Passive skills as data: what they change while they are installed, and how they answer the events of a battle.
+// The configuration of a PassiveSkill: what it changes while it is installed, and how it reacts to events of the
+// battle. The game has three of them (passive_cfg.cpp), and installs none.
 #pragma once
 
 #include <memory>
@@ -22,7 +23,7 @@ enum class PassiveSkillEventType {
   Born,
   Die
 };
-const char* NameOf(PassiveSkillEventType type);  // under which the event is sent
+const char* NameOf(PassiveSkillEventType type);  // the key of the event
 
 enum class PassiveSkillCondPassType { And, Or };
 enum class PassivePreConditionType { None, Random, RoleID };
@@ -45,35 +46,44 @@ struct PassiveTargetFilterCfg {
   virtual PassiveTargetFilterType mType() const { return PassiveTargetFilterType::None; }
   virtual bool IsValid(const Entity&) const { return true; }
 };
-struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {  // who has any HP left
+struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {  // lets those with any HP pass
   PassiveTargetFilterType mType() const override { return PassiveTargetFilterType::HpPercent; }
   bool IsValid(const Entity& target) const override;
 };
 
+// Who gets the buffs and skills of a reaction.
 struct PassiveSelectTargetCfg {
-  PassiveTargetType mTargetType{};
+  PassiveTargetType mTargetType{};  // Enemy and RadiusEnemy find nobody
+
+  // --- nothing reads these
   int mTargetRadius = 0;
   std::vector<std::shared_ptr<const PassiveTargetFilterCfg>> mFilters;
 };
 
+// A reaction to events: each target gets the buffs and the skills.
 struct PassiveSkillEventCfgBase {
   std::vector<PassiveSkillEventType> mInterestEvents;
   PassiveSkillCondPassType mCondPassType = PassiveSkillCondPassType::And;
   std::vector<std::shared_ptr<const PassivePreConditionCfgBase>> mPreConditions;
   std::vector<PassiveSelectTargetCfg> mTargetCfgs;
   std::vector<int> mAddBuffs, mAddPassiveSkills;
-  bool Applies() const;  // by its preconditions
+  bool Applies() const;  // whether all preconditions are met; one of them for mCondPassType Or. Random ones draw
 };
 
 struct PassiveSkillCfg {
+  std::vector<std::string> AttrList;  // such as "Attack + 5"
+  std::vector<int> Buffs;
+  std::vector<PassiveSkillEventCfgBase> mEventList;
+
+  // --- nothing reads these
   int SkillID = 0, SkillIcon = 0;
   bool ShowUI = false;
-  std::vector<std::string> AttrList;  // "Attack + 5"
-  std::vector<int> Buffs, DeBuffs;
-  std::vector<PassiveSkillEventCfgBase> mEventList;
+  std::vector<int> DeBuffs;
 };
 
-// Values by which a skill changes a buff.
+// --- nothing here uses these
+
+// Values by which a skill changes a buff, from parts such as "5003" and "a;b".
 struct SkillExtraAttrModifier {
   int mTargetBuffID = 0;
   std::vector<std::string> mAttrValueList;
@@ -83,11 +93,11 @@ struct SkillExtraAttrModifier {
 
 enum class LayerRecoverCheckType { Invalid, Monster, Even, Odd, Boss };
 
-// An attribute that recovers on some floors.
+// An attribute that recovers on some floors, from parts such as "4" (LayerRecoverCheckType) and "Attack% + 5".
 struct LayerRecoverData {
   LayerRecoverCheckType mCheckType = LayerRecoverCheckType::Invalid;
   std::string mAttrStr;
-  int mSymbol = 0;
-  float mValue = 0;
+  int mSymbol = 0;   // 1: plus, -1: minus
+  float mValue = 0;  // of percent: 0.05 for 5 %
   void Init(const std::vector<std::string>& argArr);
 };

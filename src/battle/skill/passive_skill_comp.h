@@ -1,5 +1,5 @@
-// Passive skills that answer events: each is built from its configuration, changes its owner while it is installed, and
-// gives buffs and further skills when something happens that it waits for.
+// Passive skills that are configured in code (passive_cfg.h). Each entity can have them, but nothing in the game
+// installs one. The passive skills that a hero learns are others: see passive_spell.h.
 #pragma once
 
 #include <map>
@@ -31,19 +31,19 @@ class PassiveSkill : public BaseLifeCycle {
   const PassiveSkillCfg mCfg;
   std::vector<GoodData> lstEffs;
   PassiveSkillComp* const mComp;  // owns this
-  Entity* const EntSelf;          // owns that
+  Entity* const EntSelf;          // owns mComp
 };
 
 class PassiveSkillComp : public BaseComponent {
  public:
-  void RemoveSkill(int skillID);
   void RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
   void UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
-  void Dispatch(const std::string& eventType);
+  void Dispatch(const std::string& eventType);  // to the skills that are registered for it
   void CallDestroy() override;
 
   // --- nothing here calls these
   void AddSkill(int skillID);
+  void RemoveSkill(int skillID);
 
  private:
   std::map<int, Ref<PassiveSkill>> mSkillDic;

@@ -37,7 +37,7 @@ Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
     return list;
   }();
   const auto spell = classes.Create(scriptID);
-  return spell ? spell : Make<CPassiveSpell>();  // a plain one changes attributes and shows its effect
+  return spell ? spell : Make<CPassiveSpell>();
 }
 
 // --- a spell
@@ -121,7 +121,7 @@ bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view
   return true;
 }
 
-// --- what it listens to
+// --- events
 
 void CPassiveSpell::ListenToHero(std::string_view event, EventHandle handle) {
   _EntSrc->AddEvent(event, handle);

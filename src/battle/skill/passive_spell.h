@@ -1,5 +1,8 @@
-// What a passive skill does while it is installed: a skill of the table holds several spells, and a spell's row may
-// name a script with a class of its own.
+// The passive skills that an entity has learnt, such as the ones that a hero chooses when he rises a level.
+//
+// A skill is a CSpell, and comes from a row of the table Skill_skill. It consists of spells (CPassiveSpell), which come
+// from rows of Skill_alone. A spell changes attributes as long as the entity has the skill. If its row names a script,
+// the spell also does something else: it listens to events, or acts at intervals.
 #pragma once
 
 #include <map>
@@ -20,35 +23,40 @@ class CPassiveSpell : public Object {
  public:
   CPassiveSpell();
   ~CPassiveSpell() override;
-  static Ref<CPassiveSpell> CreateSpell(std::string_view scriptID);  // a plain one for a script without a class
+  static Ref<CPassiveSpell> CreateSpell(std::string_view scriptID);  // empty or unknown: it only changes attributes
 
   void Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill);
   void UnLoad();
-  void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }
-  void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }  // a change that the server tells
-  void LoadAttrs(int symbol);
+  void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }  // by a buff
+  void LoadAttrs(int symbol);  // 1: adds the changes of attributes, -1: takes them back
   void RemoveEffect();
 
   const Row<TSkill_alone>& Dat() const { return _Dat; }
-  const Row<TSkill_skill>& SkDat() const { return _SkDat; }  // of the skill that holds it
+  const Row<TSkill_skill>& SkDat() const { return _SkDat; }  // of its skill
+
+  // --- nothing here calls this
+  void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }
 
  protected:
-  virtual void OnModifyAttr(int, const std::string&) {}
+  virtual void OnModifyAttr(int, const std::string&) {}  // replaces one argument
   virtual void OnModifyAttrServer(const std::string&) {}
   virtual void OnLoad() {}
-  virtual void OnUnLoad() {}  // not when its arguments were missing. The world may be ending: then nothing is made
+  virtual void OnUnLoad() {}  // only after an OnLoad() without errors. The world may be ending
 
-  // The arguments of its row. Without what it needs it is an error record, and the spell does nothing.
+  // OnLoad() reads the arguments of the row, such as "1500|20", with these. If something is missing, they log an error
+  // and return false. Then OnLoad() has to return, and the spell does nothing but change attributes. firstNumber: the
+  // arguments from there on have to be numbers.
   bool NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
-  bool NeedBullet(std::size_t i);  // the one that this argument names
+  bool NeedBullet(std::size_t i);  // the argument has to be the id of a bullet
   bool NeedBuff(std::size_t i);
-  bool Refuse(std::string_view reason);                                     // likewise; false
+  bool Refuse(std::string_view reason);  // always returns false
+
   bool ChangeArg(int idx, const std::string& text, std::string_view name);  // false: it has no such argument
   FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }
   FP Seconds(std::size_t i) const { return Number(i) / 1000; }
-  int Whole(std::size_t i) const;  // an id is too long for a decimal
+  int Whole(std::size_t i) const;  // for ids, which may be too large for FP
 
-  // What it listens to ends with it.
+  // These end when the spell ends.
   void ListenToHero(std::string_view event, EventHandle handle);
   void ListenToMap(std::string_view event, EventHandle handle);
   void EachFrame(Handler<FP> update);
@@ -57,8 +65,8 @@ class CPassiveSpell : public Object {
   std::vector<std::string> mArgs;
   TimerSystem* mTimerSys = nullptr;
 
-  Ref<EffectEntity> _EffTmp;  // shown while it is loaded
-  bool _HasInited = false;
+  Ref<EffectEntity> _EffTmp;
+  bool _HasInited = false;  // between Load() and UnLoad()
   std::vector<GoodData> lstEffs;
   Entity* _EntSrc = nullptr;  // owns this
   Row<TSkill_alone> _Dat;
@@ -69,10 +77,10 @@ class CPassiveSpell : public Object {
   using Listening = std::vector<std::pair<std::string, EventHandle>>;
   Listening heroEvents, mapEvents;
   std::vector<Handler<FP>> updates;
-  bool refused = false;
+  bool refused = false;  // by one of the Need functions
 };
 
-// The spells with a class of their own, by the name of their script. Each source lists its own.
+// The classes of spells, by the name of the script. Each source file adds its own.
 class SpellClasses {
  public:
   template <class T>
@@ -83,7 +91,7 @@ class SpellClasses {
 
  private:
   using Maker = Ref<CPassiveSpell> (*)();
-  void Add(std::string_view script, Maker make);  // fails when there is one already
+  void Add(std::string_view script, Maker make);  // throws if there is one already
   std::map<std::string_view, Maker> makers;
 };
 void ListCritSpells(SpellClasses& classes);
@@ -91,7 +99,7 @@ void ListElementSpells(SpellClasses& classes);
 void ListKillAndTimeSpells(SpellClasses& classes);
 void ListShieldSpells(SpellClasses& classes);
 
-// One installed skill (installed_skill.cpp).
+// A passive skill that an entity has (installed_skill.cpp).
 class CSpell : public Object {
  public:
   CSpell(Row<TSkill_skill> skCfg, Entity& entSrc);
@@ -99,8 +107,10 @@ class CSpell : public Object {
 
   void InstallEffects();
   void UnLoad();
-  CPassiveSpell* GetSpellEffByID(int effID) const;
-  void ModifyAttrServer(const std::string& attrStr);  // of all its spells
+  CPassiveSpell* GetSpellEffByID(int effID) const;  // null: it has no such spell
+
+  // --- nothing here calls this
+  void ModifyAttrServer(const std::string& attrStr);
 
  private:
   void RefreshSpellAttrs(int symbol);

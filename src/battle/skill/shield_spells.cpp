@@ -1,5 +1,7 @@
-// Spells around the hero's shield, his hit points, and how much a hit takes of them. Several only switch on a rule of
-// his combat data: of each rule he has one, which the last spell sets and the first one to go ends.
+// Spells about the hero's shield, his HP, and his damage. The class has the name of the spell's script.
+//
+// Some of them only set a rule in his CEntityData, such as ShieldOverData. There is only one rule of each kind. So if
+// he has two such spells, the last one sets the rule, and the first one that he loses removes it.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
@@ -15,7 +17,8 @@
 
 namespace {
 
-// A full charge of the weapon opens a shield before the hero, which stops bullets.
+// When the weapon is fully charged, a shield opens in front of the hero and stops bullets. Argument 1: ms that it
+// lasts.
 class CumulateShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -35,8 +38,8 @@ class CumulateShield : public CPassiveSpell {
     if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->ChargeForSpell(*weapon, on);
   }
 
-  void OnCumulateFull(const std::string&, int, const EventArgs&) {  // also while one stands: it begins anew
-    constexpr int opening = 4000211;
+  void OnCumulateFull(const std::string&, int, const EventArgs&) {
+    constexpr int opening = 4000211;  // it is seen first, and then the shield
     DisposeEffect();
     running = true;
     opened = false;
@@ -80,11 +83,13 @@ class CumulateShield : public CPassiveSpell {
 
   void DisposeEffect() { _EntSrc->DisposeEffect(std::exchange(shown, nullptr).Get()); }
 
-  Ref<EffectEntity> shown;
+  Ref<EffectEntity> shown;  // the opening, or the shield
   bool running = false, opened = false;
-  FP PastTime;
+  FP PastTime;  // s since the full charge
 };
 
+// If the hero loses his shield, the monsters around him get a buff. Arguments: the distance in thousandths, the effect,
+// the buff.
 class ShieldBreakShock : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -113,6 +118,7 @@ class ShieldBreakShock : public CPassiveSpell {
   }
 };
 
+// The end of the active skill heals the hero by a part of his shield, which he keeps. Argument: percent.
 class ShieldToHP : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -127,6 +133,7 @@ class ShieldToHP : public CPassiveSpell {
   }
 };
 
+// Healing beyond the maximum HP gives the hero layers of a shield.
 class OverRecoverShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -135,13 +142,14 @@ class OverRecoverShield : public CPassiveSpell {
     rule = std::make_shared<OverShieldData>();
     rule->Init(Whole(0), Whole(1), Whole(2), Whole(3));
   }
-  void OnUnLoad() override {  // and the layers that he has go with it
+  void OnUnLoad() override {  // he loses the layers, too
     _EntSrc->DataEntity->ShieldOverData->Reset();
     _EntSrc->DataEntity->CurOverShieldNum = 0;
     _EntSrc->AddOverShieldEffect(false);
   }
 };
 
+// Large hits hurt the hero less. Arguments: from which percentage of his maximum HP on, and by how many percent.
 class DecreaseHurt : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -156,7 +164,8 @@ class DecreaseHurt : public CPassiveSpell {
   void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(0), Number(1)); }
 };
 
-// Holds a buff while his hit points are as its arguments say, and while he has one, or can have no more.
+// The hero has a buff as long as his HP are below or above a limit. Arguments: "<", "<=", ">" or ">="; percent; the
+// buff. With a single HP, or a maximum of one, he always has the buff.
 class PlayerBloodAngry : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -171,7 +180,7 @@ class PlayerBloodAngry : public CPassiveSpell {
   }
 
  private:
-  void Hold(bool hold) {
+  void Hold(bool hold) {  // gives or takes the buff, if that changes anything
     if (std::exchange(mBuffAdded, hold) == hold) return;
     if (hold) {
       _EntSrc->AddBuff(Whole(2));
@@ -195,6 +204,7 @@ class PlayerBloodAngry : public CPassiveSpell {
   bool mBuffAdded = false;
 };
 
+// More critical hits on targets with few HP. Arguments: the percentage of their HP, and the additional percent.
 class TargetLowHpAddCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {

@@ -46,9 +46,9 @@ Ref<SkillAction> Construct(const ActionRecord& record) {
   return Make<T>(record);
 }
 
-// Does nothing, but the skill lasts as long as it does.
+// An action that does nothing. But it makes the skill last longer, and so delays the event SkillOver.
 Ref<SkillAction> Lasting(const ActionRecord& record, std::size_t args) {
-  HasArgs(record, args);
+  HasArgs(record, args);  // logs if they are missing
   return Make<SkillAction>(record);
 }
 
@@ -67,10 +67,10 @@ Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
     case ActionType::HIT_POINT: return Construct<SkillHitAction>(record);
     case ActionType::ADD_BUFF: return Construct<AddBuffAction>(record);
     case ActionType::MAKE_SKILL: return Lasting(record, 1);
-    case ActionType::PLAY_SOUND: return Lasting(record, 2);  // skills have their sound in their own row
+    case ActionType::PLAY_SOUND: return Lasting(record, 2);  // the sound is in the skill's row of the table
     case ActionType::JUMP: return Construct<JumpAction>(record);
-    case ActionType::SUMMONED: return Lasting(record, 2);       // its characters are called by SUMMON_ASSIST
-    case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters keep their own time
+    case ActionType::SUMMONED: return Lasting(record, 2);       // SUMMON_ASSIST has replaced it
+    case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters start by themselves
     case ActionType::CHARGE: return Construct<ChargeAction>(record);
     case ActionType::THUNDER_LINK: return Construct<ThunderLinkAction>(record);
     case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);

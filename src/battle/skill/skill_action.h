@@ -1,4 +1,4 @@
-// The timed steps of a skill. Whoever drives one tells it the time on his own clock.
+// The timed steps of an active skill.
 #pragma once
 
 #include <string>
@@ -10,16 +10,18 @@
 
 enum class TweenState { IDLE, STARTED, STOPED, CANCELED };
 
+// A step with a start and a duration. The skill calls Simulate() in each frame, with the time since the skill was
+// triggered. The step then starts, updates and stops itself.
 class SkillTimeTween : public ISystem {
  public:
   FP StartTime;      // s
-  FP Duration = -1;  // s; below 0: no end by time
+  FP Duration = -1;  // s; below 0: it has no end by time
   TweenState state = TweenState::IDLE;
-  bool ResistBullet = false;  // its area removes enemy bullets
+  bool ResistBullet = false;  // of an action that makes an area: enemy bullets can't pass it
   bool IsRunning() const { return state == TweenState::STARTED; }
   bool IsOver() const { return state == TweenState::STOPED || state == TweenState::CANCELED; }
 
-  // The skill is none where a weapon drives the step.
+  // In all of these, the skill is null if the step belongs to a weapon.
   virtual void Simulate(Entity& caller, Skill* skill, FP time);
   virtual void Reset(Entity&, Skill*) { state = TweenState::IDLE; }
   void StartAction(Entity& caller, Skill* skill, FP time);
@@ -27,17 +29,19 @@ class SkillTimeTween : public ISystem {
   void CancelAction(Entity& caller, Skill* skill);
 
  protected:
-  virtual void OnStart(Entity&, Skill*, FP) {}  // since StartTime, like the next two
+  // The time is that since StartTime.
+  virtual void OnStart(Entity&, Skill*, FP) {}
+  virtual TweenState OnUpdate(Entity&, Skill*, FP) { return TweenState::STARTED; }  // STOPED: it ends now
   virtual void OnStop(Entity&, Skill*, FP) {}
-  virtual TweenState OnUpdate(Entity&, Skill*, FP) { return TweenState::STARTED; }
-  virtual void OnCancel() {}
-  virtual void OnClean(Entity&, Skill*) {}
+  virtual void OnCancel() {}                // instead of OnStart(): the hero has died before
+  virtual void OnClean(Entity&, Skill*) {}  // after OnStop() and OnCancel()
 };
 
+// What an active skill does at a certain time. There is a class for each type of action that the skill editor knows.
 class SkillAction : public SkillTimeTween {
  public:
   SkillAction() = default;
   explicit SkillAction(const QVSkillEditor::SkillAction& record);
-  static Ref<SkillAction> CreateSkillAction(const QVSkillEditor::SkillAction& record);  // none for an unknown type
+  static Ref<SkillAction> CreateSkillAction(const QVSkillEditor::SkillAction& record);  // null: it has no class
   static std::vector<Ref<SkillAction>> ParseSkillAction(const std::vector<Ref<QVSkillEditor::SkillAction>>& records);
 };

@@ -25,14 +25,14 @@ CSpell* CSkillAgent::GetSkillByID(int skillID) const {
 }
 
 void CSkillAgent::AddSkillInternal(int skillId) {
-  if (GetSkillByID(skillId)) {
+  if (GetSkillByID(skillId)) {  // perhaps his weapon has brought it. Now it stays without the weapon, too
     if (mEntity->WeaponComp) mEntity->WeaponComp->KeepSkill(skillId);
     return;
   }
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
     const int mainSkill = row->iMainSkillID;
     if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
-      if (const auto before = dropped.extract(skillId)) before.mapped()->UnLoad();  // it would count twice
+      if (const auto before = dropped.extract(skillId)) before.mapped()->UnLoad();  // otherwise it would work twice
       const auto spell = Make<CSpell>(row, *mEntity);
       spell->InstallEffects();
       skillsList[skillId] = spell;
@@ -43,7 +43,7 @@ void CSkillAgent::AddSkillInternal(int skillId) {
     }
   }
   auto* const player = dynamic_cast<Player*>(mEntity);
-  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // also when nothing came of it
+  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // even if it wasn't added
 }
 
 void CSkillAgent::RemoveSkill(int skillId) {

@@ -1,4 +1,4 @@
-// The skills of an entity: the active ones by id, and the passive ones that are installed on it.
+// The skills of an entity: the ids of its active skills, and its passive skills.
 #pragma once
 
 #include <map>
@@ -11,22 +11,24 @@ class CSkillAgent : public Object {
  public:
   ~CSkillAgent() override;
   void Init(Entity& entity) { mEntity = &entity; }
-  void AddInitSkills();
-  void AddSkillInternal(int skillId);
+  void AddInitSkills();  // the active ones, from the row of the character
+
+  // --- passive skills
+  void AddSkillInternal(int skillId);  // a skill can't be added twice
   void RemoveSkill(int skillId);
-  CSpell* GetSkillByID(int skillID) const;
+  CSpell* GetSkillByID(int skillID) const;  // null: the entity doesn't have it
   const std::vector<int>& GetSkillList() const { return skillidList; }
-  std::vector<int> GetShowSkillList() const;  // any thread
+  std::vector<int> GetShowSkillList() const;  // those that the pause window shows. Any thread may call this
   void UnLoadAllSkills();
 
-  std::vector<int> ActiveSkillList;
-  bool CritSpellStrikes = false;  // one of them: the others do not listen meanwhile
+  std::vector<int> ActiveSkillList;  // a hero uses only the first one
+  bool CritSpellStrikes = false;     // a spell of crit_spells.cpp strikes now. Its own critical hits set off no spell
 
  private:
   void RemoveSubSkillByMainSkillID(int mainSkillID);
   std::map<int, Ref<CSpell>> skillsList;
-  std::map<int, Ref<CSpell>> dropped;  // sub-skills that stay in force without their main skill
-  std::vector<int> skillidList;        // as they came
-  mutable std::mutex lock;             // of that list: a window reads it
+  std::map<int, Ref<CSpell>> dropped;  // skills whose main skill was removed. They still work
+  std::vector<int> skillidList;        // in the order in which they were added
+  mutable std::mutex lock;             // guards skillidList, which a window reads on the main thread
   Entity* mEntity = nullptr;           // owns this
 };

@@ -14,7 +14,7 @@
 Player& SkillComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 
 void SkillComp::CallStart() {
-  if (SkillList.empty()) InitSkills();  // strengthening may have changed it before
+  if (SkillList.empty()) InitSkills();  // a strengthened hero may have got another skill before this call
 }
 
 void SkillComp::CallDestroy() {
@@ -55,7 +55,7 @@ void SkillComp::AddSkillCD(FP time) {
 }
 
 void SkillComp::TriggerSkill(int idx) {
-  enum { Context, Active, Weapon, Synthesis, TransforWeapon };  // the buttons, without the one that attacks
+  enum { Context, Active, Weapon, Synthesis, TransforWeapon };
   Player& player = GetPlayer();
   switch (idx) {
     case Context: return OnContextButton(player);

@@ -44,16 +44,16 @@ void CHeroSkillRandom::InitSkillList() {
     if (row.iCharID != 0 && row.iCharID != _EntityHero->DataEntity->EntityID) continue;
     if (row.iPrevSkillID != 0 && !skills.GetSkillByID(row.iPrevSkillID)) continue;
     if (skills.GetSkillByID(row.iSkillID)) continue;  // he has it
-    int weight = row.iWeight;
-    for (const auto& entry : Split(row.sSpecialWeight, ':')) {
+    int weight = row.iWeight;  // only decides whether the skill is in the list. The draw uses GetNewbieWeight()
+    for (const auto& entry : Split(row.sSpecialWeight, ':')) {  // such as "5|0:6|100", by level
       if (ParseInt(CSkillUtil::PartOf(entry, 0)) != mCurPlayerLev) continue;
       weight = ParseInt(CSkillUtil::PartOf(entry, 1)).value_or(0);
       break;
     }
     if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;
     if (weight < 1) continue;
-    _SkillRandomList.push_back({row.iSkillID, row.iWeight, row.iNewbieWeight, row.iPrevSkillID});
-    WeightAll += GetNewbieWeight(_SkillRandomList.back());  // what a draw goes by; the level's weight only lets it in
+    _SkillRandomList.push_back({row.iSkillID, row.iWeight, row.iNewbieWeight});
+    WeightAll += GetNewbieWeight(_SkillRandomList.back());
   }
 }
 
@@ -89,7 +89,7 @@ std::vector<int> CHeroSkillRandom::GetSkill9() {
   return result;
 }
 
-// The three that came first go to three columns.
+// Each wheel stops at one of its three skills: at the places 0, 4 and 8. The first three that were drawn come there.
 void CHeroSkillRandom::ReorderSkillList(std::vector<int>& list) {
   if (list.size() < 9) {
     return Diagnostic::Error("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = {0}", list.size());

@@ -1,4 +1,6 @@
-// The skills that a hero is offered when he rises a level: nine of those that he may have, drawn by weight.
+// Draws the passive skills that a hero is offered when he rises a level.
+//
+// The window shows nine skills on three wheels. When the wheels stop, the player chooses one of three.
 #pragma once
 
 #include <mutex>
@@ -6,19 +8,20 @@
 
 #include "battle/forward.h"
 
-// The logic fills it, and the window draws from it on the main thread.
+// The logic thread updates the list of skills, and the window draws from it on the main thread.
 class CHeroSkillRandom {
  public:
   static CHeroSkillRandom& Instance();
 
   void Init(Player& player);
-  void DeInit(const Player& player);  // nothing when another hero has it by now
-  void ExcludeSkillInRandList(int skillid);
-  std::vector<int> GetSkill9();  // three columns of three; fewer when there are no more
+  void DeInit(const Player& player);         // does nothing if another hero has called Init() since
+  void ExcludeSkillInRandList(int skillid);  // the hero has it now
+  std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: the hero has nearly all skills
 
  private:
   struct CSkillRandomData {
-    int SkillID, Weight, NewGuideWeight, PrevSkillID;
+    int SkillID, Weight;
+    int NewGuideWeight;  // for heroes up to the level of beginners
   };
   void InitSkillList();
   int GetNewbieWeight(const CSkillRandomData& data) const {
@@ -28,7 +31,8 @@ class CHeroSkillRandom {
 
   std::mutex lock;
   Ref<Player> _EntityHero;
-  int mCurPlayerLev = 0, mNewbiePlayerLev = 0;
+  int mCurPlayerLev = 0;
+  int mNewbiePlayerLev = 0;  // up to this level, a hero is a beginner
   std::vector<CSkillRandomData> _SkillRandomList;
-  int WeightAll = 0;
+  int WeightAll = 0;  // the sum of the weights in the list
 };

@@ -27,7 +27,7 @@ SkillParticle::SkillParticle(Ref<QVSkillEditor::SkillParticle> record, Entity& c
       SkillCaller(&caller),
       Skiller(&skill),
       FxID(IdOf(record->Effect)),
-      targetMask(skill.TargetMask),
+      targetMask(skill.Cfg().TargetMask),
       EmitterPos(emitterPos),
       path(*record->Path),
       actions(SkillAction::ParseSkillAction(record->Actions)) {
@@ -42,7 +42,7 @@ void SkillParticle::FrameTick() {
 void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
   const auto& cfg = *skillParticleCfg;
   if (cfg.IsBullet) {
-    constexpr int critFac = 2;
+    constexpr int critFac = 2;  // critical hits do twice the damage
     if (caller.WeaponComp) caller.WeaponComp->CreateBulletByID(FxID, critFac, caller.Position());
     return;
   }
@@ -77,7 +77,7 @@ TweenState SkillParticle::OnUpdate(Entity& caller, Skill* skill, FP time) {
 }
 
 void SkillParticle::OnStop(Entity& caller, Skill* skill, FP time) {
-  for (const auto& action : actions) {  // none of them outlives its particle
+  for (const auto& action : actions) {
     if (action->IsRunning()) action->StopAction(caller, skill, time);
   }
   if (const auto effect = std::exchange(effectEntity, nullptr)) effect->SetIsDeleate(true);
@@ -107,7 +107,7 @@ void SkillParticleEmitter::Reset(Entity& caller, Skill* skill) {
 
 TweenState SkillParticleEmitter::OnUpdate(Entity& caller, Skill* skill, FP time) {
   const TSVector origin = caller.Position() + caller.GetOffsetPos(EmitterPosition());
-  for (std::size_t i = particlesCfg.size(); i-- > 0;) {  // of those due in one frame the last comes first
+  for (std::size_t i = particlesCfg.size(); i-- > 0;) {  // if several are due in one frame, the last one starts first
     const auto record = particlesCfg[i];
     if (record && Seconds(record->StartTime) >= time) continue;
     particlesCfg.erase(particlesCfg.begin() + std::ptrdiff_t(i));

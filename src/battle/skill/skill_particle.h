@@ -1,5 +1,5 @@
-// What a skill sends out: emitters release particles, each an area effect on a path of its own, or a bullet. Particles
-// outlive the skill.
+// The particles of an active skill: areas that move along a path, and bullets. The skill's emitters release them. A
+// particle goes on when its skill has ended.
 #pragma once
 
 #include <vector>
@@ -22,25 +22,25 @@ class SkillParticle : public SkillTimeTween {
   const Ref<QVSkillEditor::SkillParticle> skillParticleCfg;
   const Ref<Entity> SkillCaller;
   const Ref<Skill> Skiller;
-  const int FxID;  // or the bullet's id
-  const int targetMask;
+  const int FxID;        // of the area's effect, or the id of the bullet
+  const int targetMask;  // of the area
   const TSVector EmitterPos;
   SkillPath path;
-  std::vector<Ref<SkillAction>> actions;
-  Ref<EffectEntity> effectEntity;
-  FP timePassed;
+  std::vector<Ref<SkillAction>> actions;  // which it does on its way
+  Ref<EffectEntity> effectEntity;         // the area. Null: it's a bullet
+  FP timePassed;                          // s
 };
 
 class SkillParticleEmitter : public SkillTimeTween {
  public:
   explicit SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record);
   void Reset(Entity& caller, Skill* skill) override;
-  TSVector EmitterPosition() const;  // right, up and forward of the caller
+  TSVector EmitterPosition() const;  // from the caller: right, up, forward
 
  protected:
   TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
 
  private:
   const Ref<QVSkillEditor::SkillParticleEmitter> skillParticleEmitterCfg;
-  std::vector<Ref<QVSkillEditor::SkillParticle>> particlesCfg;  // still to be released
+  std::vector<Ref<QVSkillEditor::SkillParticle>> particlesCfg;  // not released yet
 };

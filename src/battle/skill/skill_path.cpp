@@ -44,7 +44,7 @@ SkillPath::SkillPath(const QVSkillEditor::SkillPath& record) : pathType(record.p
       needs(2);
       from = vector(0);
       break;
-    default: break;  // the others stay where they are
+    default: break;  // such a particle doesn't move
   }
 }
 
@@ -55,10 +55,10 @@ void SkillPath::StartPath(EffectEntity& target) {
 }
 
 void SkillPath::UpdatePath(EffectEntity& target, FP factor) {
-  if (pathType == PathType::LINE) {  // its end is where a tenth of the time takes it
+  if (pathType == PathType::LINE) {  // it reaches `to` after a tenth of its time, and flies on
     target.SetPosition(origPos + (to - from) * factor * 10);
     Face(target, to - from);
-  } else if (pathType == PathType::HELIX) {  // once round the start, closer and closer
+  } else if (pathType == PathType::HELIX) {  // a spiral: once around the start, and closer and closer to it
     const TSVector way = Rotation::Euler(0, factor * 360, 0) * orignalDir;
     const TSVector out = TSVector{way.x, 0, way.z}.Normalized();
     target.SetPosition(origPos + out * (1 - factor) * first);

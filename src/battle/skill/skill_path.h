@@ -1,4 +1,4 @@
-// The way that a particle of a skill takes.
+// The path on which a particle of an active skill moves.
 #pragma once
 
 #include "battle/forward.h"
@@ -9,13 +9,13 @@ class SkillPath {
  public:
   explicit SkillPath(const QVSkillEditor::SkillPath& record);
   void StartPath(EffectEntity& target);
-  void UpdatePath(EffectEntity& target, FP factor);  // the share of the particle's time, which may pass 1 at its end
+  void UpdatePath(EffectEntity& target, FP factor);  // 0 at the particle's start, 1 or a bit more at its end
 
  private:
   void Face(EffectEntity& target, TSVector direction) const;
 
   QVSkillEditor::SkillPath::PathType pathType;
-  TSVector from, to;             // line, or the fixed position
-  FP first, second;              // the helix's radius, or the scales
-  TSVector origPos, orignalDir;  // of the effect at its start
+  TSVector from, to;             // LINE: both ends; FIXED_POSITION: only from
+  FP first, second;              // HELIX: first is the radius; SCALE: the size at the start and at the end
+  TSVector origPos, orignalDir;  // of the particle at its start
 };

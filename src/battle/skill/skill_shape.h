@@ -1,4 +1,4 @@
-// The size of an area, as the skill editor writes it.
+// The shape of an area, from a record of the skill editor.
 #pragma once
 
 #include <optional>
@@ -10,13 +10,15 @@ namespace QVSkillEditor {
 struct SkillShapeNew;
 }
 
+// A sector has its radius in Width, and its angle in Height.
 struct SkillShape {
   ShapeType shapeType{};
-  FP Width, Height, Radius, Angle;
+  FP Width, Height, Radius;
+  FP Angle;  // nothing reads it
 
-  static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none for capsules
+  static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none: a capsule
 
   // --- nothing here calls these
-  bool Intersect(TSVector point, TSVector center) const;  // of circles and sectors, whatever the angle; others fail
-  static TSVector RotateRound(TSVector direction, TSVector axis, FP degrees);  // of length 1
+  bool Intersect(TSVector point, TSVector center) const;  // ignores a sector's angle. Throws for boxes and triangles
+  static TSVector RotateRound(TSVector direction, TSVector axis, FP degrees);  // returns a direction of length 1
 };

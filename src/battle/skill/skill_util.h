@@ -1,4 +1,4 @@
-// Small services of the skills.
+// Functions for several kinds of skills.
 #pragma once
 
 #include <string>
@@ -11,11 +11,11 @@
 struct GoodData;
 
 struct CSkillUtil {
-  // A part of a cell such as "3|500". An older or damaged table may lack it: then it is empty, and the log says so.
+  // A part of a cell such as "3|500". If the cell has no such part, this logs an error and returns an empty text.
   static std::string_view PartOf(std::string_view cell, std::size_t index);
-  // Changes of attributes from a cell: "Attack + 10|CritRate% - 5".
+  // Adds the changes of attributes in a cell such as "Attack + 10|CritRate% - 5".
   static void AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list);
-  static std::string EffectPath(int fxID);  // empty without a row
+  static std::string EffectPath(int fxID);  // empty: the table has no such effect
   // An effect that follows the entity. Null: the table has no such effect.
   static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale = TSVector::one);
   // The same, but it stays where the entity stands now.

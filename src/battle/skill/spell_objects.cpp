@@ -17,14 +17,11 @@ SkillGoodBase::SkillGoodBase() { TypeEntity = ETypeEntity::SkillGoods; }
 SkillGoodBase::~SkillGoodBase() = default;
 
 void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
-  mSkillAlone = Ref<CPassiveSpell>(&spell);
   m_Entity = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
   debuffs = CellNumbers(spell.Dat()->sDebuffs, '|');
   time = ParseFP(CSkillUtil::PartOf(spell.SkDat()->sArgs, 1));
   starttime = mTimerSys->AliveTime();
-  mList.clear();
-  OnInit();
 }
 
 void SkillGoodBase::OnBindPhysics(int id) {
@@ -35,10 +32,9 @@ void SkillGoodBase::OnBindPhysics(int id) {
 void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
   auto* const other = col.EntityAs<Entity>();
   const int layer = col.gameObject->Layer();
-  if (!other || (layer != CLayerMgr::Player && layer != CLayerMgr::Monster)) return;  // a hidden one isn't there
+  if (!other || (layer != CLayerMgr::Player && layer != CLayerMgr::Monster)) return;  // a hidden hero has another layer
   const Ref<Entity> entity(other);
-  if (!WorldMgr::IsSameTeam(m_Entity.Get(), other) && CanHitEntity(*other) &&
-      std::ranges::find(mList, entity) == mList.end()) {
+  if (!WorldMgr::IsSameTeam(m_Entity.Get(), other) && std::ranges::find(mList, entity) == mList.end()) {
     mList.push_back(entity);
   }
 }
@@ -52,7 +48,7 @@ void SkillGoodBase::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDeleate() || IsDisposed() || !mTimerSys) return;
   if (mTimerSys->AliveTime() - starttime > time && !ShowEff) return DisposeAll();
-  std::erase_if(mList, [](const auto& entity) { return IsGone(entity.Get()); });  // who ends inside never leaves
+  std::erase_if(mList, [](const auto& entity) { return IsGone(entity.Get()); });  // there is no exit event for them
   const auto touching = mList;
   for (const auto& entity : touching) {
     for (const int debuff : debuffs) mWorldMgr->SendBuff(entity.Get(), m_Entity.Get(), debuff);
@@ -65,7 +61,6 @@ void SkillGoodBase::OnDispose() {
 }
 
 void SkillGoodBase::LetGo() {
-  mSkillAlone = nullptr;
   m_Entity = nullptr;
   mList.clear();
   BaseEntity::LetGo();

@@ -1,26 +1,23 @@
-// The things that spells leave on the floor.
+// What passive skills leave on the floor: the trail of the spell ElemPath.
 #pragma once
 
 #include <vector>
 
 #include "battle/world/base_entity.h"
 
-// Lies there for a while and gives its buffs to every enemy that touches it.
+// A piece on the floor. It gives its buffs to each enemy that stands on it, again in each frame.
 class SkillGoodBase : public BaseEntity {
  public:
   SkillGoodBase();
   ~SkillGoodBase() override;
 
-  Ref<CPassiveSpell> mSkillAlone;  // that made it
-  Ref<Entity> m_Entity;            // the hero whose spell it is
-  FP time, starttime;
+  Ref<Entity> m_Entity;  // the hero who has left it there
+  FP time;               // s that it stays, unless ShowEff is set
+  FP starttime;          // by the world's time
   std::vector<int> debuffs;
-  bool ShowEff = true;  // it never expires by time
+  bool ShowEff = true;  // the player sees it. It stays until the spell removes it
 
   void Init(Entity& owner, CPassiveSpell& spell);
-  virtual void OnInit() {}
-  virtual bool CanHitEntity(Entity&) { return true; }
-
   void FrameTick() override;
   void OnDispose() override;
   void LetGo() override;
@@ -29,6 +26,6 @@ class SkillGoodBase : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  std::vector<Ref<Entity>> mList;  // who touches it
+  std::vector<Ref<Entity>> mList;  // the enemies on it
   TimerSystem* mTimerSys = nullptr;
 };

@@ -54,13 +54,15 @@ void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
   }
 }
 
-// Evenly around him, the first to the right of where he looks.
+// The helpers stand evenly around the hero. The first one is 60 degrees to the right of the direction in which he
+// looks.
 TSVector SummonedAssistAction::GetOffset(Entity& caller, int curIdx, FP range) const {
   const int yaw = 360 / SummonCnt * curIdx + 60;
   return caller.GetOffsetPos(Rotation::Euler(0, yaw, 0) * TSVector::forward * range);
 }
 
-// One step away from him. Where a wall is in the way he comes to the other side, and between two walls to the hero.
+// The helper appears one step away from the hero. If a wall is there, he appears on the opposite side; between two
+// walls, in the hero's place.
 void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
   const TSVector from = caller.Position();
   const auto isBlocked = [&](TSVector way) {
@@ -97,7 +99,7 @@ void SummonedAssistAction::Welcome(Ref<AssistCalledEntity> assist) {
 void SummonedAssistAction::OnStop(Entity& caller, Skill*, FP) {
   for (const auto& effect : std::exchange(mAppearEffList, {})) caller.DisposeEffect(effect.Get());
   const auto assists = std::exchange(mAssistEntList, {});
-  if (!TimerSystem::Get()) return;  // the world ends, and they with it
+  if (!TimerSystem::Get()) return;  // the world ends, and removes the helpers
   constexpr int leaves = 7000008;
   for (const auto& assist : assists) assist->Leave(leaves);
 }

@@ -1,4 +1,4 @@
-// Helpers that a skill calls to its hero's side for as long as it lasts.
+// The action of an active skill that calls helpers. They leave when the action ends.
 #pragma once
 
 #include "battle/level/vector2_int.h"
@@ -8,7 +8,8 @@ class AssistCalledEntity;
 class CMapMgr;
 class CRoomInstance;
 
-// Each comes next to a monster of the room, the nearest first; who finds none stays around his hero.
+// Each helper appears next to a monster of the room, the first one next to the nearest. If there are more helpers than
+// monsters, the others appear around the hero.
 class SummonedAssistAction : public SkillAction {
  public:
   explicit SummonedAssistAction(const QVSkillEditor::SkillAction& record);
@@ -25,7 +26,7 @@ class SummonedAssistAction : public SkillAction {
   void Welcome(Ref<AssistCalledEntity> assist);
 
   int AssistID = 0, SummonCnt = 0;
-  int SummonRadius = 0;  // whole units, or cells
+  int SummonRadius = 0;  // around the hero: in units, or in cells if he is in a room
   std::vector<Vector2Int> SummonedPosList;
   std::vector<Ref<EffectEntity>> mAppearEffList;
   std::vector<Ref<AssistCalledEntity>> mAssistEntList;

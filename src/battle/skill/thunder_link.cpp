@@ -49,8 +49,8 @@ TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
   targets.resize(std::min(targets.size(), std::size_t(std::max(MaxTargetNum, 0))));
   for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
   for (const auto& target : targets) {
-    constexpr int untilTheNext = 100;
-    auto line = DrawThunderLink(caller, {center, target->Position()}, untilTheNext);
+    constexpr int duration = 100;  // ms; the next frame draws a new one anyway
+    auto line = DrawThunderLink(caller, {center, target->Position()}, duration);
     if (line) LinkEffectList.push_back(std::move(line));
   }
   TrigHurts(caller, targets);
@@ -62,7 +62,7 @@ void ThunderLinkAction::TrigHurts(Entity& caller, const std::vector<Ref<Entity>>
   for (const auto& target : targets) {
     const auto last = HurtRecordDic.find(target->ID);
     if (last != HurtRecordDic.end() && now - last->second < HurtInterval) continue;
-    if (IsGone(target.Get())) continue;  // by what hurt the one before
+    if (IsGone(target.Get())) continue;  // the last hit may have killed this one, too
     constexpr int hit = 4000240;
     WorldMgr::Get()->TrigBulletHurt(caller, *target, {.hurtNum = HurtNum});
     target->PlayHittedEffect(target->Position(), Rotation::identity, hit, 1);

@@ -1,5 +1,5 @@
-// Chain lightning: the bolt between two places, which weapons, bullets and spells draw, too, and the skill that links
-// its hero to the monsters around him by it.
+// Bolts of lightning between two places, for weapons, bullets and skills; and the active skill that links its hero to
+// the monsters around him with them.
 #pragma once
 
 #include <map>
@@ -16,7 +16,7 @@ Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, in
 // It also hurts the caller's enemies on the way, and stops bullets.
 Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
 
-// Each frame anew to the nearest. Who stays linked is hurt at intervals.
+// Draws new bolts to the nearest monsters in each frame. A monster that stays linked is hurt at intervals.
 class ThunderLinkAction : public SkillAction {
  public:
   explicit ThunderLinkAction(const QVSkillEditor::SkillAction& record);
@@ -27,9 +27,10 @@ class ThunderLinkAction : public SkillAction {
 
  private:
   void TrigHurts(Entity& caller, const std::vector<Ref<Entity>>& targets);
-  FP Radius, HurtInterval;
+  FP Radius;
+  FP HurtInterval;  // s
   int MaxTargetNum = 0;
-  int HurtNum = 0;  // above 0: in place of his attack
+  int HurtNum = 0;  // the damage of a hit; 0: as of his weapon
   std::vector<Ref<EffectEntity>> LinkEffectList;
-  std::map<int, FP> HurtRecordDic;  // when each was hurt last, by run-time id
+  std::map<int, FP> HurtRecordDic;  // the time of the last hit, by the monster's run-time id
 };

@@ -139,7 +139,6 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   if (!IsInHandMode()) {
     hit->CritDebuffID = weapon.GetCritDebuffID();
     hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
-    hit->IsElemBullet = hit->DebuffID > 0;
   }
   const FP start = mTimerSys->AliveTime() + FP(startTime) / 1000;
   weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});

@@ -49,13 +49,13 @@ constexpr const char* everything = R"({"Actions": [
   {"actionType": 7, "Args": [{}]}, {"actionType": 9, "Args": [{}, {}]},
   {"actionType": 11, "Duration": 700, "Args": [{}, {}, {"FloatValue": 0.2}, {}, {"IntValue": 1}]}]})";
 
-TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
+TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
   const int own = Held();
   const std::function<void()> ends[] = {
       [&] { run.Step(20); },
       [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
       [&] {
-        Hero().SkillComp->SkillList[0]->ResetSkill();  // it comes again
+        Hero().SkillComp->SkillList[0]->ResetSkill();  // starts it again
         run.Step(1);
         EXPECT_EQ(Held(), 90001);
         run.Step(20);
@@ -91,7 +91,7 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
   }
 }
 
-TEST_F(HeroActionsTest, WhoTakesHisPlaceGetsHisOwnWeapon) {
+TEST_F(HeroActionsTest, GivesTheOwnWeaponToANewHeroAndNotTheOneOfTheSkill) {
   const int own = Held();
   run.Tell([](BattleRun& run) { run.iRoleID = 1101; });
   Start(everything);
@@ -101,12 +101,12 @@ TEST_F(HeroActionsTest, WhoTakesHisPlaceGetsHisOwnWeapon) {
   EXPECT_EQ(Held(), own);
 }
 
-TEST_F(HeroActionsTest, ABattleMayEndWhileASkillRuns) {
+TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
   Start(everything);
   run.Step(5);
 }
 
-TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
+TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
   const int own = Held();
   for (const char* const action :
        {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
@@ -123,7 +123,7 @@ TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
   }
 }
 
-TEST_F(HeroActionsTest, AnAnimationComesAgainAfterAFall) {
+TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   for (const bool falls : {true, false}) {
     Start(everything);
     run.Step(5);
@@ -137,8 +137,8 @@ TEST_F(HeroActionsTest, AnAnimationComesAgainAfterAFall) {
   }
 }
 
-// Its steps grow: the eighth part of its distance, then two, and so on.
-TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
+// The first step is an eighth of the distance, the second one two eighths, and so on.
+TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
   const auto jump =
       Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 0.5}, {}, {"IntValue": 1}]})");
   const TSVector start = Hero().Position();
@@ -155,7 +155,7 @@ TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
 }
 
-TEST_F(HeroActionsTest, AJumpOutOfAStrikeHoldsNobodyWhoFalls) {
+TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
   const auto jump = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
   Hero().AnimComp->ForceState("Skill");
   Hero().Stay(Stays::Strikes);
@@ -167,7 +167,7 @@ TEST_F(HeroActionsTest, AJumpOutOfAStrikeHoldsNobodyWhoFalls) {
   EXPECT_TRUE(Hero().AllowMove());
 }
 
-TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {
+TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
   const auto grow = Action(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
   std::vector<float> sizes;
   for (int frame = 0; frame < 10; ++frame) {
@@ -180,8 +180,8 @@ TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {
   EXPECT_THAT(sizes, ElementsAre(near(1.264f), near(1.528f), near(1.792f), near(2), near(1)));
 }
 
-// Each is hurt in the first frame that links it, and again when the time has passed.
-TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
+// A monster is hurt in the first frame in which it is linked, and again after each interval.
+TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   const auto first = Target({0, 0, 2}), second = Target({2.5_fp, 0, 0}), third = Target({0, 0, -3}),
              far = Target({0, 0, 4});
   Set(Hero(), "HitRate%", 10000);
@@ -207,7 +207,7 @@ TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
   EXPECT_EQ(lines(), 2);
   EXPECT_GT(Lost(*second), 0);
   EXPECT_EQ(Lost(*third), 0);
-  first->SetPosition(middle + TSVector{0, 0, 4});  // as far as it reaches: no longer in it
+  first->SetPosition(middle + TSVector{0, 0, 4});  // at exactly this distance, it isn't reached
   EXPECT_THAT(hurts(*third, 2), ElementsAre(0));
   EXPECT_EQ(Lost(*far), 0);
   LevelRun::Kill(Hero());
@@ -216,13 +216,13 @@ TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
   EXPECT_EQ(lines(), 0);
 }
 
-// Whatever he was doing when it broke in: shooting, drawing a bow, striking.
-TEST_F(HeroActionsTest, AHeroFightsOnAfterAnAnimation) {
+// An action that plays a clip must not stop his attacks for good, whatever he did before: shoot, draw a bow, or strike.
+TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   const auto target = Target({0, 0, 1.5_fp});
   Set(Hero(), "HitRate%", 10000);
   int now = 0;
   const auto step = [&] {
-    const bool press = ++now % 20 < 15;  // a bow shoots when it is let go
+    const bool press = ++now % 20 < 15;  // a bow shoots when fire is released
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = press, .touchState = press ? 3 : 0});
     run.Step();
     Heal(Hero());
@@ -238,7 +238,7 @@ TEST_F(HeroActionsTest, AHeroFightsOnAfterAnAnimation) {
         play->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
         step();
       }
-      run.Step(10);  // what he shot before has landed
+      run.Step(10);  // until his last bullets have landed
       Heal(*target);
       for (int frame = 0; frame < 80 && Lost(*target) == 0; ++frame) step();
       EXPECT_GT(Lost(*target), 0) << weapon << " after " << wait << " frames: " << State();
@@ -261,7 +261,7 @@ struct SummonTest : HeroActionsTest {
   }
 };
 
-TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
+TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
   const auto near = Target({3, 0, 0}), far = Target({-4, 0, 0});
@@ -272,14 +272,15 @@ TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
   const auto places = Helpers();
   ASSERT_EQ(places.size(), 3u);
   EXPECT_LE(places[0].DistanceTo(near->Position()), 3);
-  EXPECT_LE(places[0].DistanceTo(middle), 1);  // of the cells around him the one in the room's middle
+  EXPECT_LE(places[0].DistanceTo(middle),
+            1);  // of the free cells around the monster, it's the one nearest to the room's middle
   EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
   const TSVector off = places[2] - middle;
   EXPECT_EQ(Max(Abs(off.x), Abs(off.z)), 2);
   call->StopAction(Hero(), nullptr, 1);
   run.Step(5);
   EXPECT_EQ(Helpers().size(), 3u);
-  call->StartAction(Hero(), nullptr, 1);  // who comes now stays when those leave
+  call->StartAction(Hero(), nullptr, 1);  // new helpers stay when the old ones leave
   run.Step(10);
   EXPECT_EQ(Helpers().size(), 3u);
   call->StopAction(Hero(), nullptr, 1);
@@ -288,7 +289,7 @@ TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
   EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effects);
 }
 
-TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {
+TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   const auto& rooms = run.Map().GetRoomInsts();
   const auto other =
       std::ranges::find_if(rooms, [&](const auto& room) { return room.Get() != run.Map().GetCurRoomInstance(); });
@@ -305,8 +306,8 @@ TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {
   run.Step(20);
   EXPECT_THAT(Helpers(), IsEmpty());
   for (const auto* shown : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(shown->FxID, 7000008);
-  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true,
-                                 .slipping = false});  // the wall is to his right now: the first turns to his left
+  // With a wall to his right, the first helper comes to his left.
+  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});
   call->StartAction(Hero(), nullptr, 1);
   const auto left = Helpers();
   ASSERT_EQ(left.size(), 3u);

@@ -54,7 +54,7 @@ struct SkillPartsTest : testing::Test {
   }
 };
 
-TEST(SkillFiles, ADamagedOneCostsItsSkillAlone) {
+TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
   const LevelRun run([] { Assets::Provide("skillCfg/Skill_10021", "no skill"); });
   EXPECT_EQ(TakeFailures().size(), 1u);
   const auto& skills = ConfigMgr::Get().GetSkillCfg();
@@ -64,7 +64,7 @@ TEST(SkillFiles, ADamagedOneCostsItsSkillAlone) {
 
 // --- actions
 
-TEST_F(SkillPartsTest, AChargeSpeedsUpOverItsTime) {
+TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");
   Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
@@ -79,7 +79,7 @@ TEST_F(SkillPartsTest, AChargeSpeedsUpOverItsTime) {
   EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
 }
 
-TEST_F(SkillPartsTest, CalledBulletsComeOneAfterTheOther) {
+TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
   const auto call = Action(R"({"actionType": 23, "Duration": 1000, "Args": [{"IntValue": 3}, {"IntValue": 80001001}, {},
                                {"IntValue": 200}, {"IntValue": 30000}, {"IntValue": 5000}]})");
   call->Simulate(Hero(), nullptr, 0);
@@ -94,13 +94,13 @@ TEST_F(SkillPartsTest, CalledBulletsComeOneAfterTheOther) {
   EXPECT_THAT(frames, ElementsAre(1, 4, 7));
 }
 
-TEST_F(SkillPartsTest, MonstersInRangeAreLuredUntilTheyLeaveItOrItEnds) {
+TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
   const auto lure =
       Action(R"({"actionType": 20, "Duration": -1, "Args": [{"IntValue": 3000}, {"IntValue": 4000001}]})");
   const auto lured = [&] { return bool(Dummy().HatredEff); };
   lure->Simulate(Hero(), nullptr, 0);
   Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
-  Dummy().SetHide(true);  // its boss has called it, and it has not leapt out of him yet
+  Dummy().SetHide(true);  // a boss has called it, and it hasn't appeared yet
   lure->Simulate(Hero(), nullptr, 1);
   EXPECT_FALSE(lured());
   Dummy().SetHide(false);
@@ -116,7 +116,7 @@ TEST_F(SkillPartsTest, MonstersInRangeAreLuredUntilTheyLeaveItOrItEnds) {
   EXPECT_FALSE(lured());
 }
 
-TEST_F(SkillPartsTest, ABlowFollowsItsCallerAndHurtsTheFirstItTouches) {
+TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto blow =
       Action(R"({"actionType": 3, "Duration": 500, "Args": [{"StrValue": "4000001"}, {}, {}, {}, {}, {}]})");
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
@@ -134,7 +134,7 @@ TEST_F(SkillPartsTest, ABlowFollowsItsCallerAndHurtsTheFirstItTouches) {
   blow->StopAction(Hero(), nullptr, 1);
 }
 
-TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
+TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
   const auto record = Read<QVSkillEditor::Skill>(
       R"({"Actions": [{"actionType": 14}, {"actionType": 13}, {"actionType": 6, "Args": [{"StrValue": "5001"}]}]})");
   ErrorLog log;
@@ -149,7 +149,7 @@ TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
   EXPECT_TRUE(Hero().GetBuffByID(5001));
 }
 
-TEST(SkillShapes, RoundOnesReachAsFarAsTheirRadius) {
+TEST(SkillShapes, ContainPointsUpToTheirRadius) {
   using enum ShapeType;
   const struct {
     ShapeType shapeType;
@@ -169,7 +169,7 @@ TEST(SkillShapes, RoundOnesReachAsFarAsTheirRadius) {
   EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);
 }
 
-TEST(SkillShapes, ComeFromTheirRecords) {
+TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
   using enum ShapeType;
   QVSkillEditor::SkillShapeNew record;
   record.Radius = 2, record.Width = 3, record.Height = 4, record.Angle = 5;
@@ -187,7 +187,7 @@ TEST(SkillShapes, ComeFromTheirRecords) {
 
 // --- areas and bullets
 
-TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
+TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   const TSVector middle = Hero().Position() + TSVector{0, 0, -5};
   const auto survives = [&](Entity& shooter, TSVector place, ShapeType shapeType, TSVector size) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
@@ -204,11 +204,11 @@ TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
   EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, {0, 0, 2}));
   EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, {0, 0, 1}));
   EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, {0, 0, 2}));
-  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, {2, 90, 0}));  // seen from the bullet
+  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, {2, 90, 0}));  // a sector removes the bullets behind it
   EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, {2, 90, 0}));
 }
 
-TEST_F(SkillPartsTest, AreasGiveTheirBuffsInPlaceOfAHurt) {
+TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
   const auto lay = [&](ShapeType shapeType, TSVector size, int extraHurtMask) {
     run.World().CreateEffect({.pos = Dummy().Position() - TSVector{0, 0, 1},
@@ -229,7 +229,7 @@ TEST_F(SkillPartsTest, AreasGiveTheirBuffsInPlaceOfAHurt) {
   EXPECT_EQ(lay(SECTOR, {2, 90, 0}, EffectEntity::Enemies), std::pair(true, true));
 }
 
-TEST_F(SkillPartsTest, SomeAreasHurtMoreWhoStandsBeforeTheirCaller) {
+TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
   AddToSampleGame("[Fx_fx]\niFxID sExtraParam\n1 1|60;300;100\n");
   Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
   Dummy().DataEntity->MaxHP = 1'000'000;
@@ -251,7 +251,7 @@ TEST_F(SkillPartsTest, SomeAreasHurtMoreWhoStandsBeforeTheirCaller) {
   LoadSampleGame();
 }
 
-TEST_F(SkillPartsTest, ABlowTurnsBulletsBackThatLetIt) {
+TEST_F(SkillPartsTest, TurnsBulletsBackOrRemovesThem) {
   AddToSampleGame(
       "[Weapon_weapon]\niWeaponID sDistance sSpeed iAttack iCanBeRebound iCanBeResist\n1 30 5 10 1 1\n2 30 5 10 0 1\n");
   const TSVector place = Hero().Position() + TSVector{2.5_fp, 0, 0};
@@ -275,7 +275,7 @@ TEST_F(SkillPartsTest, ABlowTurnsBulletsBackThatLetIt) {
 
 // --- particles
 
-TEST_F(SkillPartsTest, PathsMoveTurnAndScaleTheirEffect) {
+TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
   const auto move = [&](const char* json, std::initializer_list<FP> factors) {
     const auto effect = run.World().CreateEffect<PureEffectEntity>({.pos = {1, 0, 1}, .caller = &Hero()});
     SkillPath path(*Read<QVSkillEditor::SkillPath>(json));
@@ -303,7 +303,7 @@ TEST_F(SkillPartsTest, PathsMoveTurnAndScaleTheirEffect) {
   EXPECT_EQ(nowhere[0], (TSVector{1, 0, 1}));
 }
 
-TEST_F(SkillPartsTest, EmittersReleaseWhatIsDueTheLastFirst) {
+TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
   const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
       R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}},
           {"StartTime": 100, "Duration": 100, "Effect": "4000002", "Path": {}},
@@ -327,7 +327,7 @@ TEST_F(SkillPartsTest, EmittersReleaseWhatIsDueTheLastFirst) {
   EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
 }
 
-TEST_F(SkillPartsTest, WhatIsReleasedForWhoFallsEnds) {
+TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
   const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
       R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}}]})"));
   for (int frame = 1; frame < 3; ++frame) {
@@ -341,7 +341,7 @@ TEST_F(SkillPartsTest, WhatIsReleasedForWhoFallsEnds) {
 
 // --- passive skills
 
-TEST_F(SkillPartsTest, ThingsOnTheFloorGiveTheirBuffsToEnemiesThatTouchThem) {
+TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
   LoadConfig(R"(
 [Skill_alone]
 iID  iSkillID  sDebuffs   sArgs
@@ -377,8 +377,8 @@ iID  iSkillID  sArgs
   lasting->DisposeAll();
 }
 
-// A skill that extends another one needs it to come, but not to stay.
-TEST_F(SkillPartsTest, ASkillThatExtendsAnotherCountsOnce) {
+// A skill that extends another one can only be added after it. But it stays when the other one is removed.
+TEST_F(SkillPartsTest, AddsASkillThatExtendsAnotherOnlyOnce) {
   LoadConfig(R"(
 [Skill_skill]
 iID  iSkillID  iMainSkillID  sAttributes
@@ -402,7 +402,7 @@ iID  iSkillID  iMainSkillID  sAttributes
   LoadSampleGame();
 }
 
-TEST_F(SkillPartsTest, ADamagedCellCostsOnlyItsOwnPart) {
+TEST_F(SkillPartsTest, UsesTheRestOfADamagedCell) {
   LoadConfig(R"(
 [Skill_skill]
 iID  iSkillID  sAttributes          sBuffs
@@ -445,22 +445,22 @@ iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
 13   0        13        0          1              ""              0
 )";
 
-TEST_F(SkillPartsTest, NineSkillsAreOfferedTheLikeliestEachInItsColumn) {
+TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
   CHeroSkillRandom& draw = CHeroSkillRandom::Instance();
   Chance::Seed(5);
   LoadConfig(Format(twelveSkills, 0, Hero().IDType));
   draw.Init(Hero());
-  for (int i = 0; i < 3; ++i) {  // a draw takes nothing away
+  for (int i = 0; i < 3; ++i) {  // the skills stay in the list
     const auto offer = draw.GetSkill9();
     ASSERT_EQ(offer.size(), 9u);
     EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
     for (const int other : {11, 12, 13}) EXPECT_THAT(offer, Not(Contains(other)));
   }
-  Hero().AddPassiveSkill(1);  // which was one of the ten
+  Hero().AddPassiveSkill(1);  // one of the ten that he could be offered
   EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
   draw.Init(Hero());
   EXPECT_THAT(draw.GetSkill9(), Not(Contains(1)));
-  EXPECT_THAT(draw.GetSkill9(), Contains(12));  // now he has what it builds on
+  EXPECT_THAT(draw.GetSkill9(), Contains(12));  // which needs skill 1
 
   LoadConfig(Format(twelveSkills, 99, Hero().IDType));  // new players get other weights
   Hero().RemovePassiveSkill(1);
@@ -480,8 +480,8 @@ TEST_F(SkillPartsTest, NineSkillsAreOfferedTheLikeliestEachInItsColumn) {
   LoadSampleGame();
 }
 
-// What a hero is born with, by his strength or his weapons, counts from the first offer on.
-TEST(SkillOffer, KnowsWhatTheHeroBringsAlong) {
+// A hero may get skills before the first level, from his strength or his weapons.
+TEST(SkillOffer, KnowsTheSkillsThatTheHeroHasFromTheStart) {
   LevelRun run([] {
     AddToSampleGame("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight iPrevSkillID\n99 2099 9999999 9999999 2001\n");
   });
@@ -494,7 +494,7 @@ TEST(SkillOffer, KnowsWhatTheHeroBringsAlong) {
 
 // --- skills and effects that are configured in code
 
-TEST_F(SkillPartsTest, PassiveRecordsTestAndReadTheirValues) {
+TEST_F(SkillPartsTest, ReadsAndTestsTheValuesOfPassiveRecords) {
   PassivePreConditionCfg_Random chance;
   const auto passes = [&](int percent) {
     int count = 0;
@@ -529,7 +529,7 @@ TEST_F(SkillPartsTest, PassiveRecordsTestAndReadTheirValues) {
   EXPECT_EQ(ice.mInterval, 2000);
 }
 
-TEST_F(SkillPartsTest, ConfiguredSkillsAndEffectsComeAndGo) {
+TEST_F(SkillPartsTest, InstallsAndRemovesSkillsAndBuffsThatAreConfiguredInCode) {
   ErrorLog log;
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();

@@ -34,7 +34,7 @@ struct SkillsTest : testing::Test {
   Skill& ActiveSkill() { return *run.Hero().SkillComp->SkillList[0]; }
 };
 
-TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
+TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 1});
   const int64_t healthy = Dummy().HPValue();
   run.Take<LMEvent_SkillStart>(), run.Take<LMEvent_SkillCDStart>();
@@ -45,7 +45,7 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(5004));
-  run.Step(1, 2);  // while it runs nothing more happens
+  run.Step(1, 2);  // ignored during the skill
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
   run.Step(30);
@@ -61,11 +61,11 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   run.Step(1, 2);
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
   run.Step(8);
-  EXPECT_LT(Dummy().HPValue(), healthy);  // the shot reaches him
+  EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet reaches the monster
 }
 
-// Each in the frame in which its time is over: 1 s of running and 8 s until the next use.
-TEST_F(SkillsTest, TheButtonIsToldInTime) {
+// The skill runs for 1 s, and can start again after 8 s.
+TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
   run.Take<LMEvent_SkillCDStart>();
   run.Step(1, 2);
   int frames = 0;
@@ -85,14 +85,14 @@ TEST_F(SkillsTest, TheButtonIsToldInTime) {
     return told;
   };
   run.Step(1, 2);
-  EXPECT_THAT(change(-0.5_fp), IsEmpty());  // while it runs the wait only begins earlier
+  EXPECT_THAT(change(-0.5_fp), IsEmpty());  // during the skill, the button only shows the cooldown earlier
   EXPECT_THAT(change(-3), ElementsAre(Pair(7, FloatNear(2.566f, 0.001f))));
   EXPECT_THAT(change(-10), ElementsAre(std::pair(7.0f, 7.0f)));
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
-// All of it from the skill's file: a buff, a charge that hurts on its way, and bombs from above.
-TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
+// The skill 10021 has a buff, a charge that hurts, and bullets from the sky.
+TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(10021);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
@@ -119,8 +119,8 @@ TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   EXPECT_LT(Dummy().HPValue(), healthy);
 }
 
-// He looks at his target all the while: back, once he has passed it.
-TEST_F(SkillsTest, AChargeGoesOnPastItsTarget) {
+// The hero always looks at his target, so he looks back when he has passed it.
+TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(10021);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
@@ -141,8 +141,7 @@ TEST_F(SkillsTest, AChargeGoesOnPastItsTarget) {
   EXPECT_TRUE(looksBack);
 }
 
-// A skill that is taken away in the middle leaves nothing behind.
-TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
+TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
   run.Step(1, 2);
   run.Step(1);
   const Ref<Skill> old(&ActiveSkill());
@@ -155,7 +154,7 @@ TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
-TEST_F(SkillsTest, WhoFallsDuringHisSkillStaysDown) {
+TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
   run.Step(1, 2);
   run.Step(2);
   LevelRun::Kill(run.Hero());
@@ -163,7 +162,7 @@ TEST_F(SkillsTest, WhoFallsDuringHisSkillStaysDown) {
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
-TEST_F(SkillsTest, AStunEndsACharge) {
+TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(10021);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
@@ -181,7 +180,7 @@ TEST_F(SkillsTest, AStunEndsACharge) {
   EXPECT_EQ(hero.Position(), place);
 }
 
-TEST_F(SkillsTest, PassiveSkillsComeAndGoWithoutATrace) {
+TEST_F(SkillsTest, RestoresTheAttributesWhenPassiveSkillsAreRemoved) {
   Player& hero = run.Hero();
   CSkillAgent& skills = *hero.SkillAgent;
   const auto attributes = [&] {
@@ -199,7 +198,7 @@ TEST_F(SkillsTest, PassiveSkillsComeAndGoWithoutATrace) {
   EXPECT_THAT(skills.GetSkillList(), IsEmpty());
 }
 
-TEST_F(SkillsTest, AreasHurtWhoIsInTheirShape) {
+TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   const TSVector middle{5, 0, -15};
   Dummy().SetPosition(middle + TSVector{0, 0, 2});
   const auto hurtBy = [&](const EffectArgs& args, int frames) {
@@ -237,7 +236,7 @@ TEST_F(SkillsTest, AreasHurtWhoIsInTheirShape) {
   for (const auto& [what, args, times] : cases) EXPECT_EQ(hurtBy(args, 25), times) << what;
 }
 
-TEST_F(SkillsTest, EffectsEndWhenTheyAreTold) {
+TEST_F(SkillsTest, HidesAndRemovesEffectsInTime) {
   const auto timed = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
   run.Step(46);
   EXPECT_FALSE(timed->IsDisposed());
@@ -260,8 +259,8 @@ TEST_F(SkillsTest, EffectsEndWhenTheyAreTold) {
   EXPECT_FALSE(mark->IsActive);
 }
 
-// Start, updates and stop by the owner's clock, bounds included.
-TEST_F(SkillsTest, StepsOfATimelineKeepTheirTimes) {
+// The calls are s(tart), u(pdate), e(nd) and c(ancel). Simulate() gets the times 0.1, 0.2 to 0.8 s.
+TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
   struct Step : SkillAction {
     std::string calls;
     TweenState answer = TweenState::STARTED;
@@ -282,7 +281,7 @@ TEST_F(SkillsTest, StepsOfATimelineKeepTheirTimes) {
   EXPECT_EQ(play(0, -1, TweenState::STOPED), "sue");
   EXPECT_EQ(play(0, -1, TweenState::CANCELED), "suc");
   LevelRun::Kill(run.Hero());
-  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "c");  // nothing begins for the dead
+  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "c");  // a dead hero starts no step
 }
 
 }  // namespace

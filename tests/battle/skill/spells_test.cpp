@@ -62,7 +62,7 @@ TEST_F(SpellsTest, EachScriptHasItsClass) {
   EXPECT_EQ(classes.size(), 23u);
 }
 
-TEST_F(SpellsTest, LeaveTheirHeroAsHeWas) {
+TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
   const auto target = Target({0, 0, 4});
   Set(Hero(), "CritRate%", 10000);
   std::mt19937 chance(3);
@@ -83,11 +83,11 @@ TEST_F(SpellsTest, LeaveTheirHeroAsHeWas) {
   run.Step(60);
   EXPECT_EQ(Sheet(), before);
   EXPECT_THAT(Trail(), IsEmpty());
-  for (int skill = first; skill <= last; ++skill) Learn(skill);  // and now the battle ends
+  for (int skill = first; skill <= last; ++skill) Learn(skill);  // the battle ends with all of them
   run.Step(30);
 }
 
-TEST_F(SpellsTest, LightningStrikesEachOnceThoughItIsCriticalItself) {
+TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
   const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4}), further = Target({1, 0, 7}),
              far = Target({-9, 0, -9});
   Set(Hero(), "CritRate%", 20000);
@@ -101,7 +101,7 @@ TEST_F(SpellsTest, LightningStrikesEachOnceThoughItIsCriticalItself) {
   EXPECT_EQ(Lost(*far), 0);
 }
 
-TEST_F(SpellsTest, AHeroWhoHasLeftStillHurts) {  // what he has laid burns on
+TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas that are still there
   const auto target = Target({0, 0, 3});
   Set(Hero(), "HitRate%", 10000);
   const Ref<Player> hero(&Hero());
@@ -111,7 +111,7 @@ TEST_F(SpellsTest, AHeroWhoHasLeftStillHurts) {  // what he has laid burns on
   EXPECT_GT(Lost(*target), 0);
 }
 
-TEST_F(SpellsTest, ACriticalShotBurstsToOppositeSides) {
+TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   const auto struck = Target({0, 0, 3});
   Set(Hero(), "CritRate%", 20000);
   Set(Hero(), "HitRate%", 10000);
@@ -126,7 +126,7 @@ TEST_F(SpellsTest, ACriticalShotBurstsToOppositeSides) {
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
 }
 
-TEST_F(SpellsTest, ATrailLastsUntilTheRoomIsCleared) {
+TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
   Learn(trailing);
   run.stick = {1, 0};
@@ -141,7 +141,7 @@ TEST_F(SpellsTest, ATrailLastsUntilTheRoomIsCleared) {
   EXPECT_THAT(Trail(), IsEmpty());
 }
 
-TEST_F(SpellsTest, ABrokenShieldSlowsThoseAround) {
+TEST_F(SpellsTest, ABrokenShieldSlowsTheMonstersAround) {
   const auto near = Target({0, 0, 3}), far = Target({0, 0, -8});
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shocking);
@@ -150,7 +150,7 @@ TEST_F(SpellsTest, ABrokenShieldSlowsThoseAround) {
   EXPECT_EQ(far->GetBuffByID(5004), nullptr);
 }
 
-TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
+TEST_F(SpellsTest, TheEffectOfALostShieldLayerEnds) {
   const auto effects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
   const std::size_t before = effects();
   Learn(overflowing);
@@ -162,7 +162,7 @@ TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
   EXPECT_EQ(effects(), before);
 }
 
-TEST_F(SpellsTest, SpareHealingIsSeenAsLongAsALayerOfItIsLeft) {
+TEST_F(SpellsTest, TheShieldFromHealingIsVisibleWhileALayerIsLeft) {
   const auto pictures = [&] {
     run.Step();
     return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [&](const PureEffectEntity* effect) {
@@ -186,7 +186,7 @@ TEST_F(SpellsTest, SpareHealingIsSeenAsLongAsALayerOfItIsLeft) {
   expect(0);
 }
 
-TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
+TEST_F(SpellsTest, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   const auto target = Target({3, 0, 0});
   Learn(bomber);
   Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(2, "9");
@@ -209,7 +209,7 @@ TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
   EXPECT_EQ(Lost(*target), 0);
 }
 
-TEST_F(SpellsTest, TheOtherBombsOfAVolleyFollowTheFirst) {
+TEST_F(SpellsTest, SeveralBombsAreThrownOneAfterTheOther) {
   Target({3, 0, 0});
   Learn(bomber);
   Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(1, "3");
@@ -226,7 +226,7 @@ TEST_F(SpellsTest, TheOtherBombsOfAVolleyFollowTheFirst) {
   EXPECT_THAT(bombs, SizeIs(3));
 }
 
-TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
+TEST_F(SpellsTest, GivesABuffWhileTheHPAreLow) {
   Learn(desperate);
   const auto holdsIt = [&](int64_t hp) {
     Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
@@ -238,7 +238,7 @@ TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
   EXPECT_EQ(holdsIt(50), 0u);
 }
 
-TEST_F(SpellsTest, HitsAndFoodTellWhetherHisHitPointsAreFew) {
+TEST_F(SpellsTest, NoticesLowHPAfterHitsAndHealing) {
   const auto isStrong = [&, usual = Hero().DataEntity->GetAttackBase()](int share) {
     Hero().DataEntity->CurrentShield = 0;
     Hero().BeHitAdd({.num = int(Hero().HPMaxValue() * share / 100 - Hero().HPValue())});
@@ -251,7 +251,7 @@ TEST_F(SpellsTest, HitsAndFoodTellWhetherHisHitPointsAreFew) {
   EXPECT_TRUE(isStrong(10));
   Hero().RemovePassiveSkill(desperate);
   EXPECT_FALSE(isStrong(10));
-  Learn(desperate);  // in the middle of his distress
+  Learn(desperate);  // while his HP are low already
   EXPECT_TRUE(isStrong(10));
 }
 
@@ -282,7 +282,7 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
   EXPECT_TRUE(isHurt());
 }
 
-TEST_F(SpellsTest, KillsHealAndBringTheSkillBackSooner) {
+TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
   const auto mine = Target({0, 0, 3}), another = Target({3, 0, 0});
   Learn(feasting);
   Learn(eager);
@@ -300,7 +300,7 @@ TEST_F(SpellsTest, KillsHealAndBringTheSkillBackSooner) {
   EXPECT_EQ(before - wait(), 0.5_fp);
 }
 
-TEST_F(SpellsTest, WhoFadesCannotBeHurtMeanwhile) {
+TEST_F(SpellsTest, AnInvisibleHeroIsInvincible) {
   Learn(fading);
   run.Take<LMEvent_StartInvisible>();
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
@@ -312,7 +312,7 @@ TEST_F(SpellsTest, WhoFadesCannotBeHurtMeanwhile) {
   EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), SizeIs(1));
 }
 
-TEST_F(SpellsTest, WhoFadesStaysHiddenByHisWeapon) {
+TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisible) {
   Learn(fading);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
   Hero().SetInvisible();
@@ -362,7 +362,7 @@ iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime 
 )") {}
 };
 
-TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
+TEST_F(SpellCycles, TheHeroIsNotAlwaysInvincibleIfTheIntervalIsShort) {
   Learn(2901);
   std::string seen;
   for (int frame = 0; frame < 400; ++frame) {
@@ -375,7 +375,7 @@ TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
 
-TEST_F(SpellCycles, SharesMeetWholeNumbers) {
+TEST_F(SpellCycles, PercentagesAreRoundedCorrectly) {
   CEntityData& own = *Hero().DataEntity;
   Set(Hero(), "HPMax", 100 - own.MaxHP);
   ASSERT_EQ(own.MaxHP, 100);
@@ -391,7 +391,7 @@ TEST_F(SpellCycles, SharesMeetWholeNumbers) {
   EXPECT_EQ(own.CurrentHP, 51);
 }
 
-TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
+TEST_F(SpellCycles, LogOneErrorForAWrongArgumentAndDoNothing) {
   const auto target = Target({0, 0, 3});
   Set(Hero(), "CritRate%", 20000);
   for (int skill = 2902; skill <= 2907; ++skill) {
@@ -413,7 +413,7 @@ TEST_F(SpellCycles, ABombNeedsNoBuff) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(SpellCycles, TwoLightningsDoNotSetEachOtherOff) {
+TEST_F(SpellCycles, TwoLightningSpellsDoNotSetEachOtherOff) {
   const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4});
   Set(Hero(), "CritRate%", 20000);
   Set(Hero(), "HitRate%", 10000);
@@ -423,7 +423,7 @@ TEST_F(SpellCycles, TwoLightningsDoNotSetEachOtherOff) {
   EXPECT_EQ(Lost(*near), 2 * Lost(*struck));
 }
 
-TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
+TEST_F(SpellCycles, AChargeNeedsALivingHeroWithAWeapon) {
   Hero().WeaponComp->DestroyAllWeapon();
   Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
   Learn(warded);
@@ -441,7 +441,7 @@ TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
   EXPECT_EQ(full->count, 1);
 }
 
-TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {
+TEST_F(SpellCycles, TheNextWeaponChargesForTheShield) {
   Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
   Learn(warded);
   Hero().WeaponComp->ChangeWeapon();
