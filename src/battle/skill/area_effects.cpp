@@ -252,8 +252,8 @@ void EffectEntityCircle::CheckTargets() {
   FindBoxes(radius);
 }
 
-// Some effects hurt the enemies before their caller more. Their row says so: "1|60;150;100" means 150 % damage up to 60
-// degrees from the direction in which he looks, and 100 % elsewhere.
+// Some effects hurt enemies in front of the caller more. Their row says so: "1|60;150;100" means 150 % damage up to 60
+// degrees from the direction in which the caller looks, and 100 % elsewhere.
 FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
   if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != 1) return 1;

@@ -1,4 +1,4 @@
-// Spells of the elements fire, ice, poison and thunder. The class has the name of the spell's script.
+// Spells of the elements fire, ice, poison and thunder. The list at the end has the names of their scripts.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -131,8 +131,11 @@ class ElemBomb : public CPassiveSpell {
   FP mTickPast;
 };
 
-// The hero leaves a trail behind him that gives buffs to enemies, until he has won the fight in his room. The trail
-// consists of pieces. The first one (`good`) follows the hero, and each new piece stays where `good` has been.
+// The hero leaves a trail behind him that gives buffs to enemies. When he has won the next fight, the trail disappears,
+// and the spell does nothing any more.
+//
+// The trail consists of pieces. The first one (`good`) follows the hero, and each new piece stays where `good` has
+// been.
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {

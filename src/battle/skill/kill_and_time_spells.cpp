@@ -150,7 +150,7 @@ class LoopInvisible : public CPassiveSpell {
   FP mPastTime;
 };
 
-// Makes the bullets of all monsters faster.
+// Changes the speed of the bullets of all monsters.
 class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {

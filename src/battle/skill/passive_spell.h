@@ -62,13 +62,13 @@ class CPassiveSpell : public Object {
   void EachFrame(Handler<FP> update);
   void StopListeningToHero();
 
-  std::vector<std::string> mArgs;
+  std::vector<std::string> mArgs;  // empty until NeedArgs() reads them
   TimerSystem* mTimerSys = nullptr;
 
-  Ref<EffectEntity> _EffTmp;
-  bool _HasInited = false;  // between Load() and UnLoad()
-  std::vector<GoodData> lstEffs;
-  Entity* _EntSrc = nullptr;  // owns this
+  Ref<EffectEntity> _EffTmp;      // stays where the entity has learnt the skill. Null: the row names none
+  bool _HasInited = false;        // between Load() and UnLoad()
+  std::vector<GoodData> lstEffs;  // the changes of attributes
+  Entity* _EntSrc = nullptr;      // owns this
   Row<TSkill_alone> _Dat;
   Row<TSkill_skill> _SkDat;
 

@@ -30,7 +30,7 @@ class ThunderLinkAction : public SkillAction {
   FP Radius;
   FP HurtInterval;  // s
   int MaxTargetNum = 0;
-  int HurtNum = 0;  // the damage of a hit; 0: as of his weapon
+  int HurtNum = 0;  // the attack value of a hit; 0: the hero's own
   std::vector<Ref<EffectEntity>> LinkEffectList;
   std::map<int, FP> HurtRecordDic;  // the time of the last hit, by the monster's run-time id
 };
