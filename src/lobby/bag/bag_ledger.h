@@ -53,7 +53,7 @@ class BagLedger {
   // Ends all lost changes and returns them, with their doneCount. `list` is the whole bag, fresh from the server.
   [[nodiscard]] std::vector<Ref<Change>> ResolveLost(const std::vector<PropData>& list);
 
-  bool IsUnderWay(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
+  bool IsPending(const Ref<Change>& change) const { return std::ranges::find(changes, change) != changes.end(); }
   // False while items are being moved, while an earned one is to come, and while a change is lost. Until then, nobody
   // can be sure what lies in a slot, and no request that names a slot may be sent.
   bool AreSlotsKnown() const;

@@ -38,8 +38,8 @@ bool IntensifyPower_Module::IsHighest(int hero) { return Of(hero).lv >= int(Step
 
 bool IntensifyPower_Module::RiseIfPaid() {
   ModuleData& data = GetModuleData();
-  if (!data.price || BackPack_Module::GetModule().GetModuleData().ledger.IsUnderWay(data.price)) return false;
-  const bool isPaid = std::exchange(data.price, nullptr)->made > 0;
+  if (!data.price || BackPack_Module::GetModule().GetModuleData().ledger.IsPending(data.price)) return false;
+  const bool isPaid = std::exchange(data.price, nullptr)->doneCount > 0;
   if (isPaid) ++Of(data.payer).lv;
   return isPaid;
 }
