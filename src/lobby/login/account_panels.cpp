@@ -50,7 +50,7 @@ void VerifyCodePart::OnBtn_SendVerification() {
   const std::string phone = input_PhoneNum->text;
   if (!LoginInput::IsInputPhoneNumValid(phone) || Login().SecondsToNextCode() > 0) return;
   Login().sendIdentifyCodeReq(phone, [self = Weak(this)](bool) {
-    if (self) self->VerifyCountDown();
+    if (self) self->VerifyCountDown();  // refused: the countdown ends at once
   });
   VertifySentTip->text = CommonText(eText_VertifyCodeHasSentTo) + "<color=#ffe400> " + phone + "</color>";
   VerifyCountDown();
@@ -129,7 +129,7 @@ void LoginPhone_Panel::OnCreate() {
     data._isPhoneNumber = true;
     Login().SendLoginReq("", "", E_LOGIN_TYPE_PHONE_NUMBER);
   };
-  btn_Account_Login->onClick = [this] { Window().SetPanelActive(true); };
+  btn_Account_Login->onClick = [this] { Window().SetPanelActive(true); };  // the fields for an account's name
   btn_Phone_Regist->onClick = [this] { Window().SetPanelActive(false); };
 }
 
@@ -163,9 +163,9 @@ void NewPasswordPart::OnCreate() {
   btn_OK->onClick = [this] {
     const std::string password = input_Pwd->field->text;
     if (password != input_PwdVertify->field->text) {
-      LoginInput::Tell(eText_passwordInconformity);
+      LoginInput::ShowError(eText_passwordInconformity);
     } else if (LoginInput::IsInputPasswordValid(password)) {
-      Take(password);
+      OnNewPassword(password);
     }
   };
   btn_Back->onClick = [this] { Back(); };
@@ -178,7 +178,7 @@ void NewPasswordPart::OnLanguageChange() {
   tip->text = CommonText(eText_TipForSetPwd);
 }
 
-void LoginSetPwd::Take(const std::string& password) {
+void LoginSetPwd::OnNewPassword(const std::string& password) {
   auto& data = Login().GetModuleData();
   if (loginType == E_LOGIN_TYPE_USERNAME) {
     data._isPhoneNumber = false;
@@ -190,10 +190,10 @@ void LoginSetPwd::Take(const std::string& password) {
   }
 }
 
-void LoginResetPwd::Take(const std::string& password) {
+void LoginResetPwd::OnNewPassword(const std::string& password) {
   auto& data = Login().GetModuleData();
   data._isPhoneNumber = true;
   data._sPhonePwd = password;
-  CUIFrame::SendNotification(N::Mode_Login::ResetPwd, password);
+  CUIFrame::SendNotification(N::Mode_Login::ResetPwd, password);  // the window fills it in
   Login().SendResetPasswdReq(password);
 }

@@ -1,5 +1,5 @@
-// Parts of the login window for accounts: registering, phones, and lost passwords. They begin hidden, and no button of
-// the window leads to them yet.
+// The parts of the login window for registration, logins by phone, and lost accounts and passwords. They are hidden at
+// first, and no button of the window opens them yet.
 #pragma once
 
 #include <string>
@@ -14,25 +14,26 @@ class Login_Panel;
 
 class AccountPart : public Component {
  public:
-  virtual void OnLanguageChange() = 0;  // writes its labels anew
+  virtual void OnLanguageChange() = 0;  // sets all labels. Nothing calls it yet
 
  protected:
   void Awake() override { OnCreate(); }
   virtual void OnCreate() = 0;
-  Login_Panel& Window() const;  // that it stands in
-  void Back();                  // to the part before
+  Login_Panel& Window() const;  // the login window that this part belongs to
+  void Back();                  // shows the part that was open before
 };
 
-// Password and its repetition, each behind stars until the player wants to see it.
+// An input field for a password, with a toggle that makes the password readable.
 struct PasswordField : Component {
   Child<InputField> field{this, ""};
   Child<Toggle> show{this, "toggle_showPwd"};
-  Child<Image> selected{this, "selected"};
+  Child<Image> selected{this, "selected"};  // shown while the player types here
 
  private:
   void Awake() override;
 };
 
+// Takes the name of a new account. "下一步" only checks the name.
 class LoginRegist_Panel : public AccountPart {
   void OnCreate() override;
   void OnLanguageChange() override;
@@ -41,21 +42,23 @@ class LoginRegist_Panel : public AccountPart {
   Child<InputField> input_Account{this, "input_Account", "账号"};
 };
 
-// With a button that sends a code to a phone, and tells when it may be pressed again.
+// A part that can have a verification code sent to a phone. Then its button counts down until the player may request
+// another code.
 class VerifyCodePart : public AccountPart {
  protected:
   void OnLanguageChange() override;
   void OnBtn_SendVerification();
-  bool HasPhoneAndCode() const;
-  void StorePhone() const;  // who logs in now
+  bool HasPhoneAndCode() const;  // tells the player what is wrong with the phone number
+  void StorePhone() const;       // for the next login
   Child<CButtonVok> btn_GetVerifyCode{this, "btn_GetVerifyCode", "获取验证码"}, btn_Back{this, "btn_Back", "返回"};
   Child<Text> title{this, "bg/Title"}, VertifySentTip{this, "VertifySentTip"};
   Child<InputField> input_PhoneNum{this, "input_PhoneNum", "手机号"}, input_Vertify{this, "input_Vertify", "验证码"};
 
  private:
-  void VerifyCountDown();
+  void VerifyCountDown();  // shows the seconds that are left, and again each second
 };
 
+// Only "下一步" and "返回" have an effect.
 class LoginPhoneReg_Panel : public VerifyCodePart {
   void OnCreate() override;
   void OnLanguageChange() override;
@@ -86,12 +89,13 @@ class LoginFindAccount_Panel : public AccountPart {
   Child<InputField> input_PhoneNum{this, "input_PhoneNum", "手机号"};
 };
 
+// Takes a new password, which the player types twice.
 class NewPasswordPart : public AccountPart {
  protected:
   void OnCreate() override;
   void OnLanguageChange() override;
-  virtual void Take(const std::string& password) = 0;  // typed twice, and sound
-  virtual ECommonText OkText() const = 0;
+  virtual void OnNewPassword(const std::string& password) = 0;  // it is valid, and was typed alike twice
+  virtual ECommonText OkText() const = 0;                       // the label of btn_OK
   Child<Text> tip{this, "bg/Tip"};
   Child<PasswordField> input_Pwd{this, "input_Pwd"}, input_PwdVertify{this, "input_PwdVertify"};
   Child<CButtonVok> btn_OK{this, "btn_OK", "确定"}, btn_Back{this, "btn_Back", "返回"};
@@ -99,15 +103,16 @@ class NewPasswordPart : public AccountPart {
 
 class LoginSetPwd : public NewPasswordPart {
  public:
-  E_LOGIN_TYPE loginType = E_LOGIN_TYPE_VERIFY_PLAT;  // whose password it is
-  std::string sInputAccount;
+  // The kind of login that gets the password: by phone number or by user name. With any other kind nothing is stored.
+  E_LOGIN_TYPE loginType = E_LOGIN_TYPE_VERIFY_PLAT;
+  std::string sInputAccount;  // the user name, for E_LOGIN_TYPE_USERNAME
 
  private:
-  void Take(const std::string& password) override;
+  void OnNewPassword(const std::string& password) override;
   ECommonText OkText() const override { return ECommonText::eText_NextStep; }
 };
 
 class LoginResetPwd : public NewPasswordPart {
-  void Take(const std::string& password) override;
+  void OnNewPassword(const std::string& password) override;
   ECommonText OkText() const override { return ECommonText::eText_ok; }
 };

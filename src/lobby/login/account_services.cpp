@@ -1,3 +1,4 @@
+// Services for accounts that no server offers yet.
 #include <algorithm>
 
 #include "config/common_text.h"
@@ -11,6 +12,7 @@
 
 using News = N::Mode_Login;
 
+// Shows the error's text, if the server has refused.
 static bool IsRefused(int code) {
   if (code != 0) ProtoErrorTip::ShowTips(code);
   return code != 0;
@@ -55,7 +57,7 @@ void Login_Module::QuickLogin() { Diagnostic::Log("QuickLogin"); }
 
 void Login_Module::ChangeDayNotify() { CUIFrame::SendNotification(N::SignIn::Update_SignIn_RedPoint); }
 
-// --- what an older server would have told
+// --- requests and replies of an older server
 
 void Login_Module::SendFlageCfgReq() { Diagnostic::Log("SendFlageCfgReq"); }
 void Login_Module::ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp) {

@@ -8,7 +8,7 @@
 #include "lobby/login/login_module.h"
 #include "platform/text.h"
 
-// Each entry's keys end in its place in the list.
+// The keys in the encrypted store. Those of an account end in its place in the list: "dorn_vok_login_pwd0".
 struct LoginAccountString {
   static constexpr const char *sLogin_account_number = "dorn_vok_account_number",
                               *sLogin_account = "dorn_vok_login_account", *sLogin_pwd = "dorn_vok_login_pwd",
@@ -25,8 +25,9 @@ void LoginAccounts::Forget() {
   verifiedUin = 0;
 }
 
-// How many may lie there. A damaged number hides none of them.
-static int Stored() {
+// The number of places in the store that may hold an account. If the stored number is damaged, all places count, so
+// that no account is lost.
+static int CountPlaces() {
   constexpr int most = 1000;
   if (!SaveLocalData::HasKey(Key::sLogin_account_number)) return 0;
   const int stored = ParseInt(SaveLocalData::GetString(Key::sLogin_account_number, "")).value_or(most);
@@ -57,7 +58,6 @@ const LoginAccountInfo* LoginAccounts::FindLastGuestAccount() const {
   return found == accounts.end() ? nullptr : &*found;
 }
 
-// From here on he logs in by his phone. Nothing is stored before he does.
 void LoginAccounts::OnBindPhone(const std::string& account, const std::string& phone, const std::string& password) {
   const auto known = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
   const bool isKnown = known != accounts.end();
@@ -75,7 +75,7 @@ void LoginAccounts::OnBindPhone(const std::string& account, const std::string& p
   PutFirst(phone);
 }
 
-// By who came last and not by the time, which somebody may have set back.
+// The list isn't sorted by nLastLoginTime, because the device's clock may have been set back.
 void LoginAccounts::PutFirst(const std::string& account) {
   std::stable_partition(accounts.begin(), accounts.end(), [&](const auto& one) { return one.sAccount == account; });
 }
@@ -96,16 +96,17 @@ void LoginAccounts::WriteAccountToLocal() {
 
 void LoginAccounts::DeleteAccount(const std::string& account) {
   if (std::erase_if(accounts, [&](const auto& one) { return one.sAccount == account; }) == 0) return;
-  for (int i = 0, stored = Stored(); i < stored; ++i) {
+  for (int i = 0, places = CountPlaces(); i < places; ++i) {
     for (const char* const key : {Key::sLogin_account, Key::sLogin_pwd, Key::sLogin_time, Key::sLogin_IsPhoneNumber})
       SaveLocalData::DeleteKey(key + std::to_string(i));
   }
   WriteAccountToLocal();
 }
 
-// What was damaged is left out, and the others stay. Under another key names are no text.
+// Skips damaged accounts. If the store's key has changed, names contain U+FFFD, since the decrypted bytes are no text.
+// The zone isn't read: ZoneId comes from the server's list.
 void LoginAccounts::ReadAccountFromLocal() {
-  for (int i = 0, stored = Stored(); i < stored; ++i) {
+  for (int i = 0, places = CountPlaces(); i < places; ++i) {
     const std::string index = std::to_string(i);
     LoginAccountInfo account;
     account.sAccount = SaveLocalData::GetString(Key::sLogin_account + index, "");

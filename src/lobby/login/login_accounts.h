@@ -1,5 +1,5 @@
-// The accounts that have played on this device, the last one first, and the zones that they can play in. Whoever logs
-// out leaves them to the next one. Accounts lie in the encrypted store, with their passwords, and nowhere else.
+// The accounts that have been used on this device, the last used one first, and the server's list of zones. Both stay
+// when the player logs out. The accounts are stored with their passwords, in the encrypted store and nowhere else.
 #pragma once
 
 #include <cstdint>
@@ -20,19 +20,20 @@ struct LoginAccountInfo {
 class LoginAccounts : public Module<LoginAccounts> {
  public:
   const std::vector<LoginAccountInfo>& All() const { return accounts; }
-  std::span<const LoginAccountInfo> Offered() const;        // to whoever logs in
-  void AppendAccountInfo(const LoginAccountInfo& account);  // or renews the one of that name
-  void PutFirst(const std::string& account);                // whoever came last
+  std::span<const LoginAccountInfo> Offered() const;        // the first ten, for the list in the login window
+  void AppendAccountInfo(const LoginAccountInfo& account);  // replaces the one with the same name
+  void PutFirst(const std::string& account);                // the last used one
   void DeleteAccount(const std::string& account);           // from the store, too
   void WriteAccountToLocal();
   void ReadAccountFromLocal();
 
-  Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;
-  int64_t verifiedUin = 0;  // who has shown in this run who he is; it says nothing about the next player
+  Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;  // null until the server has sent it
+  int64_t verifiedUin = 0;                     // the player who has proved his real name in this run; 0: nobody
 
   // --- nothing here calls these
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
-  const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
+  const LoginAccountInfo* FindLastGuestAccount() const;  // the last used one that is no phone number
+  // From now on the player logs in with his phone number. The store doesn't change before that login.
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
 
  private:

@@ -10,7 +10,7 @@
 
 using enum ECommonText;
 
-bool LoginInput::Tell(ECommonText text) {
+bool LoginInput::ShowError(ECommonText text) {
   FloatTipsManager::Show(CommonText(text));
   return false;
 }
@@ -24,18 +24,18 @@ bool LoginInput::IsInputPhone(const std::string& text) {
 
 bool LoginInput::IsInputAccountValid(const std::string& text) {
   const std::size_t length = ToUtf16(text).size();
-  if (length == 0) return Tell(eText_nameInValid);
-  if (length < 6 || length > 18) return Tell(eText_accountLengthLimit);
-  if (!IsLetter(text[0])) return Tell(eText_accountStartWithLetter);
-  return CommonFunction::IsInputAccountValid(text) || Tell(eText_accountWithLetterAndNum);
+  if (length == 0) return ShowError(eText_nameInValid);
+  if (length < 6 || length > 18) return ShowError(eText_accountLengthLimit);
+  if (!IsLetter(text[0])) return ShowError(eText_accountStartWithLetter);
+  return CommonFunction::IsInputAccountValid(text) || ShowError(eText_accountWithLetterAndNum);
 }
 
 bool LoginInput::IsInputPasswordValid(const std::string& text) {
   const std::size_t length = ToUtf16(text).size();
-  if (length == 0) return Tell(eText_passwordInValid);
-  return (length >= 6 && length <= 20) || Tell(eText_passwordLengthLimit);
+  if (length == 0) return ShowError(eText_passwordInValid);
+  return (length >= 6 && length <= 20) || ShowError(eText_passwordLengthLimit);
 }
 
 bool LoginInput::IsInputPhoneNumValid(const std::string& text) {
-  return (ToUtf16(text).size() == 11 && std::ranges::none_of(text, IsLetter)) || Tell(eText_phoneNumError);
+  return (ToUtf16(text).size() == 11 && std::ranges::none_of(text, IsLetter)) || ShowError(eText_phoneNumError);
 }

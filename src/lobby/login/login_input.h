@@ -1,4 +1,4 @@
-// How accounts, passwords and phone numbers have to look. The first thing that is wrong is told.
+// Checks what the player has typed. The functions on "Valid" show him the first thing that is wrong.
 #pragma once
 
 #include <string>
@@ -6,11 +6,11 @@
 #include "config/common_text.h"
 
 struct LoginInput {
-  static bool IsInputPhone(const std::string& text);  // looks like one
-  static bool IsInputAccountValid(const std::string& text);
-  static bool IsInputPasswordValid(const std::string& text);
-  static bool IsInputPhoneNumValid(const std::string& text);
-  static bool Tell(ECommonText text);  // false
+  static bool IsInputPhone(const std::string& text);          // a 1 and ten more digits
+  static bool IsInputAccountValid(const std::string& text);   // 6 to 18 letters, digits and "_"; a letter comes first
+  static bool IsInputPasswordValid(const std::string& text);  // 6 to 20 characters
+  static bool IsInputPhoneNumValid(const std::string& text);  // 11 characters, and no Latin letter
+  static bool ShowError(ECommonText text);                    // always returns false
 
   // --- nothing here calls these
   static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }

@@ -46,11 +46,11 @@ void Login_Module::Forget() {
   EndReconnection();
 }
 
-// --- who he is
+// --- the player
 
 int64_t Login_Module::ServerTime() {
   if (svrTime == 0) return TimeUtil::GetTimestampByDataTime(DateTime::Now());
-  return svrTime + (Clock::Get().Monotonic() - svrTimeCame) / 1'000'000'000;
+  return svrTime + (Clock::Get().Monotonic() - svrTimeReceived) / 1'000'000'000;
 }
 
 DateTime Login_Module::GetFixedDateTimeNow() { return TimeUtil::GetDataTimeByTimestamp(ServerTime()); }
@@ -92,37 +92,36 @@ void Login_Module::Connect() {
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer();
 }
 
-// Answers carry no number, so on one connection only one account is ever asked for. The same again changes nothing
-// while it is under way; anything else begins a new connection. Each attempt ends with its own answer, also a damaged
-// one, or with the connection, which a login or registration ends after a minute; an entry is asked for again every
-// 15 s for two minutes, and the first answer counts. On his return the server's own trouble is read once, and asked
-// about again and again. A registration fills the fields only if they are as they were when he pressed for it.
+// Sends a login or a registration. Replies don't say which account they are about, so each connection is used for one
+// account only. If the player presses again for the same account while a reply is pending, nothing is sent. For another
+// account, the client closes the connection and begins a new one.
 template <class Request, class Reply>
-void Login_Module::Press(E_MSG_ID id, const Ref<Request>& request,
-                         void (Login_Module::*then)(const Request&, const Ref<Reply>&)) {
+void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
+                                  void (Login_Module::*then)(const Request&, const Ref<Reply>&)) {
   if (Login_Control::IsLogined) return;
-  const Ref<TarsStruct> before = GetModuleData().pressedFor;
-  const bool isSame = before && before->Encoded() == request->Encoded();  // to log in or to register
-  if (isSame && ProtoController::IsAccountRequestPending()) return;
-  if (before && !isSame) {
+  const Ref<TarsStruct> before = GetModuleData().accountRequest;
+  // A login and a registration with the same name and password have the same bytes.
+  const bool isSameAccount = before && before->Encoded() == request->Encoded();
+  if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
+  if (before && !isSameAccount) {
     const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
     const bool awaitsData = ProtoController::IsAsked(E_MSG_ID_RES_DOWNLOAD);
-    const ModuleData typed = GetModuleData();  // he may press for it again
+    const ModuleData data = GetModuleData();  // with the code for a phone, which this login may need
     Leave();
-    GetModuleData() = typed;
-    Connect();  // first: what is asked before would be lost with the old one
+    GetModuleData() = data;
+    Connect();  // first: the requests below belong to the new connection
     if (awaitsZones) SendZoneListReq();
     if (awaitsNotices) SendSysNoticesReq();
-    if (awaitsData) DataTableUpdateManager::GetModule().AskAgain();
+    if (awaitsData) DataTableUpdateManager::GetModule().CheckAgain();
   }
-  GetModuleData().pressedFor = request;
+  GetModuleData().accountRequest = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
   ProtoController::Ask(id, request, this, then, OnRefusal::PassReply);
 }
 
-// Tells what went wrong.
+// Shows what went wrong. Null: the reply was lost.
 template <class Reply>
 static bool HasFailed(const Ref<Reply>& rsp) {
   if (rsp && rsp->iRet == 0) return false;
@@ -141,12 +140,12 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
     request->sPhoneNumber = data._sPhoneNumber;
     request->sVerifyCode = data._sPhoneVerify;
     request->sPasswd = data._sPhonePwd;
-    return Press(E_MSG_ID_LOGIN_BY_PHONE, request, &Login_Module::OnPhoneLogin);
+    return SendAccountReq(E_MSG_ID_LOGIN_BY_PHONE, request, &Login_Module::OnPhoneLogin);
   }
   const auto request = Make<TMsgReqLoginByName>();
   request->sUserID = account;
   request->sPasswd = password;
-  Press(E_MSG_ID_LOGIN_BY_NAME, request, &Login_Module::OnLogin);
+  SendAccountReq(E_MSG_ID_LOGIN_BY_NAME, request, &Login_Module::OnLogin);
 }
 
 void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
@@ -170,6 +169,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
     if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
     return;
   }
+  // Without a token the player can't enter the game.
   if (!rsp->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
@@ -183,11 +183,11 @@ void Login_Module::SendPlatRegistReq(const std::string& account, const std::stri
   const auto request = Make<TMsgRegistryByName>();
   request->sUserID = account;
   request->sPasswd = password;
-  Press(E_MSG_ID_REGISTRY_BY_NAME, request, &Login_Module::OnRegistered);
+  SendAccountReq(E_MSG_ID_REGISTRY_BY_NAME, request, &Login_Module::OnRegistered);
 }
 
 void Login_Module::SendRegistryByTourist() {
-  Press(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), &Login_Module::OnGuest);
+  SendAccountReq(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), &Login_Module::OnGuest);
 }
 
 void Login_Module::OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
@@ -211,7 +211,8 @@ void Login_Module::SendZoneListReq() {
   ProtoController::Ask(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::ParseZoneListRsp);
 }
 
-// Where there is nothing to ask for, a hello tells whether the others are still to be answered.
+// If there is nothing to request again, a hello takes its place: its reply shows whether those of older requests were
+// lost.
 void Login_Module::Refresh() {
   if (mFirstRequestZone)
     SendZoneListReq();
@@ -222,7 +223,7 @@ void Login_Module::Refresh() {
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
   if (!rsp) return;
   LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;
-  ZoneId = rsp->iLastZone >= 1 ? rsp->iLastZone : rsp->iNewestZone;
+  ZoneId = rsp->iLastZone >= 1 ? rsp->iLastZone : rsp->iNewestZone;  // iLastZone 0: the player has none yet
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
   mFirstRequestZone = false;
 }
@@ -234,16 +235,17 @@ void Login_Module::SendSysNoticesReq() {
 }
 
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
-  if (!rsp || rsp->iRet != 0) return;  // without a word: nobody has asked for news
+  if (!rsp || rsp->iRet != 0) return;  // shows no error: the player hasn't pressed anything
   GetModuleData()._SysNoticeRsp = rsp;
   CUIFrame::SendNotification(N::Mode_Login::Annoucement, rsp);
   CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
 }
 
+// The keys of the last announcement that opened by itself.
 constexpr const char *shownTitle = "AnnoucementTitle", *shownContent = "AnnoucementContent";
 
-// By itself it shows only what is new, and once in a run.
-bool Login_Module::IsToBeShown() {
+// The announcement opens by itself only if the player hasn't seen it yet, and once in a run.
+bool Login_Module::IsNoticeNew() {
   const auto& notice = GetModuleData()._SysNoticeRsp;
   if (!bFirstLogin || !notice || Trim(notice->sNotices).empty()) return false;
   return StoredSettings::Text(shownTitle) != notice->sTitle || StoredSettings::Text(shownContent) != notice->sNotices;
@@ -261,14 +263,15 @@ void Login_Module::OnNoticeShown() {
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   if (!login || !login->stTokenInfo) return;
   Connect();
-  // Else all that he asks for in the game would name no zone. On his return he asks once he is in, not at each attempt.
+  // Each request in the game carries the zone. After a lost connection, OnLoginSuccessed() requests the list instead:
+  // once, and not with each attempt to enter.
   if (mFirstRequestZone && !Login_Control::IsLogined) SendZoneListReq();
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
   phone->sOSType = device.system.substr(0, device.system.find(' '));
   phone->sOSVersion = device.system;
   phone->sPhoneMode = device.model;
-  phone->sTeleComOper = "cmnet";
+  phone->sTeleComOper = "cmnet";  // this and the other constants are the same for all devices
   phone->eNetworkType = 4;
   phone->iScreenHight = Screen::height;
   phone->iScreenWidth = Screen::width;
@@ -282,7 +285,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, OnRefusal::PassReply);
 }
 
-// It speaks of the server, which may let him in a moment later, and not of him.
+// True if the server itself has a problem. So the same player may be let in a moment later.
 static bool IsServersTrouble(int code) {
   constexpr int codes[] = {
       E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,  E_SVR_RET_GETUSERDATA_FAILED,
@@ -296,16 +299,17 @@ bool Login_Module::KnowsNobody(int code) {
 }
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
+  // After a lost connection, the client tries again until the server lets the player in.
   if (Login_Control::IsLogined && (!rsp || IsServersTrouble(rsp->iRet))) {
-    if (rsp && !std::exchange(isTroubleTold, true)) ProtoErrorTip::ShowTips(rsp->iRet);
-    return EnterAgainLater();
+    if (rsp && !std::exchange(isTroubleShown, true)) ProtoErrorTip::ShowTips(rsp->iRet);
+    return RetryEntryLater();
   }
   if (Login_Control::IsLogined && KnowsNobody(rsp->iRet) && CGameBoot::IsBattleState()) {
     isForgotten = true;
-    return EnterAgainLater();  // refused at home, he is logged out
+    return RetryEntryLater();  // refused again in the town, the player is logged out
   }
   if (HasFailed(rsp)) {
-    if (Login_Control::IsLogined) LogOut();  // or all that he asks for would wait for ever
+    if (Login_Control::IsLogined) LogOut();  // all requests wait for the entry, which is refused for good
     return;
   }
   App_Panel::Instance().CloseWindow(WindowID_Logging);
@@ -314,7 +318,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);
   svrTime = rsp->lSvrTime;
-  svrTimeCame = Clock::Get().Monotonic();
+  svrTimeReceived = Clock::Get().Monotonic();
   if (rsp->stBasicInfo) {
     auto& balances = Player_Module::GetModule().GetModuleData();
     balances.LumoCoin = uint32_t(rsp->stBasicInfo->uDiamonds);
@@ -325,7 +329,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   }
   CUIFrame::SendNotification(N::Mode_Login::Plat_EnterGame_Rsp, rsp);
   OnLoginSuccessed();
-  if (std::exchange(Login_Control::IsReEnterGame, false)) return;
+  if (std::exchange(Login_Control::IsReEnterGame, false)) return;  // the rest follows only on a login
   LogReportMgr::instance().ReportCurNewestLogFileToServer(std::to_string(Uin), OpenId);
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
@@ -337,12 +341,13 @@ void Login_Module::OnLoginSuccessed() {
     VUDEVIzorazo::TrackRegistTime(TimeUtil::GetDataTimeByTimestamp(GetModuleData()._enterGameRsp->lRegistryTM));
     EnterFirstScene();
   } else if (mFirstRequestZone) {
-    SendZoneListReq();  // the answer was lost
+    SendZoneListReq();  // the reply to the first request was lost
   }
   Login_Control::IsLogined = true;
   HeartbeatMgr::getInstance()->startHeartbeat();
   SendFirstQueries();
-  // What ads have earned meanwhile is no part of these, or it would be taken for the lost reward of a run.
+  // In the next frame, so that the rewards of ads come after the queries above. In the replies to these, a reward would
+  // be mistaken for one that a run has earned and whose report was lost.
   CGameBoot::AddTaskInMainThread(RIZeRezeded::TryResend);
 }
 
@@ -350,16 +355,17 @@ void Login_Module::EnterFirstScene() {
   const auto step = BattleGuide_Module::GetModule().CheckToStartGuide();
   if (!step) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
   if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
-  WeaponPlatform_Module::GetModule().GetModuleData().areAtHome = true;  // if he has any: he may be led a second time
+  // A player who has to play the tutorial a second time may have weapons. They stay in the town.
+  WeaponPlatform_Module::GetModule().GetModuleData().areAtHome = true;
   BattleGuideManager::Instance().StartGuide();
   CGameBoot::Instance()->EnterToBattle();
 }
 
-// --- out again
+// --- the log-out
 
 void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
 
-// Whatever belongs to an account ends with its connection.
+// Closes the connection, and forgets all that belongs to the account.
 void Login_Module::Leave() {
   if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) {
@@ -369,15 +375,15 @@ void Login_Module::Leave() {
   ForgetAll(true);
 }
 
-// What belongs to him ends first: the next player's game begins with the login window.
+// Everything of this player ends before the login window opens, since the next player's game begins there.
 void Login_Module::LogOut() {
-  App_Panel::Instance().ForgetPlayer();  // whoever waits for a window still knows for whom
+  App_Panel::Instance().ForgetPlayer();  // first: closing windows may still need the player's data
   VUDEVIzorazo::LogoutAnalytics();
   SelkoVoiceSdk::LeaveChannelAll();
   Leave();
 
   CGameBoot& boot = *CGameBoot::Instance();
-  boot.ForgetSwitches();  // or the town that he was on his way to would come before the login
+  boot.ForgetSwitches();  // a town that is still to load would come before the login window
   boot.EnterMainStartScene();
   App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
 }

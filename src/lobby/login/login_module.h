@@ -1,4 +1,4 @@
-// Who plays: from a typed account into the game, back in after a lost connection, and out again.
+// The player's login: from a typed account into the game, back into it after a lost connection, and the log-out.
 #pragma once
 
 #include <functional>
@@ -20,56 +20,59 @@ enum class E_MSG_ID : int32_t;
 
 class Login_Module : public Module<Login_Module>, public IReconnection, public Session {
  public:
-  static int64_t ServerTime();            // Unix seconds; the device's until the server has told its own
-  static DateTime GetFixedDateTimeNow();  // the same on the game's clock
+  static int64_t ServerTime();            // Unix seconds; before the login by the device's clock
+  static DateTime GetFixedDateTimeNow();  // the same as a date, in the game's time zone
 
-  static inline bool bFirstLogin = true;        // nothing was announced in this run
-  static inline bool bToggleAgree = false;      // with the terms of use
-  static inline bool mFirstRequestZone = true;  // the list of zones has not come yet
-  static inline bool EnableRealname = true;     // players are asked for their identity
+  static inline bool bFirstLogin = true;        // the announcement hasn't been shown yet in this run
+  static inline bool bToggleAgree = false;      // the player has accepted the terms of use
+  static inline bool mFirstRequestZone = true;  // the list of zones hasn't come yet
+  static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it yet
 
   struct ModuleData {
+    // The account that logs in or is logged in: a user name, or a phone number if _isPhoneNumber is set.
     std::string mGuestToken, _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
     bool mIsGuest = false, _isPhoneNumber = false;
-    int _zoneID = 0;  // picked in the list of zones
+    int _zoneID = 0;  // picked in the window's list of zones. Requests carry Session::ZoneId
+    // The last replies of the server; null: none yet.
     Ref<TMsgResRegistry> _RegistRsp;
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
-    Ref<TarsStruct> pressedFor;        // last: a login or registration, as he has typed it
-    std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
-    std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
+    Ref<TarsStruct> accountRequest;        // the last login or registration; null: none yet
+    std::optional<int64_t> codeRequested;  // when a code for a phone was, monotonic ns; empty: not, or it was refused
+    std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
-  std::string PlayerName();
-  void SetPlayerName(const std::string& name);
-  void AppendAccountInfoBySelf();  // who logs in now is remembered
+  std::string PlayerName();                     // empty before the login
+  void SetPlayerName(const std::string& name);  // on this device only
+  void AppendAccountInfoBySelf();               // stores the account of ModuleData, for the next login
 
   void SendLoginReq(const std::string& account, const std::string& password, int loginType);
   void SendPlatRegistReq(const std::string& account, const std::string& password);
   void SendRegistryByTourist();
   void SendZoneListReq();
-  void Refresh();  // for the list of zones, as long as there is none
+  void Refresh();  // see ProtoController::Ask()
   void SendSysNoticesReq();
-  bool IsToBeShown();    // the announcement, without being asked for
-  void OnNoticeShown();  // not again
+  bool IsNoticeNew();    // the announcement opens by itself
+  void OnNoticeShown();  // and doesn't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
-  void LogOut();  // to the login window; nothing of this player stays
-  // By a server that has begun anew, in the middle of a run: he ends that one, and nobody would pay the next.
+  void LogOut();  // forgets everything of this player, and opens the login window
+  // True if the server has restarted during a run, and no longer knows this player's login. He may finish the run. Then
+  // he has to log in again, because the server wouldn't pay for another run.
   bool IsForgotten() const { return isForgotten; }
-  static bool KnowsNobody(int code);  // a server that answers so
+  static bool KnowsNobody(int code);  // with this error code, the server says that it doesn't know the player's login
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
   void ReConnection(bool bCall);
 
-  // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: a request only sees to the
-  // connection.
+  // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: these functions only connect
+  // to the server.
   void sendFindAccountReq(const std::string& phone);
   void sendFindPasswdReq(const std::string& phone, const std::string& code);
-  void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);
-  int SecondsToNextCode();  // for a phone; 0: one may be asked for
+  void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);  // called after a refusal
+  int SecondsToNextCode();  // until the player may request another code for his phone; 0: now
   void SendResetPasswdReq(const std::string& password);
-  void SendFlageCfgReq();
+  void SendFlageCfgReq();  // only writes to the log
 
   // --- nothing here calls these
   std::string GetToken();
@@ -82,9 +85,9 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ParsBindPhoneRsp(const TMsgResBinding& rsp);
   void OnBindPhoneSuc();
   void SendBindGuestReq(const std::string& newOpenId, const std::string& newToken);
-  void BindGuestRsp(int code);  // a guest has become an account
-  void QuickLogin();            // without typing
-  void ChangeDayNotify();
+  void BindGuestRsp(int code);  // 0: the guest has an account with a name now
+  void QuickLogin();
+  void ChangeDayNotify();  // a new day has begun
   void ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp);
   void SendPkgVerUpdateReq();
   void ParsePkgVerUpdateRsp(const GameClient::TPkgVerConfigRsp& rsp);
@@ -93,14 +96,15 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendChannelADReq();
   void ParseChannelADRsp(const GameClient::TChannelADRsp& rsp);
   bool IsChannelHasAd() { return !GetModuleData().mChannelADInfoList.empty(); }
-  std::string GetAdID(int adType);
+  std::string GetAdID(int adType);  // empty: there is none
   static void ReportDataPoint(int id, int gameResult, int eventType, int skillId, int stageLevel, int currHP);
 
  private:
   void OnCreate() override;
   void Forget() override;
   template <class Request, class Reply>
-  void Press(E_MSG_ID id, const Ref<Request>& request, void (Login_Module::*then)(const Request&, const Ref<Reply>&));
+  void SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
+                      void (Login_Module::*then)(const Request&, const Ref<Reply>&));
   void Leave();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
@@ -115,18 +119,19 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnLoginSuccessed();
   void EnterFirstScene();
   static void Connect();
-  // after a lost connection
+  // --- after a lost connection
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void OnReConnect();
-  void EnterAgainLater();
-  void LookLater(double seconds, std::function<void()> look);  // in place of what was to be looked at later
-  void EndReconnection();                                      // he is in, or gone
+  void RetryEntryLater();
+  void RunLater(double seconds, std::function<void()> action);  // replaces the action that waits
+  void EndReconnection();                                       // the player is back in the game, or has logged out
 
   std::function<void(bool)> _onIdetifyCodeRsp;
-  Ref<RunningRoutine> reconnect;
-  bool isTroubleTold = false;  // of the server, since the connection was lost
-  bool isForgotten = false;
-  int refusals = 0;                                    // of his return, in a row
-  static inline int64_t svrTime = 0, svrTimeCame = 0;  // s; monotonic ns
+  Ref<RunningRoutine> reconnect;              // waits for the next attempt
+  bool isTroubleShown = false;                // the player has read why the server doesn't let him back in
+  bool isForgotten = false;                   // see IsForgotten()
+  int refusals = 0;                           // failed attempts to enter again, in a row
+  static inline int64_t svrTime = 0;          // Unix seconds, at the last entry into the game; 0: none yet
+  static inline int64_t svrTimeReceived = 0;  // when it came, monotonic ns
 };

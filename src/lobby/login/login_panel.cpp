@@ -62,7 +62,7 @@ void Login_Panel::OnInitialize() {
   btn_login->onClick = [this] { OnBtnLogin(); };
   btn_register->onClick = [this] { OnBtnRegister(); };
   btn_registerByTourist->onClick = [this] {
-    registered = Typed();
+    typedToRegister = Typed();
     Login_Module::GetModule().SendRegistryByTourist();
   };
   btn_accountOption->onClick = [this] { OnBtnAccountOption(); };
@@ -88,10 +88,11 @@ void Login_Panel::OnOpen() {
   loginPanelMgr.ClearLoginPanelStack();
   Login_Module::GetModule().SendSysNoticesReq();
   if (Build::IsIOS()) ShowSplash(false);
-  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);
+  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);  // HeartbeatMgr itself begins with the login
   const auto askForZones = [this] {
     if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
-    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;  // he is asked whether to try
+    // Not while the player is asked whether to connect again: a request would connect without his answer.
+    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;
     Login_Module::GetModule().SendZoneListReq();
   };
   CallLater("SendZoneListReqRepeat", 5, askForZones, 5);
@@ -107,7 +108,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
   if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
-    if (Typed() == registered) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
+    if (Typed() == typedToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
   } else if (news.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
@@ -118,7 +119,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
     input_pwd->Set(news.Body.As<std::string>());
   } else if (news.Name == Login::Annoucement && data._SysNoticeRsp && !data._SysNoticeRsp->sNotices.empty()) {
     _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
-  } else if (news.Name == Login::OpenAnnoucement && login.IsToBeShown()) {
+  } else if (news.Name == Login::OpenAnnoucement && login.IsNoticeNew()) {
     ShowAnnoucement(true);
     login.OnNoticeShown();
   } else if (news.Name == Login::OfficialLoginFail) {
@@ -141,7 +142,7 @@ void Login_Panel::OnBtnLogin() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (LoginInput::IsInputPhone(account)) {
     LoginInput::IsInputPhoneNumValid(account) && LoginInput::IsInputPasswordValid(password);
-    return;  // phones have a way of their own
+    return;  // only checked here: LoginPhone_Panel logs in with phone numbers
   }
   if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))
     Login_Module::GetModule().SendLoginReq(account, password, E_LOGIN_TYPE_USERNAME);
@@ -150,15 +151,15 @@ void Login_Panel::OnBtnLogin() {
 void Login_Panel::OnBtnRegister() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
-  registered = Typed();
+  typedToRegister = Typed();
   Login_Module::GetModule().SendPlatRegistReq(account, password);
 }
 
 void Login_Panel::OnSocialLogin() {
-  if (!Login_Module::bToggleAgree) LoginInput::Tell(ECommonText::eText_UnToggleAgreeTip);
+  if (!Login_Module::bToggleAgree) LoginInput::ShowError(ECommonText::eText_UnToggleAgreeTip);
 }
 
-// --- the accounts that he has used
+// --- the accounts that were used before
 
 void Login_Panel::OnFill() {
   const auto id = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
@@ -168,7 +169,8 @@ void Login_Panel::OnFill() {
                        option.choose->onClick = [this, account] { ChooseAccount(account); };
                        option.BtnDele->onClick = [this, name = account.sAccount] {
                          LoginAccounts::GetModule().DeleteAccount(name);
-                         if (input_account->text == name) FillLastAccount();  // or whoever comes next is in
+                         // The password must not stay: the next player could log in with it.
+                         if (input_account->text == name) FillLastAccount();
                          FillLater();
                        };
                      });
@@ -182,12 +184,12 @@ void Login_Panel::ChooseAccount(const LoginAccountInfo& account) {
 
 void Login_Panel::OnBtnAccountOption() {
   _accountOptions->SetActive(!_accountOptions->Active());
-  if (!_accountOptions->Active()) accountOptionParent->local.position.y = 0;  // from the top again
+  if (!_accountOptions->Active()) accountOptionParent->local.position.y = 0;  // scrolls back to the top
   Vector3& scale = btn_accountOption->GetNode().local.scale;
   scale = {1, -scale.y, 1};  // its arrow points the other way
 }
 
-// --- the announcement
+// --- the announcement, which takes the place of the fields
 
 void Login_Panel::ShowAnnoucement(bool show) {
   _annoucementPanel->SetActive(show);
@@ -199,7 +201,7 @@ void Logging_Panel::Update() {
   place.rotation = place.rotation * Quaternion::Euler(0, 0, float(-angular * Time::Delta()));
 }
 
-// --- the list
+// --- the windows and the notifications that they get
 
 void ListLogin(Windows& windows) {
   using Login = N::Mode_Login;

@@ -1,4 +1,4 @@
-// The first screen: an account, typed or remembered, the way into the game, and what the makers announce.
+// The login window: the account and its password, the accounts that were used before, and the announcement.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
 
-// The parts of the window that lie over each other: the top one is shown.
+// A stack of parts of the window, of which only the top one is shown.
 class LoginPanelMgr {
  public:
   void OpenNewPanel(Node* panel);
@@ -18,12 +18,13 @@ class LoginPanelMgr {
   void ClearLoginPanelStack();
 
   // --- nothing here calls these
-  void ReturnToGivenPanel(Node* panel);
+  void ReturnToGivenPanel(Node* panel);  // opens it if it isn't in the stack
 
  private:
   std::vector<Weak<Node>> _loginPanels;
 };
 
+// A line in the list of accounts.
 struct AccountOption : Component {
   Child<Button> choose{this, ""};
   Child<Text> txtAccount{this, "txtAccount"};
@@ -44,17 +45,19 @@ class Login_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
 
   void FillAccount(const std::string& account, const std::string& password);
-  void FillLastAccount();  // who has come last, or nobody
+  void FillLastAccount();  // clears the fields if there is none
+  // The account and the password.
   std::pair<std::string, std::string> Typed() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
   void OnBtnRegister();
-  void OnSocialLogin();
+  void OnSocialLogin();  // only reminds the player of the terms of use: there is no such login yet
   void ShowAnnoucement(bool show);
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
 
-  std::pair<std::string, std::string> registered;  // as the fields were when he pressed for it
+  // What Typed() was when the player registered. If he types something else meanwhile, the reply doesn't replace it.
+  std::pair<std::string, std::string> typedToRegister;
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
@@ -87,7 +90,9 @@ class Login_Panel : public CPanelBase {
       _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
 };
 
-class Logging_Panel : public CPanelBase {  // while he is being logged in. He may still think better of it
+// A turning circle, from the request to log in or to register until its reply. It doesn't cover the login window, so
+// the player can still choose another account.
+class Logging_Panel : public CPanelBase {
  public:
   float angular = 1;  // degrees a second
 

@@ -1,4 +1,4 @@
-// The codes that are sent to phones: how long one has to wait for the next.
+// Verification codes for phones, and how long the player has to wait until he may request another one.
 #include <algorithm>
 
 #include "lobby/login/login_module.h"
@@ -6,23 +6,23 @@
 #include "platform/clock.h"
 
 int Login_Module::SecondsToNextCode() {
-  constexpr int64_t betweenCodes = 120, second = 1'000'000'000;
-  const auto asked = GetModuleData().codeAsked;
+  constexpr int64_t betweenCodes = 120, second = 1'000'000'000;  // s; ns
+  const auto asked = GetModuleData().codeRequested;
   if (!asked) return 0;
-  const int64_t begun = (Clock::Get().Monotonic() - *asked) / second + 1;
+  const int64_t begun = (Clock::Get().Monotonic() - *asked) / second + 1;  // the current second counts, too
   return int(std::max<int64_t>(betweenCodes - begun, 0));
 }
 
 void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bool)> callback) {
   Connect();
-  GetModuleData().codeAsked = Clock::Get().Monotonic();
+  GetModuleData().codeRequested = Clock::Get().Monotonic();
   _onIdetifyCodeRsp = std::move(callback);
 }
 
-// After a refusal he may ask again at once.
+// After a refusal the player may request another code at once.
 void Login_Module::ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp) {
   if (rsp.iRet == 0) return;
   ProtoErrorTip::ShowTips(rsp.iRet);
-  GetModuleData().codeAsked = std::nullopt;
+  GetModuleData().codeRequested = std::nullopt;
   if (const auto callback = std::exchange(_onIdetifyCodeRsp, nullptr)) callback(false);
 }

@@ -1,4 +1,4 @@
-// Back into the game after the connection was lost.
+// Brings the player back into the game after the connection was lost.
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
 #include "net/qv_network.h"
@@ -18,36 +18,40 @@ void Login_Module::SendEnterGameReqRelogin() {
   SendEnterGameReq(login);
 }
 
+// The server wants the player to enter the game again.
 void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   App_Panel::Instance().HideLoadingUI();
   if (!Login_Control::IsLogined || std::exchange(Login_Control::IsReconnLogining, true)) return;
   ReConnection(true);
 }
 
-// The answer to his return was damaged or lost, or the server is in trouble, and much waits for it. Who looks for the
-// connection asks anyway.
-void Login_Module::EnterAgainLater() {
+// Call it if the server didn't let the player back in, for a reason that may pass. Does nothing without a connection,
+// or while ReConnection() looks for one: then the request is sent anyway as soon as there is one.
+void Login_Module::RetryEntryLater() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
-  Login_Control::reConnectCount = Login_Control::Idle;  // it is there: nobody looks for it any more
-  constexpr int aMinute = 12;                           // of refusals
-  LookLater(++refusals > aMinute && !isForgotten ? 30 : 5, [this] {
+  Login_Control::reConnectCount = Login_Control::Idle;  // RunLater() stops ReConnection()
+  // Every 5 s, and after a minute every 30 s. If the server doesn't know the player, it stays at 5 s: when he comes
+  // home from his run, the next refusal has to log him out soon.
+  constexpr int aMinute = 12;
+  RunLater(++refusals > aMinute && !isForgotten ? 30 : 5, [this] {
     if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
   });
 }
 
-void Login_Module::LookLater(double seconds, std::function<void()> look) {
+void Login_Module::RunLater(double seconds, std::function<void()> action) {
   if (reconnect) reconnect->Stop();
-  reconnect = CGameBoot::Instance()->Run(After(seconds, std::move(look)));
+  reconnect = CGameBoot::Instance()->Run(After(seconds, std::move(action)));
 }
 
 void Login_Module::EndReconnection() {
   Login_Control::reConnectCount = Login_Control::Idle;
-  isTroubleTold = isForgotten = false;
+  isTroubleShown = isForgotten = false;
   refusals = 0;
   if (reconnect) reconnect->Stop();
 }
 
-// Looks for the connection ten times. Bringing it back is the work of the connection itself.
+// Enters the game again as soon as there is a connection: looks for one ten times, every 5 s. NetworkStateHandler is
+// what connects again. bCall is false for the looks after the first; true does nothing while these go on.
 void Login_Module::ReConnection(bool bCall) {
   if (bCall && Login_Control::reConnectCount < Login_Control::Idle) return;
   if (NetWorkMgr::IsConnected()) {
@@ -56,11 +60,11 @@ void Login_Module::ReConnection(bool bCall) {
     return App_Panel::Instance().HideLoadingUI();
   }
   --Login_Control::reConnectCount;
-  LookLater(5, [this] { OnReConnect(); });
+  RunLater(5, [this] { OnReConnect(); });
 }
 
 void Login_Module::OnReConnect() {
   if (Login_Control::reConnectCount > 0) return ReConnection(false);
   Login_Control::reConnectCount = Login_Control::Idle;
-  Login_Control::IsReconnLogining = false;  // or no hello would go out any more
+  Login_Control::IsReconnLogining = false;  // while it is set, no hellos are sent
 }

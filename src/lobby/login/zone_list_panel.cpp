@@ -31,7 +31,7 @@ void ZoneList_Panel::Move(int groupID, Node& parent) {
   }
 }
 
-// Without a choice of his own he gets the newest zone, unless he has played in one.
+// If the player has picked no zone, and has never played in one (iLastZone 0), he gets the newest.
 void ZoneList_Panel::OnBtnBackClick() {
   auto& data = Login_Module::GetModule().GetModuleData();
   const auto& zones = LoginAccounts::GetModule()._ZoneListInfoRsp;

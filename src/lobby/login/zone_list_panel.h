@@ -1,4 +1,5 @@
-// The zones of the server, by their groups. A part of the login window that begins hidden; nobody fills it yet.
+// A part of the login window where the player picks a zone of the server. It shows the groups of zones, and the zones
+// of the selected group. Nothing fills or opens it yet.
 #pragma once
 
 #include <functional>
@@ -31,12 +32,13 @@ class ZoneList_Panel : public AccountPart {
 
   void OnLanguageChange() override;
 
-  std::map<int, std::vector<Weak<ZoneOption>>> _ZoneDic;  // by group
-  int currZoneID = 0;
+  std::map<int, std::vector<Weak<ZoneOption>>> _ZoneDic;  // by the group's id
+  int currZoneID = 0;                                     // picked by the player, if bIsSelectZone is set
   bool bIsSelectZone = false;
 
   // --- nothing here calls these
-  // A group is seen at once, its zones while it is selected.
+  // Options are reused: Despawn… keeps them, hidden, for the next Spawn… A new group is visible at once. A new zone
+  // stays hidden until its group is selected.
   ZoneGroupOption& SpawnGroupOption() { return Spawn(*_ZoneGroupPref, _ZoneGroupQueue, *transZoneGroupList); }
   ZoneOption& SpawnZoneOption() { return Spawn(*_ZonePref, _ZoneQueue, *OptionObjPool); }
   void DespawnZoneGroup(ZoneGroupOption& option) { Despawn(option, _ZoneGroupQueue); }
@@ -47,6 +49,7 @@ class ZoneList_Panel : public AccountPart {
  private:
   void OnCreate() override;
   void OnBtnBackClick();
+  // Without an unused option, it copies the model.
   template <class Option>
   Option& Spawn(Option& model, std::vector<Weak<Option>>& pool, Node& parent) {
     while (!pool.empty() && !pool.back()) pool.pop_back();
@@ -61,16 +64,17 @@ class ZoneList_Panel : public AccountPart {
     option.GetNode().SetParent(&*OptionObjPool);
     pool.push_back(&option);
   }
-  void Move(int groupID, Node& parent);
+  void Move(int groupID, Node& parent);  // the zones of this group
 
   Child<Button> btn_Back{this, "btn_Back", "返回"};
   Child<Node> transZoneGroupList{this, "transZoneGroupList"}, transZoneList{this, "transZoneList"},
-      OptionObjPool{this, "OptionObjPool"};
+      OptionObjPool{this, "OptionObjPool"};  // hidden
   Child<ZoneGroupOption> _ZoneGroupPref{this, "OptionObjPool/ZoneGroup"};
   Child<ZoneOption> _ZonePref{this, "OptionObjPool/Zone"};
   Child<Text> IconNormal{this, "bg/IconExample/IconNormal/Text"}, IconCrowded{this, "bg/IconExample/IconCrowded/Text"},
       IconMantain{this, "bg/IconExample/IconMantain/Text"}, IconNewZone{this, "bg/IconExample/IconNewZone/Text"},
       IconHotZone{this, "bg/IconExample/IconHotZone/Text"}, IconRecomand{this, "bg/IconExample/IconRecomand/Text"};
+  // Unused options.
   std::vector<Weak<ZoneGroupOption>> _ZoneGroupQueue;
   std::vector<Weak<ZoneOption>> _ZoneQueue;
 };

@@ -19,12 +19,16 @@
 
 namespace {
 
-constexpr int blockSize = 1 << 20;
-constexpr int endRecord = 22, commentLength = 20;  // bytes of a package's last record, and the place of a number in it
+constexpr int blockSize = 1 << 20;  // bytes that are read at a time
+// A zip archive ends with a record of 22 bytes that begins with "PK\5\6", and then its comment. The last two bytes of
+// the record are the comment's length.
+constexpr int endRecord = 22, commentLength = 20;
 constexpr int longestComment = 65'535;
 
 int64_t SizeOf(const std::string& path) { return int64_t(std::filesystem::file_size(path)); }
 
+// The package's comment, which may be empty. Nothing if the file has no such record. The comment itself may contain
+// "PK\5\6", so its length has to fit, too.
 std::optional<std::string> FindComment(std::istream& package, int64_t size) {
   std::string end(std::size_t(std::min<int64_t>(size, endRecord + longestComment)), '\0');
   package.seekg(size - int64_t(end.size()));
@@ -40,14 +44,16 @@ std::optional<std::string> FindComment(std::istream& package, int64_t size) {
   return std::nullopt;
 }
 
-// A package as it is without its channel's mark: it ends before the comment, whose length reads 0.
-class Unmarked {
+// Reads a package as it would be without a comment: it ends before the comment, and the comment's length reads 0.
+class PackageWithoutMark {
  public:
-  explicit Unmarked(const std::string& path)
+  explicit PackageWithoutMark(const std::string& path)
       : comment(BinaryPatchUtility::GetComment(path)),
         stream(path, std::ios::binary),
         size(SizeOf(path) - (comment ? int64_t(comment->size()) : 0)) {}
-  int Read(int64_t start, char* bytes, int count, bool hasLength) {  // fewer at its end
+  // Returns how many bytes it has read: less than `count` at the end. hasLength: the last two bytes read 0, because
+  // they are the comment's length.
+  int Read(int64_t start, char* bytes, int count, bool hasLength) {
     count = int(std::clamp<int64_t>(size - start, 0, count));
     if (count == 0) return 0;
     stream.seekg(start);
@@ -68,7 +74,8 @@ class Unmarked {
   const int64_t size;
 };
 
-int64_t ToNumber(const char* bytes) {  // a sign, and a magnitude of 63 bits
+// The numbers of a patch have 8 bytes, the lowest first. The highest bit is the sign, and the others are the magnitude.
+int64_t ToNumber(const char* bytes) {
   uint64_t number = 0;
   for (int i = 7; i >= 0; --i) number = number << 8 | uint8_t(bytes[i]);
   const int64_t magnitude = int64_t(number & ~(uint64_t(1) << 63));
@@ -82,17 +89,20 @@ std::string ToBytes(int64_t number) {
   return bytes;
 }
 
-// What the new package has from the old one, but for some bytes.
+// A part of the new package that is nearly the same in the old one.
 struct Common {
   std::size_t start, oldStart, length;
   std::size_t End() const { return start + length; }
   std::size_t OldEnd() const { return oldStart + length; }
 };
 
-// Looks for the old package's blocks anywhere in the new one, and goes on from there to both sides.
+// Finds these parts, in the order of the new package: looks for blocks of the old package anywhere in the new one, and
+// extends them to both sides. The first part is always empty, at the beginning of both packages.
 std::vector<Common> FindCommon(std::string_view before, std::string_view after) {
   constexpr std::size_t block = 32;
-  constexpr int patience = 64;  // how many more bytes may differ than be the same before it ends
+  // A part ends at its best place: where the number of equal bytes, less that of different ones, is highest. The search
+  // for this place stops when the number has fallen by 64.
+  constexpr int patience = 64;
   std::unordered_map<std::string_view, std::size_t> blocks;
   for (std::size_t at = 0; at + block <= before.size(); at += block) blocks.try_emplace(before.substr(at, block), at);
 
@@ -120,7 +130,12 @@ std::vector<Common> FindCommon(std::string_view before, std::string_view after) 
 
 }  // namespace
 
-// --- the patch: what is added to bytes of the old package, what is new, and how the two take turns
+// --- the patch
+// Its format is BSDIFF40: a header of 32 bytes, and three blocks, each packed with bzip2.
+//   control: steps of three numbers (a, b, c)
+//   diff:    each step takes a bytes of the old package, and adds the next a bytes of this block to them
+//   extra:   then the next b bytes of this block follow
+// After each step, c bytes of the old package are skipped. If c is below 0, it goes back.
 
 void BinaryPatchUtility::Apply(const std::string& input, const std::string& patch, const std::string& output) {
   constexpr int64_t largest = std::numeric_limits<int>::max();
@@ -129,7 +144,7 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
     if (!isSound) throw Failure("Corrupt patch.");
   };
   _compositeSize = 0;
-  std::ofstream result(output, std::ios::binary);  // first: an older one must not pass for the result
+  std::ofstream result(output, std::ios::binary);  // first: clears an older file, which could pass for the result
   char header[headerSize] = {};
   std::ifstream(patch, std::ios::binary).read(header, headerSize);
   const int64_t controlLength = ToNumber(header + 8), diffLength = ToNumber(header + 16),
@@ -139,7 +154,7 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
 
   Bzip2Reader control(patch, headerSize), diff(patch, headerSize + controlLength),
       extra(patch, headerSize + controlLength + diffLength);
-  Unmarked old(input);
+  PackageWithoutMark old(input);
   std::string newData(blockSize, '\0'), oldData(blockSize, '\0');
   int64_t newPosition = 0, oldPosition = 0;
   const auto copy = [&](int64_t length, const auto& read) {
@@ -157,6 +172,7 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
     control.Read(step, sizeof step);
     copy(ToNumber(step), [&](int count) {
       diff.Read(newData.data(), count);
+      // Past the end of the old package, the bytes of the diff block stay as they are.
       const int there = old.Read(oldPosition, oldData.data(), count, old.comment.has_value());
       for (int i = 0; i < there; ++i) newData[std::size_t(i)] = char(newData[std::size_t(i)] + oldData[std::size_t(i)]);
       oldPosition += count;
@@ -173,7 +189,7 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
 
 void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string& newPackage,
                                 const std::string& patch) {
-  const std::string before = Unmarked(oldPackage).ReadAll(), after = Unmarked(newPackage).ReadAll();
+  const std::string before = PackageWithoutMark(oldPackage).ReadAll(), after = PackageWithoutMark(newPackage).ReadAll();
   std::vector<Common> common = FindCommon(before, after);
   common.push_back({after.size(), common.back().OldEnd(), 0});
   std::string control, diff, extra;
@@ -197,7 +213,7 @@ void BsPatch::Patch(const std::vector<std::string>& args) {
   } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
 }
 
-// --- the channel's mark
+// --- the comment
 
 std::optional<std::string> BinaryPatchUtility::GetComment(const std::string& package) {
   std::ifstream stream(package, std::ios::binary);
@@ -228,6 +244,7 @@ void BinaryPatchUtility::SetComment(const std::string& package, const std::optio
 
 void BinaryPatchUtility::ResetComment(const std::string& localPackagePath, const std::string& uncommentPath,
                                       const std::string& fullPath) {
+  // Without a mark the package is still moved: its check sum is the same.
   const auto report = [](const auto& action) {
     try {
       action();
@@ -241,7 +258,7 @@ void BinaryPatchUtility::ResetComment(const std::string& localPackagePath, const
 
 uint32_t BsdiffDelegate::delegate_GetModifiedCRC(const std::string& path) {
   if (path.empty()) return 0;
-  Unmarked package(path);
+  PackageWithoutMark package(path);
   std::string block(blockSize, '\0');
   uint32_t crc = 0;
   int64_t at = 0;
@@ -255,7 +272,7 @@ uint32_t BsdiffDelegate::delegate_Patch(const Paths& pathList) {
   return delegate_GetModifiedCRC(pathList.at(1));
 }
 
-// Whoever waits for a result gets one: a file that cannot be read has the check sum of none.
+// Always calls `result`. If the work fails, for example since a file can't be read, the check sum is 0.
 static void WorkInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
   std::thread([work = std::move(work), result = std::move(result)] {
     NameThread("Patch");

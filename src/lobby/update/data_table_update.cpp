@@ -29,9 +29,9 @@ using STATE = GameUpdatePanel::STATE;
 static std::string UnpackFolder() { return FrameApplication::StoragePath() + "ClientDataTable/china/"; }
 static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip"; }
 
-// --- which ones are current
+// --- the check
 
-void DataTableUpdateManager::CheckDataTableUpdate(UpdateTold onComplete, UpdateTold onGotMsgRsp,
+void DataTableUpdateManager::CheckDataTableUpdate(UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
                                                   std::function<void()> onStartDownload) {
   Begin(eText_configUpdate, std::move(onComplete), std::move(onGotMsgRsp), std::move(onStartDownload));
   send_B_FILE_Req();
@@ -39,7 +39,7 @@ void DataTableUpdateManager::CheckDataTableUpdate(UpdateTold onComplete, UpdateT
 
 void DataTableUpdateManager::send_B_FILE_Req() { Ask(&DataTableUpdateManager::parse_B_FILE_Download_Rsp); }
 
-void DataTableUpdateManager::Ask(Then then) {
+void DataTableUpdateManager::Ask(OnReply then) {
   constexpr int china = 0, high = 1;
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
@@ -48,14 +48,17 @@ void DataTableUpdateManager::Ask(Then then) {
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
-  if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
+  // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
+  if (!rsp || !OnGotMsgRsp) return;
   const auto found = FindUpdate(*rsp);
   CallOnce(OnGotMsgRsp, found.has_value());
   if (found) return StartUpdate(*found);
-  if (isToBeLoaded) Reload();
+  if (isReloadPending) Reload();
   CallOnce(OnComplete, false);
 }
 
+// The first tables in the reply that the device doesn't have. Reads the check sums of the others, too, so that a
+// damaged reply throws.
 std::optional<DataTableUpdateManager::Update> DataTableUpdateManager::FindUpdate(const TMsgResResDownload& rsp) {
   std::optional<Update> found;
   for (const auto& file : rsp.vecResFileData) {
@@ -80,7 +83,7 @@ uint32_t DataTableUpdateManager::getResourcesCRC(const std::string& path) {
   return bytes ? Crc32(*bytes) : 0;
 }
 
-// --- fetching them
+// --- the download
 
 void DataTableUpdateManager::StartUpdate(Update found) {
   update = std::move(found);
@@ -103,7 +106,7 @@ void DataTableUpdateManager::StartDownload() {
       [this](const std::string& why) { OnDownloaded(why); });
 }
 
-// In later frames, so that the player sees what goes on.
+// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
 void DataTableUpdateManager::Install() {
   installing = &Tween::Start(this)
                     .Wait(0)
@@ -113,7 +116,7 @@ void DataTableUpdateManager::Install() {
                     .Unscaled();
 }
 
-// Beside the ones in force: those are replaced by whole and right ones only.
+// Unpacks the archive into another folder, and replaces the old tables only if the new ones are complete.
 std::string DataTableUpdateManager::Unzip() {
   std::string why = CommonText(eText_updateFailTips);
   try {
@@ -131,45 +134,45 @@ std::string DataTableUpdateManager::Unzip() {
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
     std::error_code ignored;
-    fs::remove(ArchivePath(), ignored);  // the next try fetches it anew, and may need its room
+    fs::remove(ArchivePath(), ignored);  // it may be damaged, and the next download may need the space
     return why;
   }
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   return "";
 }
 
-// Who plays already goes on with the old ones until he logs out: his world reads them, and all its players have the
-// same. So nobody asks him either.
-static bool CanTakeNewOnes() {
+// Not while the player is in the game. The battle reads the tables, and all devices of a team need the same. After the
+// log-out, the next check loads the new ones.
+static bool CanReload() {
   const CGameBoot& boot = *CGameBoot::Instance();
   return !boot.Launcher() && !boot.IsSwitching();
 }
 
-void DataTableUpdateManager::AskAgain() { Ask(&DataTableUpdateManager::OnAskedAgain); }
+void DataTableUpdateManager::CheckAgain() { Ask(&DataTableUpdateManager::OnCheckedAgain); }
 
-void DataTableUpdateManager::OnAskedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
+void DataTableUpdateManager::OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   if (!rsp || (rsp->iRet != 0 && rsp->iRet != E_SVR_RET_RES_FILE_NOT_FOUND))
     return OnDownloaded(CommonText(eText_updateFailTips));
   if (const auto found = FindUpdate(*rsp)) return StartUpdate(*found);
-  if (isToBeLoaded && CanTakeNewOnes()) Reload();
+  if (isReloadPending && CanReload()) Reload();
 }
 
 void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
   _B_FILE_CRC = 0;
   if (!failure.empty()) Diagnostic::Error("DataTable Download failed");
-  isToBeLoaded |= failure.empty();
-  if (CanTakeNewOnes()) {
+  isReloadPending |= failure.empty();
+  if (CanReload()) {
     if (failure.empty())
       Reload();
     else
-      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { AskAgain(); });
+      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { CheckAgain(); });
   }
   CallOnce(OnComplete, failure.empty());
 }
 
-// Whatever is made of the data when the client starts is made anew here.
+// Loads the new tables, and everything that the client has read from the old ones at its start.
 void DataTableUpdateManager::Reload() {
-  isToBeLoaded = false;
+  isReloadPending = false;
   DataTableMgr::Instance().Init(true);
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();

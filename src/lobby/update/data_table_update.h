@@ -1,6 +1,6 @@
-// Brings the game's data up to date before the login: asks the lobby server which ones are current, and fetches them
-// when they are not those of this device. What is in force stays until the new ones are complete and checked.
-// Main thread.
+// Updates the game's tables before the login: asks the lobby server for the check sum of the current ones, and
+// downloads these if the device has others. They replace the old tables only after they have been downloaded completely
+// and checked. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -15,36 +15,40 @@ struct TMsgResResDownload;
 
 class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
  public:
-  // onGotMsgRsp: whether there is an update.
-  void CheckDataTableUpdate(UpdateTold onComplete, UpdateTold onGotMsgRsp, std::function<void()> onStartDownload = {});
+  // onGotMsgRsp(true): there is an update. onComplete(true): it has been downloaded.
+  void CheckDataTableUpdate(UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
+                            std::function<void()> onStartDownload = {});
   void send_B_FILE_Req();
-  void AskAgain();  // for data that could not be had: they may have been withdrawn since
+  // Asks the server again: after a failed download, because it may have withdrawn these tables since, or if the request
+  // was lost with its connection.
+  void CheckAgain();
 
-  uint32_t B_FILE_CRC();                                     // of the data on this device
-  static uint32_t getResourcesCRC(const std::string& path);  // 0: no such file in the application
-  bool CheckDataTableCRC(uint32_t crc) { return crc != B_FILE_CRC(); }
+  uint32_t B_FILE_CRC();                                     // check sum of the tables on this device
+  static uint32_t getResourcesCRC(const std::string& path);  // of a file in the application; 0: there is none
+  bool CheckDataTableCRC(uint32_t crc) { return crc != B_FILE_CRC(); }  // true: these tables are others
 
  private:
   struct Update {
     std::string url;
-    uint32_t archiveCRC, blobCRC;
-    int size;  // of the archive
+    uint32_t archiveCRC, blobCRC;  // of the zip archive, and of the file with the tables in it
+    int size;                      // of the archive, bytes
   };
   void Forget() override;
-  using Then = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
-  void Ask(Then then);
+  using OnReply = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void Ask(OnReply then);
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
-  void OnAskedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   std::optional<Update> FindUpdate(const TMsgResResDownload& rsp);
   void StartUpdate(Update found);
   void StartDownload();
   void Install();
-  std::string Unzip();
-  void OnDownloaded(const std::string& failure);  // for the player to read; none: all is well
+  std::string Unzip();                            // returns the error's text; empty: done
+  void OnDownloaded(const std::string& failure);  // the error's text for the player; empty: the new tables are in place
   void Reload();
 
-  uint32_t _B_FILE_CRC = 0;   // 0: not known
-  bool isToBeLoaded = false;  // they came while he played: no check finds these new again
+  uint32_t _B_FILE_CRC = 0;  // 0: not computed yet
+  // New tables are in place, but the player was already in the game. The next check finds nothing new, and loads them.
+  bool isReloadPending = false;
   Update update;
   std::string unzipFailure;
 };

@@ -25,7 +25,7 @@ void GameUpdatePanel::SeTitleInfo(const std::string& title, const std::string& t
   TipsStr = tips;
 }
 
-// --- open and close: the way to the login begins and ends with this window
+// --- open and close: UpdateController starts and ends with this window
 
 void GameUpdatePanel::OnInitialize() {
   if (Build::govVersion) SetHide();
@@ -84,7 +84,7 @@ void GameUpdatePanel::ShowProgress() {
     case STATE::SETUP: TipsText->text = CommonText(eText_installing) + tick; break;
     case STATE::UNZIP: TipsText->text = CommonText(eText_decompressioning) + tick; break;
     case STATE::RELOAD: TipsText->text = CommonText(eText_loading1) + tick; break;
-    case STATE::REINIT: break;  // the tip as it was told
+    case STATE::REINIT: break;  // leaves TipsStr
   }
   netWork_Speed->text = SpeedInfo();
 }

@@ -1,5 +1,4 @@
-// What the player sees while the client looks for updates. Whoever updates something tells it here, whether or not the
-// window is open.
+// The window that shows the progress of updates. The updates report to its static functions, whether or not it is open.
 #pragma once
 
 #include <string>
@@ -9,8 +8,17 @@
 
 class GameUpdatePanel : public CPanelBase {
  public:
-  enum class STATE { NONE, DOWNLAOD, PATCH, CHECK_CRC, SETUP, UNZIP, RELOAD, REINIT };
-  // The sizes are in bytes, the speed in KiB/s. -1: no speed is shown
+  enum class STATE {
+    NONE,       // waits for the server, or for the player
+    DOWNLAOD,   // downloads
+    PATCH,      // builds a package from a patch
+    CHECK_CRC,  // compares check sums
+    SETUP,      // the phone installs the package
+    UNZIP,
+    RELOAD,
+    REINIT  // done
+  };
+  // The sizes are in bytes, the speed in KiB/s. -1: no speed is shown.
   static void SetProgressInfo(STATE state, int downloaded = 0, int total = 0, int speed = -1);
   static void SeTitleInfo(const std::string& title, const std::string& tips);
 
@@ -18,7 +26,7 @@ class GameUpdatePanel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnClose() override;
-  void SetHide();
+  void SetHide();  // hides the texts and the bar
   void SetShowProgress(bool show) { loadingProgress->GetNode().SetActive(show); }
   void ShowProgress();
   void ShowTexts();
@@ -27,7 +35,7 @@ class GameUpdatePanel : public CPanelBase {
 
   Child<ProgressLabelEvent> loadingProgress{this, "loadingProgress"};
   Child<Text> TipsText{this, "TipsText"}, netWork_Speed{this, "netWork_Speed"};
-  int timesCount = 0;  // pictures so far: the dots move on with each
+  int timesCount = 0;  // calls of ShowProgress(): each one moves the dots on
 
   static inline STATE State = STATE::NONE;
   static inline int DownloadedBytes = 0, TotalBytes = 0, Net_Speed = -1;

@@ -24,7 +24,7 @@ static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgra
 
 // --- the package
 
-PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Told onInstall, Failed onFailed)
+PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Installed onInstall, Failed onFailed)
     : package(package), onInstall(std::move(onInstall)), onFailed(std::move(onFailed)) {
   if (IsPage()) return;
   _fullPackagePath = Folder() + Digits(ParseCRC(package.sClientPkgCRC)) + ".apk";
@@ -75,7 +75,7 @@ bool PackageDownloader::CheckCompositePackageCRC(uint32_t compositeCrc) const {
   return compositeCrc == ParseCRC(package.sClientPkgCRC);
 }
 
-// What an earlier run has left may be damaged: then it is fetched anew.
+// A package that an earlier run has left may be damaged. Then it is downloaded again.
 void PackageDownloader::Check(bool isFresh) {
   Show(STATE::CHECK_CRC);
   BsdiffDelegate::delegate_GetModifiedCRCInThread(_fullPackagePath, [self = Weak(this), isFresh](uint32_t crc) {
@@ -136,14 +136,14 @@ float PackageDownloader::GetPatchProgress() const {
   return std::min(1.0f, float(BsdiffDelegate::delegate_GetCompositeSize()) / float(package.iClientPkgSize));
 }
 
-// --- which version is current
+// --- the check
 
-void CheckVersion::CheckPackageUpdate(Told onComplete, Told onGetMssage) {
+void CheckVersion::CheckPackageUpdate(Callback onComplete, Callback onGetMssage) {
   PackageUpdateManager::GetModule().CheckPackageUpdate(std::move(onComplete), std::move(onGetMssage),
                                                        DelegateFun::LoginOutPkgUpdate);
 }
 
-void PackageUpdateManager::CheckPackageUpdate(UpdateTold onComplete, UpdateTold onGetMssage,
+void PackageUpdateManager::CheckPackageUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage,
                                               std::function<void()> onStartDownload) {
   Begin(eText_versionUpdate, std::move(onComplete), std::move(onGetMssage), std::move(onStartDownload));
   send_PKG_DOWNLOAD_Req();
@@ -178,9 +178,9 @@ bool PackageUpdateManager::CheckPackageCRC(const std::string& forceVersion) cons
   return version > 0 && version >= Build::versionNumber();
 }
 
-// --- the player
+// --- the questions to the player
 
-// Who refuses a version that he needs is asked again.
+// The dialog always has a button to cancel. If the player can't play without the update, it opens the dialog again.
 void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
   std::string content = _pkgVersionConfig.sPkgUpdateInfo;
   if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)

@@ -1,6 +1,6 @@
-// Replaces the application by a newer version: asks the player, fetches the package, gives it the installed one's mark,
-// and hands it to the phone's installer. Only a package that has the check sum told by the server gets there. Nothing
-// starts it yet. Main thread.
+// Replaces the application by a newer version: asks the player, downloads the package, gives it the mark of the
+// installed one (see binary_patch.h), and passes it to the phone's installer. The installer only gets packages that
+// have the check sum from the server. Nothing starts this update yet. Main thread.
 #pragma once
 
 #include <functional>
@@ -10,27 +10,28 @@
 #include "lobby/update/update_manager.h"
 #include "proto/legacy.h"
 
-// What an earlier run has left in its folder is gone on with.
+// Downloads and installs one package. Continues with the files that an earlier run has left in its folder.
 class PackageDownloader : public Object {
  public:
-  using Told = std::function<void()>;
-  using Failed = std::function<void(const std::string& why)>;  // for the player to read
-  PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Told onInstall, Failed onFailed);
+  using Installed = std::function<void()>;                     // the phone's installer has been started
+  using Failed = std::function<void(const std::string& why)>;  // why: the error's text for the player
+  PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Installed onInstall, Failed onFailed);
 
   void StartDownload();
   void DownloadFullPackage();
-  static void Clear();  // the folder
+  static void Clear();  // deletes the folder
 
   // --- nothing here calls these
-  // The other way: out of the installed package, if that has this check sum, and the patch that lies in the folder.
+  // Another way to the new package: builds it from the installed one and from the patch in the folder. If the installed
+  // one has another check sum than this, or if the patch doesn't fit, the whole package is downloaded.
   void CheckLocalPackageCRC(const std::string& crc);
   float GetPatchProgress() const;  // 0 to 1
 
  private:
   using STATE = GameUpdatePanel::STATE;
-  bool IsPage() const;  // of a store, which has the package
-  void ResetComment();
-  void Check(bool isFresh);
+  bool IsPage() const;       // the server has no package, but the address of a store's page, which opens in its place
+  void ResetComment();       // adds the mark
+  void Check(bool isFresh);  // and installs. isFresh: just downloaded, so another download wouldn't help
   bool CheckCompositePackageCRC(uint32_t compositeCrc) const;
   void Setup();
   void CRCCheckThread(uint32_t crc);
@@ -39,35 +40,38 @@ class PackageDownloader : public Object {
   void Show(STATE state) const;
 
   const GameClient::TPkgVerConfigRsp package;
-  const Told onInstall;
+  const Installed onInstall;
   const Failed onFailed;
+  // The package with its mark, the package as it was downloaded, and the patch. Empty for a page.
   std::string _fullPackagePath, _fullPackagePathUncomment, _incrementPackagePath;
   Ref<HttpDownloadService> download;
-  int downloaded = 0;  // bytes, once all are here
+  int downloaded = 0;  // bytes; 0 until the download has ended
 };
 
 class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
  public:
-  void CheckPackageUpdate(UpdateTold onComplete, UpdateTold onGetMssage, std::function<void()> onStartDownload = {});
+  void CheckPackageUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage,
+                          std::function<void()> onStartDownload = {});
   void send_PKG_DOWNLOAD_Req();
 
-  // Carries the question to the server that knows the versions, whose answer is for parse_Pkg_Download_Rsp. The lobby
-  // server is none, so it is not asked yet.
+  // Sends the request to a server that knows the versions of the application; its reply goes to
+  // parse_Pkg_Download_Rsp(). Empty, because there is no such server yet: the lobby server doesn't know them.
   static inline std::function<void(const GameClient::TPkgVerConfigReq&)> Send;
 
   // --- nothing here calls these
   void parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp);
   const std::string& NewPackageVersion() const { return _pkgVersionConfig.sNewestCltVersion; }
-  bool CheckPackageCRC(const std::string& forceVersion) const;  // whether the application has to be replaced
+  // True if the version number in the text isn't below the application's, so that the application has to be replaced.
+  bool CheckPackageCRC(const std::string& forceVersion) const;
 
  private:
   void Forget() override;
-  void ShowUpdateDialog(bool showCancel);
+  void ShowUpdateDialog(bool showCancel);  // false: the player can't play without the update
   void ShowErrorDialog(const std::string& why);
   void StartUpdate();
   void SkipUpdate() { CallOnce(OnComplete, false); }
 
   GameClient::TPkgVerConfigRsp _pkgVersionConfig;
   Ref<PackageDownloader> Downloader;
-  bool _waitForServer = false;
+  bool _waitForServer = false;  // the request was sent, and its reply is missing
 };

@@ -43,15 +43,15 @@ void ResourceUpdateManager::OnCreate() {
   } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
 }
 
-// --- which pack is current
+// --- the check
 
-void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber) {
+void CheckVersion::CheckResourceUpdate(Callback onComplete, Callback onGetMssage, int versionNumber) {
   ResourceUpdateManager::GetModule().CheckResourceUpdate(std::move(onComplete), std::move(onGetMssage), versionNumber,
                                                          DelegateFun::LoginOutResUpdate);
 }
 
-void ResourceUpdateManager::CheckResourceUpdate(UpdateTold onComplete, UpdateTold onGetMssage, int versionNumber,
-                                                std::function<void()> onStartDownload) {
+void ResourceUpdateManager::CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage,
+                                                int versionNumber, std::function<void()> onStartDownload) {
   _versionNumber = versionNumber / FrameConfig::BaseVersionSpliter;
   Begin(eText_resourceUpdate, std::move(onComplete), std::move(onGetMssage), std::move(onStartDownload));
   send_RES_DOWNLOAD_Req();
@@ -72,14 +72,15 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
 }
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
-  constexpr int listOfPacks = 6;
-  if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
+  constexpr int listOfPacks = 6;  // a type of files
+  // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
+  if (!rsp || !OnGotMsgRsp) return;
   CallOnce(OnGotMsgRsp, true);
   DelegateFun::RebackEnableReconnect();
   if (rsp->iRet != 0) return UpdateComplete(false);
   const auto& files = rsp->vecResFileData;
   const auto found = std::ranges::find_if(files, [](const auto& file) { return file->eResType == listOfPacks; });
-  if (found == files.end()) return CheckUpdate();
+  if (found == files.end()) return CheckUpdate();  // the list on this device is current
   Try([this, file = *found] {
     Download(file->sUrl, CONFIG_FILE_PATH(), file->iFileSize, ParseCRC(file->sCRC), [this] {
       _config.Clear();
@@ -123,11 +124,10 @@ void ResourceUpdateManager::ShowTips() {
       Format(CommonText(eText_newResTips), text), [this] { StartUpdate(); });
 }
 
-// --- fetching it
+// --- the download
 
-// What fails leaves the bundles as they were, and the player decides whether to try it again.
 void ResourceUpdateManager::Try(const std::function<void()>& step) {
-  again = step;
+  lastStep = step;
   try {
     step();
   } catch (const std::exception& failure) {
@@ -138,7 +138,7 @@ void ResourceUpdateManager::Try(const std::function<void()>& step) {
 
 void ResourceUpdateManager::OnFailed(const std::string& why) {
   question = App_Panel::Instance().ShowCommonPopPanel(
-      "", why, [this] { Try(std::function(again)); }, [this] { UpdateComplete(false); });
+      "", why, [this] { Try(std::function(lastStep)); }, [this] { UpdateComplete(false); });
 }
 
 void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
@@ -157,20 +157,21 @@ void ResourceUpdateManager::StartUpdate() {
     const std::string& crc = changes ? changes->Crc : full.FullResourceCrc;
     const Pack pack{bool(changes), changes ? changes->Url : full.FullResourceUrl, DownloadFolder() + crc + ".zip",
                     ParseCRC(crc), changes ? changes->Size : full.FullResourceSize};
-    if (pack.crc == 0) throw Failure("a pack without a check sum: " + pack.url);  // it may hold code
-    if (FileUtils::getCRC(pack.path) == pack.crc) return Install(pack);           // of an earlier run
+    if (pack.crc == 0) throw Failure("a pack without a check sum: " + pack.url);  // a pack may contain code
+    if (FileUtils::getCRC(pack.path) == pack.crc) return Install(pack);           // downloaded already
     Download(pack.url, pack.path, pack.size, pack.crc, [=, this] { Install(pack); });
   });
 }
 
-// --- putting it in place
+// --- the installation
 
-// In later frames, so that the player sees what goes on.
+// Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
 void ResourceUpdateManager::Install(const Pack& pack) {
   GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size);
   installing = &Tween::Start(this).Wait(0).Call([=, this] { Try([=, this] { Unzip(pack); }); }).Unscaled();
 }
 
+// If `fresh` can't be moved, `target` stays as it was.
 static void Replace(const fs::path& target, const fs::path& fresh, const fs::path& old) {
   fs::rename(target, old);
   std::error_code error;
@@ -180,18 +181,18 @@ static void Replace(const fs::path& target, const fs::path& fresh, const fs::pat
   throw fs::filesystem_error("cannot replace the bundles", fresh, target, error);
 }
 
-// Beside the ones in force, which a pack that cannot be unpacked leaves alone. Its version is written last: an update
-// that was cut off is done again.
+// Unpacks the pack into another folder first, so that a damaged pack leaves the installed bundles alone. The version
+// number is deleted first and written last: if the client ends in between, the next check updates again.
 void ResourceUpdateManager::Unzip(const Pack& pack) {
   const fs::path target = BundleFolder();
   const TemporaryFolder beside(target.string() + ".new");
   const fs::path fresh = beside.path / "new";
   fs::create_directories(fresh);
   FileUtils::ExtractZipFile(pack.path, fresh.string());
-  bool needsRestart = fs::remove(fresh / "restart");
+  bool needsRestart = fs::remove(fresh / "restart");  // a marker, not a bundle
   const std::string code = (fresh / GameEnvironment::Instance().assemblyFile).string();
   if (const auto bytes = FileUtils::getDataFromFile(code)) {
-    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *bytes);  // perhaps on another disk
+    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *bytes);  // not moved: it may be another disk
     fs::remove(code);
     needsRestart = true;
   }
@@ -201,7 +202,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
     FileUtils::MoveAll(fresh.string(), target.string());
   else
     Replace(target, fresh, beside.path / "old");
-  const std::string removals = (target / "remove.txt").string();
+  const std::string removals = (target / "remove.txt").string();  // the bundles that the new version no longer has
   FileUtils::removeFileList(removals, target.string());
   fs::remove(removals);
   FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
@@ -215,7 +216,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
     Native::RestartApplication();
     Services::phone->Restart(0);
   };
-  // Who closes it goes on with what is loaded.
+  // A player who doesn't want to restart goes on with the bundles that are loaded.
   question = App_Panel::Instance().ShowCommonPopPanel(CommonText(eText_EquipTips), CommonText(eText_resUpdateRestat),
                                                       restart, [this] { UpdateComplete(true); });
 }
@@ -247,5 +248,5 @@ void ResourceUpdateManager::UpdateComplete(bool changed) {
 void ResourceUpdateManager::Forget() {
   if (OnGotMsgRsp) DelegateFun::RebackEnableReconnect();
   UpdateManager::Forget();
-  again = {};
+  lastStep = {};
 }

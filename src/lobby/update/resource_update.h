@@ -1,6 +1,6 @@
-// Brings the downloaded bundles up to date: asks the lobby server for the list of resource packs, fetches the one for
-// this version of the game, and puts what it holds in place of, or beside, the bundles of earlier ones. Nothing starts
-// it yet. Main thread.
+// Updates the downloaded bundles: asks the lobby server for the list of resource packs (resource_update_config.h), and
+// downloads the pack for this version of the game. A full pack replaces all downloaded bundles, and an increment is
+// added to them. Nothing starts this update yet. Main thread.
 #pragma once
 
 #include <functional>
@@ -14,26 +14,27 @@ struct TMsgResResDownload;
 
 class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
  public:
-  // onComplete: whether there are other bundles now.
-  void CheckResourceUpdate(UpdateTold onComplete, UpdateTold onGetMssage, int versionNumber,
+  // onComplete(true): there are new bundles now.
+  void CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage, int versionNumber,
                            std::function<void()> onStartDownload = {});
-  void ShowTips();  // asks the player, who reads how much there is to download
+  void ShowTips();  // tells the player the size of the download, and asks him whether to start it
   void StartUpdate();
-  int InstalledVersion() const;  // of the bundles; 0: not known
+  int InstalledVersion() const;  // of the bundles; 0: not known, and then nothing is updated
 
   static std::string CONFIG_FILE_PATH();
-  int NewResourceVersion = 0;
+  int NewResourceVersion = 0;  // of the bundles in the newest pack
 
   // --- nothing here calls these
-  // Whether "1000:7,1001:9" (game and bundles) calls for other ones than are there.
+  // True if the installed bundles are too old. "1000:7,1001:9": version 1000 of the game needs version 7 of the
+  // bundles.
   bool CheckResourceCRC(const std::string& forced) const;
   static void clearConfigFile();
   static uint32_t GetLocalConfigFileCrc();
 
  private:
   struct Pack {
-    bool isIncrement;  // it adds to the bundles that are there
-    std::string url, path;
+    bool isIncrement;       // adds to the installed bundles, and doesn't replace them
+    std::string url, path;  // path: where it is downloaded to
     uint32_t crc;
     int size;  // bytes
   };
@@ -46,11 +47,11 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   void Install(const Pack& pack);
   void Unzip(const Pack& pack);
   void Reload();
-  void Try(const std::function<void()>& step);
-  void OnFailed(const std::string& why);
+  void Try(const std::function<void()>& step);  // if it throws, asks the player whether to repeat it
+  void OnFailed(const std::string& why);        // why: the error's text for the player
   void UpdateComplete(bool changed);
 
-  std::function<void()> again;  // what has failed
+  std::function<void()> lastStep;  // of Try(), for a repetition
   ResourceUpdateConfigNew _config;
-  int _versionNumber = 0;  // of the game, as the list has it
+  int _versionNumber = 0;  // of the game, as in the list of packs: 1000 for version 1.0
 };

@@ -17,7 +17,8 @@ bool IsWord(char sign) {
 }
 bool IsBreak(char sign) { return sign == '\n' || sign == '\r' || sign == '|'; }  // between two lines
 
-// Reads on from a place of the text, as long as all is as it should be.
+// Reads a section from its "[" on. As soon as something isn't as expected, Fits() is false, and the functions read
+// nothing more.
 class Section {
  public:
   Section(std::string_view text, std::size_t start) : text(text), at(start) {}
@@ -32,13 +33,14 @@ class Section {
     return *this;
   }
   std::string_view Number() { return Some(IsDigit); }
-  std::string_view Number(std::string_view key) { return Line(key).Number(); }
+  std::string_view Number(std::string_view key) { return Line(key).Number(); }  // the value of "key = 12"
   std::string_view CheckSum(std::string_view key) {
     const std::string_view digits = Line(key).Some(IsWord);
     fits = fits && digits.size() == 8;
     return digits;
   }
-  // It ends where the next line begins.
+  // The rest of the line. "|" separates lines, too, but may also be part of an address: so the address ends before the
+  // next line's key.
   std::string_view Address(std::string_view key, std::string_view nextKey) {
     Line(key);
     const std::size_t next = fits ? text.find(nextKey, at) : text.npos;
@@ -54,6 +56,7 @@ class Section {
   std::size_t End() const { return at; }
 
  private:
+  // Reads the line break and "key =".
   Section& Line(std::string_view key) {
     const std::size_t before = at;
     SkipBlanks();
@@ -63,6 +66,7 @@ class Section {
       fits = fits && at > before && IsBreak(text[at - 1]);
     return Expect(key).SkipBlanks().Expect("=").SkipBlanks();
   }
+  // All signs of this kind that follow. Some() wants at least one.
   std::string_view Take(bool (*belongs)(char)) {
     const std::size_t start = at;
     while (fits && at < text.size() && belongs(text[at])) ++at;
@@ -85,7 +89,7 @@ int ToInt(std::string_view digits) {
   return *number;
 }
 
-// Of each place that begins such a section.
+// Reads all sections of one kind. `read` returns false at a section of another kind.
 template <class Config, class Read>
 void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& read) {
   for (std::size_t at = 0; (at = text.find('[', at)) != text.npos;) {
@@ -95,7 +99,8 @@ void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& re
   }
 }
 
-// All sections end alike, and their records have the same shape: three versions, and where the pack is to be had.
+// Reads the last three lines of a section: address, check sum and size. The records of all kinds begin with three
+// numbers, and have these three fields after them.
 template <class Config>
 bool Add(std::vector<Config>& configs, std::string_view first, std::string_view second, std::string_view third,
          Section& section, const std::string& kind) {

@@ -1,11 +1,20 @@
-// Which resource packs there are for which version of the game: the text file "ResUpdate.cfg", of sections like
-//   [1000]
+// Reads the text file "ResUpdate.cfg": the list of resource packs for each version of the game. It has three kinds of
+// sections, in any order; other lines are ignored.
+//   [1000]                        a full pack, for version 1000 of the game
 //   ResPkgMinVer = 100000001
-//   ResPkgMaxVer = 100000005
+//   ResPkgMaxVer = 100000005      the version of its bundles
 //   FullResPkgUrl = https://…
 //   FullResPkgCRC = 0123abcd
-//   FullResPkgSize = 52428800
-// Whatever stands between them is passed over.
+//   FullResPkgSize = 52428800     bytes
+//
+//   [3-7]                         an increment: the changes from one version to another
+//   BaseGameVer = 1000            the version of the game
+//   IncResPkgUrl, IncResPkgCRC and IncResPkgSize, as above
+//
+//   [5]                           a part of a pack
+//   BaseGameVer = 1000
+//   Index = 2
+//   SubResPkgUrl, SubResPkgCRC and SubResPkgSize, as above
 #pragma once
 
 #include <cstdint>
@@ -13,16 +22,16 @@
 #include <vector>
 
 struct FullConfig {
-  int BaseGameVersion = 0, MinVersion = 1'000'001, MaxVersion = 1'000'001;  // the last one is what the pack brings
+  int BaseGameVersion = 0, MinVersion = 1'000'001, MaxVersion = 1'000'001;  // MaxVersion: of the bundles in the pack
   std::string FullResourceUrl, FullResourceCrc;                             // the check sum in hexadecimal digits
   int FullResourceSize = 0;                                                 // bytes
 };
-struct IncConfig {  // what has changed since the last pack
+struct IncConfig {
   int BaseGameVersion = 0, VersionFrom = 0, VersionTo = 0;
   std::string Url, Crc;
   int Size = 0;
 };
-struct SubConfig {  // a part of a pack
+struct SubConfig {
   int BaseGameVersion = 0, SubVersion = 0, nSubResIndex = 0;
   std::string Url, Crc;
   int Size = 0;
@@ -32,11 +41,11 @@ class ResourceUpdateConfigNew {
  public:
   void Load(const std::string& path);  // a missing file changes nothing
   void Save(const std::string& path) const;
-  void Parse(std::string text);  // nothing is read when it names no full pack
+  void Parse(std::string text);  // without a full pack, all lists stay empty
   void Clear() { *this = {}; }
-  uint32_t GetConfigCrc() const;  // of the text as it was read; 0 for none
+  uint32_t GetConfigCrc() const;  // check sum of the whole text; 0: there is none
 
-  // The first that fits the game's version; null when there is none.
+  // The first pack for this version of the game, or null.
   const FullConfig* FindFullConfig(int gameVersion) const;
   const IncConfig* FindIncConfig(int gameVersion) const;
   int GetDownloadSize(int gameVersion) const;  // bytes

@@ -13,19 +13,19 @@
 
 void UpdateController::startDataTableUpdate() {
   if (UpdateConfig::skipDataTableUpdate) {
-    isUnderWay = true;
+    isRunning = true;
     return Later(1, [this] { gotoLoginStage(); });
   }
   Start({5, &UpdateController::startDataTableUpdate, [this] {
            DataTableUpdateManager::GetModule().CheckDataTableUpdate([this](bool) { gotoLoginStage(); },
-                                                                    [this](bool) { OnAnswer(); });
+                                                                    [this](bool) { OnReply(); });
          }});
 }
 
 void UpdateController::startResUpdate() {
   if (UpdateConfig::skipResourceUpdate()) return gotoLoginStage();
   Start({5, &UpdateController::startResUpdate, [this] {
-           CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); },
+           CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnReply(); },
                                              Build::versionNumber());
          }});
 }
@@ -33,18 +33,18 @@ void UpdateController::startResUpdate() {
 void UpdateController::startPkgUpdate() {
   if (UpdateConfig::skipAllUpdate()) return gotoLoginStage();
   Start({8, &UpdateController::startPkgUpdate, [this] {
-           CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); });
+           CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnReply(); });
          }});
 }
 
 void UpdateController::Start(Step next) {
-  isUnderWay = true;
+  isRunning = true;
   step = std::move(next);
   if (NetWorkMgr* const network = NetWorkMgr::Instance(); network && !NetWorkMgr::IsConnected()) {
     network->ConnectedToServer();
     network->RegisterReconnection(this);
   }
-  WaitForAnswer();
+  WaitForReply();
   step.check();
 }
 
@@ -55,7 +55,7 @@ void UpdateController::Later(double seconds, std::function<void()> action) {
   timer = &Tween::Start(this).Wait(seconds).Call(std::move(action)).Unscaled();
 }
 
-void UpdateController::WaitForAnswer() {
+void UpdateController::WaitForReply() {
   Later(step.patience, [this] {
     CloseConnection();
     const auto again = [this] { std::invoke(step.start, this); };
@@ -64,14 +64,14 @@ void UpdateController::WaitForAnswer() {
   });
 }
 
-// What was asked before may be lost with its connection. Who counts the failures must go on counting, so nothing else
-// is begun anew.
+// The request may have been lost with the old connection, so it is sent again. Nothing else starts again:
+// NetworkStateHandler has to go on counting the errors of this step.
 void UpdateController::NotifyConnectSuc() {
-  WaitForAnswer();
+  WaitForReply();
   step.check();
 }
 
-void UpdateController::OnAnswer() {
+void UpdateController::OnReply() {
   CloseConnection();
   if (timer) timer->Kill();
 }
@@ -104,14 +104,15 @@ bool DelegateFun::IsReConnect() {
 // --- the end
 
 void UpdateController::gotoLoginStage() {
-  isUnderWay = false;  // so that a question about a failed update stays when the window closes
+  isRunning =
+      false;  // first: the window's OnClose() calls End(), which would take back the question of a failed update
   CloseConnection();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
 }
 
 void UpdateController::End() {
-  if (!std::exchange(isUnderWay, false)) return;
+  if (!std::exchange(isRunning, false)) return;
   if (timer) timer->Kill();
   App_Panel::Instance().TakeBack(question);
   CloseConnection();
@@ -121,6 +122,6 @@ void UpdateController::End() {
 }
 
 void UpdateController::Forget() {
-  isUnderWay = false;
+  isRunning = false;
   if (timer) timer->Kill();
 }

@@ -1,5 +1,5 @@
-// The way from the client's start to the login window: has the game's data brought up to date, and asks the player when
-// no server answers. It goes with the update window, and ends with it. Main thread.
+// Leads from the client's start to the login window: updates the game's tables first, and asks the player if no server
+// replies. It starts with the update window, and ends with it. Main thread.
 #pragma once
 
 #include <functional>
@@ -9,54 +9,55 @@
 #include "net/network_state_handler.h"
 #include "platform/engine/tween.h"
 
-// Whoever is asked tells that the server has answered, and that all is over.
+// Starts the updates of bundles and of the application. onGetMssage: the server has replied. onComplete: the update has
+// ended.
 struct CheckVersion {
-  using Told = std::function<void(bool)>;
-  static void CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber);
-  static void CheckPackageUpdate(Told onComplete, Told onGetMssage);
+  using Callback = std::function<void(bool)>;
+  static void CheckResourceUpdate(Callback onComplete, Callback onGetMssage, int versionNumber);
+  static void CheckPackageUpdate(Callback onComplete, Callback onGetMssage);
 };
 
-// What the updates ask of the client around them. While a server is asked, its connection comes back by itself.
+// Used by these two updates.
 struct DelegateFun {
-  static void TempEnableReconnect();
-  static void RebackEnableReconnect();  // to what it was before
-  static void LoginOutResUpdate() {}
-  static void LoginOutPkgUpdate() {}
+  static void TempEnableReconnect();    // a lost connection comes back by itself, until the next call
+  static void RebackEnableReconnect();  // sets it back to what it was before
+  static void LoginOutResUpdate() {}    // a download of bundles begins
+  static void LoginOutPkgUpdate() {}    // a download of the application begins
 
   // --- nothing here calls these
   static bool CheckUpdateAble() { return true; }
   static bool IsReConnect();
-  static void LoginOutDataTableUpdate() {}  // a download begins
+  static void LoginOutDataTableUpdate() {}  // a download of tables begins
 
  private:
-  static inline std::optional<bool> _saveEnableReconnect;
+  static inline std::optional<bool> _saveEnableReconnect;  // empty: nothing to set back
 };
 
 class UpdateController : public Module<UpdateController>, public IReconnection {
  public:
-  // Each also begins anew. The client starts with the first; nothing starts the others.
+  // Starts a step, or starts it again. The client only takes the first one: nothing starts the others yet.
   void startDataTableUpdate();
   void startResUpdate();
   void startPkgUpdate();
-  void gotoLoginStage();
-  void End();  // wherever it is
+  void gotoLoginStage();  // opens the login window
+  void End();             // stops the current step, if there is one
 
  private:
   struct Step {
-    double patience;  // s, for an answer
-    void (UpdateController::*start)();
-    std::function<void()> check;  // asks the server
+    double patience;                    // s, until the player is asked whether to try again
+    void (UpdateController::*start)();  // if he wants to
+    std::function<void()> check;        // sends the request
   };
   void Forget() override;
   void NotifyConnectSuc() override;
   void Start(Step next);
-  void WaitForAnswer();
-  void OnAnswer();
+  void WaitForReply();
+  void OnReply();
   void CloseConnection();
-  void Later(double seconds, std::function<void()> action);  // in place of what was to be done later
+  void Later(double seconds, std::function<void()> action);  // replaces the action that waits
 
-  bool isUnderWay = false;
+  bool isRunning = false;  // a step has been started, and the login window isn't open yet
   Step step{};
   Weak<Tween> timer;
-  int question = 0;  // to the player
+  int question = 0;  // for App_Panel::TakeBack(); 0: none
 };

@@ -1,5 +1,5 @@
-// What all updates have in common: whom each tells how far it is, what it downloads, and what it asks the player. They
-// stay when he logs out. Main thread.
+// What the updates of tables, bundles and packages have in common: their callbacks, the download, and the question to
+// the player. A log-out doesn't stop them. Main thread.
 #pragma once
 
 #include <functional>
@@ -13,28 +13,30 @@
 #include "resources/download/http_download_service.h"
 #include "ui/framework/app_panel.h"
 
-using UpdateTold = std::function<void(bool)>;
+using UpdateCallback = std::function<void(bool)>;
 
-// Calls it once, and never again.
+// Calls the function and clears it, so that it can't be called again. Does nothing if it is empty.
 template <class... Values>
-void CallOnce(std::function<void(Values...)>& told, Values... values) {
-  if (const auto call = std::exchange(told, {})) call(values...);
+void CallOnce(std::function<void(Values...)>& callback, Values... values) {
+  if (const auto call = std::exchange(callback, {})) call(values...);
 }
 
-// In place of an earlier one. The update window shows how far it is.
+// Starts a download, and ends the one that `download` held. The update window shows the progress. `fail` gets the
+// error's text for the player.
 void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadOrder order, std::function<void(int size)> then,
                     std::function<void(const std::string& why)> fail);
 
 template <class T>
 class UpdateManager : public Module<T> {
  public:
-  void Cancel() {  // nothing of all this comes any more
+  void Cancel() {  // stops the update: no callback comes any more
     App_Panel::Instance().TakeBack(question);
     Forget();
   }
 
  protected:
-  void Begin(ECommonText title, UpdateTold onComplete, UpdateTold onGotMsgRsp, std::function<void()> onStartDownload) {
+  void Begin(ECommonText title, UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
+             std::function<void()> onStartDownload) {
     GameUpdatePanel::SeTitleInfo(CommonText(title), CommonText(ECommonText::eText_updating));
     OnComplete = std::move(onComplete);
     OnGotMsgRsp = std::move(onGotMsgRsp);
@@ -49,10 +51,12 @@ class UpdateManager : public Module<T> {
   }
   bool StaysAtLogOut() const override { return true; }
 
-  UpdateTold OnGotMsgRsp;                 // the server has answered
-  std::function<void()> OnStartDownload;  // it begins to download
-  UpdateTold OnComplete;                  // all is over, and with what end
+  // Each is called at most once, in this order.
+  UpdateCallback OnGotMsgRsp;             // the server has replied
+  std::function<void()> OnStartDownload;  // the download begins
+  UpdateCallback OnComplete;              // the update has ended; true: with something new
+
   Ref<HttpDownloadService> download;
-  Weak<Tween> installing;
-  int question = 0;  // to the player
+  Weak<Tween> installing;  // the steps after the download, each in a later frame
+  int question = 0;        // for App_Panel::TakeBack(); 0: none
 };
