@@ -49,7 +49,6 @@ void Login_Module::BindGuestRsp(int code) {
   if (IsRefused(code)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Ostrel);
   SendEnterGameReq(GetModuleData()._loginRsp);
-  GetModuleData().mIsGuest = false;
   CUIFrame::SendNotification(News::BindOstrel_Success);
 }
 

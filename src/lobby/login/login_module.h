@@ -30,8 +30,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   struct ModuleData {
     // The account that logs in or is logged in: a user name, or a phone number if _isPhoneNumber is set.
-    std::string mGuestToken, _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
-    bool mIsGuest = false, _isPhoneNumber = false;
+    std::string _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
+    bool _isPhoneNumber = false;
     int _zoneID = 0;  // picked in the window's list of zones. Requests carry Session::ZoneId
     // The last replies of the server; null: none yet.
     Ref<TMsgResRegistry> _RegistRsp;
