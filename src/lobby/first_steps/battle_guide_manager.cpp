@@ -14,7 +14,8 @@ BattleGuideManager& BattleGuideManager::Instance() {
   return instance;
 }
 
-// What the battle goes by. Nothing hurts who is led.
+// The hero takes no damage during the tutorial. mHeroDamageReduct changes only at its start and end, because the debug
+// tool sets this flag, too.
 void BattleGuideManager::Publish() const {
   BattleRun::Publish([&](BattleRun& run) {
     if (run.isGuided != isStart) run.mHeroDamageReduct = isStart;
@@ -61,7 +62,7 @@ void BattleGuideManager::HandleGuideUpdate(EBattleGuideStep guide, int step, boo
   Publish();
 }
 
-// What comes twice or out of its order changes nothing.
+// Ignores a sub-step that isn't the next one: the battle may report them twice, or in another order.
 BattleGuideManager::EBattleGuideState BattleGuideManager::UpdateState(BattleGuideStep& guide, int step,
                                                                       bool forceUpdate) {
   if (forceUpdate) guide.curStep = step - 1;
@@ -76,7 +77,7 @@ void BattleGuideManager::DoActionInCurStep(EBattleGuideStep guide, int step) {
   using Steps = N::Mode_BattleGuide;
   using enum NewPlayerReport;
   const auto report = [](NewPlayerReport what) { BattleGuide_Module::GetModule().SendReportNewPlayerReq(what); };
-  // The battle waits until he has pressed the button that he is shown.
+  // The battle pauses with sub-step 1, when the player is shown a button, and goes on with 2, when he has pressed it.
   const auto waitForButton = [&](NewPlayerReport pressed) {
     GameMgr::SetPauseGame(step == 1, this);
     if (step == 2) report(pressed);

@@ -1,5 +1,6 @@
-// Leads a new player through the tutorial battle. Its steps come in their order, each in sub-steps that the battle
-// posts when the player has done them (LMEvent_BattleGuideStep); the guide's window shows what to do next.
+// Guides a new player through the tutorial battle: he moves, attacks, uses a skill, and leaves the map. Each of these
+// steps has sub-steps. The battle reports them with LMEvent_BattleGuideStep, and the guide's window shows what to do
+// next.
 #pragma once
 
 #include <array>
@@ -9,23 +10,24 @@
 class BattleGuideManager {
  public:
   static BattleGuideManager& Instance();
-  bool isStart = false;
+  bool isStart = false;  // the tutorial is on
   void StartGuide();
-  void GuideOver();  // the server hears that it is done
-  void Forget();     // nobody hears: its player has gone
+  void GuideOver();  // the player has finished the tutorial: reports it to the server
+  void Forget();     // ends the tutorial without a report, since the player has logged out
+  // guide, step: a step and its sub-step, from 1 on. forceUpdate: continues there, even if earlier steps aren't done.
   void HandleGuideUpdate(EBattleGuideStep guide, int step, bool forceUpdate);
-  EBattleGuideStep GetCurGuideStep() const;
+  EBattleGuideStep GetCurGuideStep() const;  // after the tutorial: its last step
 
  private:
   enum class EBattleGuideState { Doing, Finish };
   struct BattleGuideStep {
     EBattleGuideStep guideStep;
-    int totalStep;
-    int curStep;
+    int totalStep;  // number of sub-steps
+    int curStep;    // the last sub-step that was reached; 0: none yet
   };
   EBattleGuideState UpdateState(BattleGuideStep& guide, int step, bool forceUpdate);
   void DoActionInCurStep(EBattleGuideStep guide, int step);
-  void Publish() const;
+  void Publish() const;  // for the battle, which runs on another core
 
   static constexpr std::array<BattleGuideStep, 4> fresh{{{EBattleGuideStep::EGuide_ControlJoyStick, 3, 0},
                                                          {EBattleGuideStep::EGuide_Aattack, 2, 0},

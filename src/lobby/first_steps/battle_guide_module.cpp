@@ -14,14 +14,15 @@ void BattleGuide_Module::Forget() {
   BattleGuideManager::Instance().Forget();
 }
 
-// A server that counts fewer steps wants no more than those. One that has counted none may leave out its list.
+// A server may have fewer steps than the client: then the others don't matter. Its list is also empty if nothing is
+// done.
 bool BattleGuide_Module::IsLeft(NewbieType type) {
   const auto& steps = GetModuleData().finishSteps;
   const auto place = std::size_t(type);
   return steps.empty() || (place < steps.size() && steps[place] < GUIDE_STEPS[place]);
 }
 
-// Who has done a step has done all before it, whether the server has counted them or not.
+// The player starts after the last step that the server has noted: a report of an earlier one may have been refused.
 std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
   const std::size_t counted = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
   if (counted == 0) return NewbieType::Intro;
@@ -35,18 +36,18 @@ void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {
   TellAgain();
 }
 
-// Or he would be led a second time.
+// Without these reports, the player would have to do the steps again after his next login.
 void BattleGuide_Module::TellAgain() {
   for (const NewbieType type : GetModuleData().done) {
-    if (IsLeft(type)) Tell(type, true);
+    if (IsLeft(type)) ReportStep(type, true);
   }
 }
 
 void BattleGuide_Module::SendSetNewBieStepReq(NewbieType type) {
   GetModuleData().done.insert(type);
-  Tell(type, false);
+  ReportStep(type, false);
 }
-void BattleGuide_Module::Tell(NewbieType type, bool isAgain) {
+void BattleGuide_Module::ReportStep(NewbieType type, bool isAgain) {
   const auto request = Make<TSetNewbieStepReq>();
   request->iStep = GUIDE_STEPS[int(type)];
   request->iNewBieType = int(type);
@@ -56,7 +57,7 @@ void BattleGuide_Module::Tell(NewbieType type, bool isAgain) {
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
   if (rsp && rsp->iRet == 0) {
     GetModuleData().finishSteps = rsp->vCurrFinishedStep;
-  } else if (!isAgain) {  // refused, or never answered
+  } else if (!isAgain) {  // refused or lost: once more now, and then each time when a battle or a town has loaded
     if (rsp) ProtoErrorTip::ShowTips(rsp->iRet);
     TellAgain();
   }

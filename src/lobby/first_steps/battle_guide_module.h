@@ -1,4 +1,5 @@
-// The first steps of a new player, as the lobby server counts them: the intro, his first hero, and the tutorial battle.
+// The first steps of a new player: the intro, the choice of his first hero, and the tutorial battle. The lobby server
+// keeps which of them he has done.
 #pragma once
 
 #include <optional>
@@ -9,9 +10,9 @@
 #include "core/framework/module.h"
 #include "proto/role.h"
 
-enum class NewbieType { Intro, FirstHero, TutorialBattle };  // places in the server's list
+enum class NewbieType { Intro, FirstHero, TutorialBattle };  // indexes in the server's list
 
-// What message 19 tells of a new player.
+// What the client reports of a new player, for statistics (E_MSG_ID_REPORT_NEW_PLAYER).
 enum class NewPlayerReport {
   IntroWatched = 1003,
   NameAccepted = 1005,
@@ -24,17 +25,17 @@ enum class NewPlayerReport {
 class BattleGuide_Module : public Module<BattleGuide_Module> {
  public:
   struct ModuleData {
-    std::vector<int> finishSteps;  // by NewbieType: the server's own list, which counts
-    std::set<NewbieType> done;     // since the player logged in
-    std::vector<std::string> recommandNames;
+    std::vector<int> finishSteps;             // the server's list, by NewbieType: 0, or 1 if the step is done
+    std::set<NewbieType> done;                // what the player has done since his login
+    std::vector<std::string> recommandNames;  // the server's proposals for his name
   };
-  static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // what counts as done, by NewbieType
-  std::optional<NewbieType> CheckToStartGuide();   // the first one that is left
-  bool IsLeft(NewbieType type);                    // the server has not counted it
+  static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // by NewbieType: from this value on, a step is done
+  std::optional<NewbieType> CheckToStartGuide();   // where the player has to start; empty: everything is done
+  bool IsLeft(NewbieType type);                    // the server hasn't noted this step as done
 
-  void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
-  void SendSetNewBieStepReq(NewbieType type);     // it is done
-  void TellAgain();                               // what the server has refused or never heard
+  void OnEntered(const std::vector<int>& steps);  // the player has entered the game; the server's list
+  void SendSetNewBieStepReq(NewbieType type);     // reports that this step is done
+  void TellAgain();                               // reports the steps again that the server still hasn't noted
   void SendModifyNickNameReq(const std::string& name);
   void SendGetRecommandNameReq();
   void SendReportNewPlayerReq(NewPlayerReport report);
@@ -44,7 +45,7 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
 
  private:
   void Forget() override;
-  void Tell(NewbieType type, bool isAgain);
+  void ReportStep(NewbieType type, bool isAgain);
   void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain);
   void QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>& rsp);
   void ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp);

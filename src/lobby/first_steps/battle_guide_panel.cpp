@@ -1,4 +1,5 @@
-// Shows a new player what to do next: a tip, a finger that moves, and a glimmer over the button to press.
+// The window of the tutorial battle. It shows what to do next: a text, a moving finger, and an effect over the button
+// that the player has to press.
 #include "core/framework/resource_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "platform/engine/tween.h"
@@ -20,7 +21,7 @@ class BattleGuide_Panel : public CPanelBase {
   std::vector<Weak<Tween>> fingers;
 
   void OnInitialize() override {
-    letsPointerThrough = true;  // to the buttons that it shows
+    letsPointerThrough = true;  // to the buttons of the battle below
     if (Node* const effect = ResourceMgr::LoadGameObj("Effect/Prefab/Main/YinDao/Eff_YinDao"))
       clickEffect = &effect->Clone(&GetNode());
     HideEffect();
@@ -47,6 +48,7 @@ class BattleGuide_Panel : public CPanelBase {
     if (clickEffect) clickEffect->SetActive(false);
   }
 
+  // Moves the finger to and fro around its place, until StopFingers(). period: s, for each way.
   void DoFingerAnimation(bool vertical, float distance, double period) {
     Node& finger = imgFinger->GetNode();
     const Vector3 start = finger.local.position;
@@ -67,6 +69,7 @@ class BattleGuide_Panel : public CPanelBase {
     }
   }
 
+  // Each notification belongs to a step of the tutorial, and its body is the sub-step.
   void OnControlNotify(const Notification& news) override {
     if (!news.Body.Is<int>()) return;
     const int step = news.Body.As<int>();

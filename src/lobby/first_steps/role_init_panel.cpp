@@ -1,4 +1,4 @@
-// A new player picks one of two heroes, and a name.
+// The window in which a new player picks one of two heroes, and a name.
 #include "core/log/diagnostic.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
@@ -37,11 +37,12 @@ class RoleInit_Panel : public CPanelBase {
     inputField->onValueChanged = [this](const std::string& text) {
       bool dirty = false;
       const std::string filtered = DirtyTextFilter::FilterText(text, dirty);
+      // Set() below calls this function again, with a text that is clean by then. So `dirty` doesn't tell it.
       hasDirtyText = filtered.find('*') != std::string::npos;
       if (filtered != text) inputField->Set(filtered);
     };
   }
-  void OnOpen() override {  // another player may have used it before
+  void OnOpen() override {  // clears what another player may have typed and picked before
     mainPanel->SetActive(false);
     inputField->Set("");
     Show(kaka);
@@ -57,6 +58,7 @@ class RoleInit_Panel : public CPanelBase {
   void Pick(int hero) {
     SelectInitRoleMgr* const scene = SelectInitRoleMgr::Find();
     if (!scene) return Diagnostic::Error("[RoleInit_Panel]=>cant find selectInitRoleMgr");
+    // Not while a hero runs, nor after the player has pressed "进入游戏" with the hero that he had picked.
     if (scene->IsMoving() || RoleEditing_Module::IsAskedAsFirst(selectRoleID)) return;
     scene->MoveForward(hero);
     Show(hero);

@@ -14,7 +14,7 @@
 
 using News = N::Mode_LoginGuide;
 
-// --- a hero on his way
+// --- a hero who runs
 
 void RoleInitMoveCtrl::Init(Node& figure, Vector3 origin, Vector3 middle, bool standsInMiddle) {
   model = &figure;
@@ -66,7 +66,7 @@ void SelectInitRoleMgr::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
   Node& background = Node::Create("BG", &root);
-  constexpr float height = CGameMgr::DesignHeight;  // of all that is seen, on each screen
+  constexpr float height = CGameMgr::DesignHeight;  // of the visible part, on each screen
   const float ratio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
   background.Add<Rectangle>().SetSize({height * ratio, height});
   background.Add<Image>();
@@ -95,6 +95,7 @@ void SelectInitRoleMgr::Start() {
   LoadRole(ID_KAKA);
 }
 
+// The intro. A player who has already seen it goes on at once.
 void SelectInitRoleMgr::PlayVideo() {
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
   if (!guide.IsLeft(NewbieType::Intro)) return CUIFrame::SendNotification(News::VideoPlayFinish);

@@ -7,20 +7,22 @@
 #include "platform/engine/node.h"
 #include "platform/engine/video.h"
 
+// Moves one of the heroes between his own place and the middle.
 class RoleInitMoveCtrl : public Component {
  public:
   void Init(Node& model, Vector3 origin, Vector3 middle, bool standsInMiddle);
   void MoveForward();
   void MoveBack();
   bool IsMoving() const { return isMoving; }
-  static constexpr float moveSpeed = 1.5f;  // shares of the way in a second
+  static constexpr float moveSpeed = 1.5f;  // ways per second: each run takes 0.67 s, however long the way is
 
  private:
   void Update() override;
   void RunTo(Vector3 target);
   Weak<Node> model;
   Weak<ClipPlayer> aniSrc;
-  Vector3 originPos, shownPos, targetPos, dir;
+  Vector3 originPos, shownPos;  // his own place, and the middle
+  Vector3 targetPos, dir;       // of the current run; dir is the whole way
   Quaternion originEuler;
   bool posInOrigin = true, isMoving = false;
 };
@@ -28,9 +30,9 @@ class RoleInitMoveCtrl : public Component {
 class SelectInitRoleMgr : public Component {
  public:
   static constexpr int ID_NINI = RoleEditing_Module::firstHeroes[0], ID_KAKA = RoleEditing_Module::firstHeroes[1];
-  static void Build();  // on a node of its own, with its places and the film
-  static SelectInitRoleMgr* Find();
-  void MoveForward(int hero);  // and the other one back
+  static void Build();               // creates the scene's nodes
+  static SelectInitRoleMgr* Find();  // null in other scenes
+  void MoveForward(int hero);        // and the other hero back
   bool IsMoving() const { return Nini().IsMoving() || Kaka().IsMoving(); }
 
  private:
@@ -39,5 +41,5 @@ class SelectInitRoleMgr : public Component {
   void LoadRole(int hero);
   RoleInitMoveCtrl& Nini() const { return GetNode().Child("modelParent_NINI").Require<RoleInitMoveCtrl>(); }
   RoleInitMoveCtrl& Kaka() const { return GetNode().Child("modelParent_KAKA").Require<RoleInitMoveCtrl>(); }
-  int LoadedCnt = 0;
+  int LoadedCnt = 0;  // heroes whose models have loaded
 };

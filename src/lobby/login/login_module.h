@@ -39,7 +39,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
     Ref<TarsStruct> accountRequest;        // the last login or registration; null: none yet
-    std::optional<int64_t> codeRequested;  // when a code for a phone was, monotonic ns; empty: not, or it was refused
+    std::optional<int64_t> codeRequested;  // monotonic ns; empty: no code, or it was refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
   std::string PlayerName();                     // empty before the login
@@ -52,8 +52,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendZoneListReq();
   void Refresh();  // see ProtoController::Ask()
   void SendSysNoticesReq();
-  bool IsNoticeNew();    // the announcement opens by itself
-  void OnNoticeShown();  // and doesn't open by itself again
+  bool IsNoticeNew();    // true: the announcement has to open by itself
+  void OnNoticeShown();  // it won't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // forgets everything of this player, and opens the login window
   // True if the server has restarted during a run, and no longer knows this player's login. He may finish the run. Then

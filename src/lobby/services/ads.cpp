@@ -17,6 +17,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
+// The name of the situation in the analytics' events.
 static const char* Label(AdSituationEnum situation) {
   constexpr const char* labels[] = {"农场一键收割双倍奖励",
                                     "农场收割双倍奖励",
@@ -41,27 +42,28 @@ void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
   VUDEVIzorazo::LoadAd(int(adType));
 }
 
-// Whoever fails to take what it has earned keeps neither its tickets nor the next ad away.
-static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
+// A callback that throws must not keep the player from the tickets, nor from the next ad.
+static void CallBack(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
   try {
     callback(end);
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
-static constexpr double patience = 15;  // s, with a plugin or a server that says nothing
-static double comesUntil = 0;           // to the screen, by Time::Real, unless it ends before
-static double claimsUntil = 0;          // unless all is answered before
+static constexpr double timeout = 15;  // s, for a plugin or a server that doesn't react
+// Until these times (Time::Real) ShowAd() refuses another ad: while the last one hasn't ended, and while the server
+// hasn't replied to all requests.
+static double showingUntil = 0, claimingUntil = 0;
 
 void RIZeRezeded::Claim(const std::function<void()>& claim) {
-  claimsUntil = Time::Real() + patience;
+  claimingUntil = Time::Real() + timeout;
   claim();
 }
 
-// Its tickets count among the gains of the run that was on when it began.
+// Adds the ad's tickets to the callback. The window at the end of a run lists them if the ad began in the same run.
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
   return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
-    if (end != AdPlayState::Suc) return Tell(callback, end);
-    RIZeRezeded::Claim([&] { Tell(callback, end); });
+    if (end != AdPlayState::Suc) return CallBack(callback, end);
+    RIZeRezeded::Claim([&] { CallBack(callback, end); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
     if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;
   };
@@ -69,15 +71,15 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
-  const bool isClaiming = Time::Real() < claimsUntil && ProtoController::HasPendingRequests();
-  const bool isComing = Time::Real() < comesUntil && AdPlayCb;  // the next one would take its place
+  const bool isClaiming = Time::Real() < claimingUntil && ProtoController::HasPendingRequests();
+  const bool isComing = Time::Real() < showingUntil && AdPlayCb;  // its callback would be lost
   if (NeedResend || isClaiming || isComing) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
-    Keep(AdPlayCb, std::move(adPlayCb));
-    comesUntil = Time::Real() + patience;
+    Hold(AdPlayCb, std::move(adPlayCb));
+    showingUntil = Time::Real() + timeout;
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }
@@ -105,45 +107,47 @@ void RIZeRezeded::Report(const PlayCallback& callback) {
   callback(AdPlayState::Suc);
 }
 
-// As long as one is kept, nothing else can be pressed: a button beside his own would undo what he watches it for.
-void RIZeRezeded::Keep(PlayCallback& place, PlayCallback callback) {
+// Holds a callback until the ad ends or the server can be reached. Meanwhile the mask window blocks all buttons:
+// another one could undo what the player watches the ad for.
+void RIZeRezeded::Hold(PlayCallback& place, PlayCallback callback) {
   place = std::move(callback);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
 }
-RIZeRezeded::PlayCallback RIZeRezeded::Take(PlayCallback& place) {
+RIZeRezeded::PlayCallback RIZeRezeded::Release(PlayCallback& place) {
   if (place) App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
   return std::exchange(place, nullptr);
 }
 
 void RIZeRezeded::OnAdReward() {
-  if (const PlayCallback callback = Take(AdPlayCb)) {
+  if (const PlayCallback callback = Release(AdPlayCb)) {
     if (NetWorkMgr::IsConnected())
       Report(callback);
     else
-      Keep(NeedResend, callback);
+      Hold(NeedResend, callback);
   }
   LoadAd(QVAdTypeEnum::Reward);
 }
 
-// After a reward nobody waits any more.
+// Also comes after OnAdReward(). Then AdPlayCb is empty already.
 void RIZeRezeded::OnAdClose() {
-  if (const PlayCallback callback = Take(AdPlayCb)) callback(AdPlayState::Fail);
+  if (const PlayCallback callback = Release(AdPlayCb)) callback(AdPlayState::Fail);
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 void RIZeRezeded::TryResend() {
-  if (const PlayCallback callback = Take(NeedResend)) Report(callback);
+  if (const PlayCallback callback = Release(NeedResend)) Report(callback);
 }
 
 void RIZeRezeded::Forget() {
   AdPlayCb = NeedResend = nullptr;
-  claimsUntil = 0;
+  claimingUntil = 0;
 }
 
 void QVSDKCallback::OnMessage(std::string_view name, std::string_view text) {
   if (name == "OnAdResult") OnAdResult(text);
 }
 
+// json: {"ResultType":"4","AdType":1}. ResultType is a text, and AdType a QVAdTypeEnum. Other fields aren't used.
 void QVSDKCallback::OnAdResult(std::string_view json) {
   if (json.empty()) return Diagnostic::Error("[QVSDKCallback] ParseJsonData jsonStr is empty");
   const auto answer = nlohmann::json::parse(json, nullptr, false);

@@ -1,10 +1,13 @@
-// The one place where the game asks for a rewarded ad. It keeps one loaded, claims the tickets that each brings, tells
-// whoever showed it how it ended, and holds what was earned while the lobby server could not be reached until it is
-// there again. By then a window, a run or the town may have gone: pay by ids, from what modules know. Main thread.
+// Rewarded ads: the player watches an ad, and gets something for it. All windows that offer ads use this class. It
+// keeps an ad loaded, shows it, requests the tickets that each ad brings, and calls the window's callback at the end.
 //
-// Whoever offers one need not care about further presses: nothing else can be pressed until it covers the screen, nor
-// while what was earned is held, for 15 s each at most. And there is no other one before the server has answered what
-// the last one has paid for.
+// If the lobby server can't be reached at the end of an ad, the callback waits until the player has entered the game
+// again. By then the window, the run or the town may be gone. So a callback must not use them: it gives the reward by
+// ids, and takes its data from modules.
+//
+// A window needs no protection against further presses. From ShowAd() until the ad ends, and while a callback waits for
+// the server, the mask window blocks all buttons, for at most 15 s. The next ad isn't shown before the server has
+// replied to everything that the last one paid for, or 15 s have passed. Main thread.
 #pragma once
 
 #include <functional>
@@ -14,7 +17,7 @@
 
 enum class QVAdTypeEnum { Splash, Reward, Interstitial, Banner, FixedNative, ExpressNative, Feed };  // as the plugin
 enum class AdPlayState { Suc, Fail };
-enum class AdSituationEnum {  // why the player watches it
+enum class AdSituationEnum {  // what the player watches the ad for; only analytics use it
   Farm,
   Pasture,
   DIQIFreeRefresh,
@@ -34,17 +37,18 @@ enum class AdSituationEnum {  // why the player watches it
 class RIZeRezeded {
  public:
   using PlayCallback = std::function<void(AdPlayState)>;
-  static void LoadAd(QVAdTypeEnum adType);  // a window that offers one asks when it opens
-  // Answers whether the callback will come: without a loaded ad the player is told, and may try again. Where there are
-  // no ads, it succeeds at once. Its tickets are shown by themselves, or together with what else it has brought.
+  static void LoadAd(QVAdTypeEnum adType);  // windows that offer an ad call it when they open
+  // Returns true if the callback will be called. False: no ad is loaded, or the last one isn't settled yet. The player
+  // reads that, and may try again. On devices without ads, the callback gets Suc at once. showsTickets: a window shows
+  // the tickets. Otherwise the caller shows them, together with his own reward.
   static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
-  // Asks the server for what an ad has paid for, or for what could have been had for one: the next one waits for the
-  // answer, or he would watch it for nothing.
+  // Calls `claim`, which requests something that can be had for an ad. The next ad waits until the server has replied.
+  // Otherwise the player might watch it for something that he already gets.
   static void Claim(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
-  static void TryResend();  // the server is there again
-  static void Forget();     // the player has gone, and what he earned with him
+  static void TryResend();  // calls the callback that waits for the server. Call it after each login
+  static void Forget();     // drops all callbacks, since the player has logged out
 
  private:
   friend class QVSDKCallback;
@@ -56,19 +60,20 @@ class RIZeRezeded {
   static void OnAdReward();
   static void OnAdClose();
   static void OnAdPlayFail() { OnAdClose(); }
-  static void Keep(PlayCallback& place, PlayCallback callback);
-  static PlayCallback Take(PlayCallback& place);
-  static void Report(const PlayCallback& callback);
+  static void Hold(PlayCallback& place, PlayCallback callback);
+  static PlayCallback Release(PlayCallback& place);  // empties the place, and returns what it held; may be empty
+  static void Report(const PlayCallback& callback);  // the ad was watched to its end
 
   static inline LoadState CurState = LoadState::NotStart;
-  static inline PlayCallback AdPlayCb;    // of the ad that is shown
-  static inline PlayCallback NeedResend;  // earned, and the server does not know
+  static inline PlayCallback AdPlayCb;  // of the ad that is shown; empty: none, or its reward has come
+  static inline PlayCallback
+      NeedResend;  // of an ad that was watched while the server couldn't be reached; mostly empty
   static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
 };
 
-// Hears the plugin, on the scene object of its name.
+// Gets the messages of the ad plugin. It sends them to the node with the name "QVSDKCallback".
 class QVSDKCallback : public Component {
-  void Awake() override { RIZeRezeded::CurState = RIZeRezeded::LoadState::NotStart; }  // the plugin begins, too
+  void Awake() override { RIZeRezeded::CurState = RIZeRezeded::LoadState::NotStart; }  // the plugin starts, too
   void OnMessage(std::string_view name, std::string_view text) override;
   static void OnAdResult(std::string_view json);
 };

@@ -33,7 +33,7 @@ void VUDEVIzorazo::Start() {
   GameStartTime = Clock::Get().Monotonic();
   Track("game_start", {});
   Track("Loading_funnel", {{"sdk", 1}});
-  Tell([](Analytics& analytics) {
+  CallAnalytics([](Analytics& analytics) {
     analytics.SetUserOnce({{"channel", ChannelName(channel)}});
     analytics.SetUserOnce({{"is_shared", false}});
     analytics.SetUser({{"last_game_start_time", DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss")}});
@@ -44,7 +44,7 @@ void VUDEVIzorazo::Start() {
 
 void VUDEVIzorazo::OnQuitApp() {
   if (!std::exchange(SDKInited, false)) return;
-  Track("game_end", {{"online_time", (Clock::Get().Monotonic() - GameStartTime) / 1'000'000}});
+  Track("game_end", {{"online_time", (Clock::Get().Monotonic() - GameStartTime) / 1'000'000}});  // ms
   FlushTrack();
 }
 
@@ -52,31 +52,31 @@ void VUDEVIzorazo::OnQuitApp() {
 
 bool VUDEVIzorazo::IsChannelHasAd() { return PlatformChoose::IsAndroidPlatform(); }
 
-bool VUDEVIzorazo::AskPlugin(const std::function<void(AdPlugin&)>& call) {
+bool VUDEVIzorazo::CallPlugin(const std::function<void(AdPlugin&)>& call) {
   return instance && instance->Channel == QVChannel::eDefault && Services::Try([&] { call(*Services::ads); });
 }
 void VUDEVIzorazo::ObtainAd(int iAdType, const std::string& sAdID) {
-  AskPlugin([&](AdPlugin& ads) { ads.ObtainAd(iAdType, sAdID); });
+  CallPlugin([&](AdPlugin& ads) { ads.ObtainAd(iAdType, sAdID); });
 }
 void VUDEVIzorazo::LoadAd(int iAdType) {
-  AskPlugin([=](AdPlugin& ads) { ads.LoadAd(iAdType); });
+  CallPlugin([=](AdPlugin& ads) { ads.LoadAd(iAdType); });
 }
 bool VUDEVIzorazo::ShowAd(int iAdType) {
-  return AskPlugin([=](AdPlugin& ads) { ads.ShowAd(iAdType); });
+  return CallPlugin([=](AdPlugin& ads) { ads.ShowAd(iAdType); });
 }
 void VUDEVIzorazo::ReleaseAd(int iAdType) {
-  AskPlugin([=](AdPlugin& ads) { ads.ReleaseAd(iAdType); });
+  CallPlugin([=](AdPlugin& ads) { ads.ReleaseAd(iAdType); });
 }
 
 // --- analytics
 
-void VUDEVIzorazo::Tell(const std::function<void(Analytics&)>& call) {
+void VUDEVIzorazo::CallAnalytics(const std::function<void(Analytics&)>& call) {
   if (PlatformChoose::IsEditorPlatform() || PlatformChoose::IsWinPlatform()) return;
   Services::Try([&] { call(*Services::analytics); });
 }
 
 void VUDEVIzorazo::Track(const std::string& event, Properties properties, const std::string& appId) {
-  Tell([&](Analytics& analytics) {
+  CallAnalytics([&](Analytics& analytics) {
     properties["channel"] = ChannelName(channel);
     properties["platform"] = PlatformChoose::WhichPlatform();
     properties["device_id"] = analytics.DeviceId();
@@ -85,21 +85,21 @@ void VUDEVIzorazo::Track(const std::string& event, Properties properties, const 
 }
 
 void VUDEVIzorazo::LoginAnalytics(const std::string& account, const std::string& appId) {
-  Tell([&](Analytics& analytics) { analytics.Login(account, appId); });
+  CallAnalytics([&](Analytics& analytics) { analytics.Login(account, appId); });
 }
-void VUDEVIzorazo::LogoutAnalytics() { Tell(std::mem_fn(&Analytics::Logout)); }
+void VUDEVIzorazo::LogoutAnalytics() { CallAnalytics(std::mem_fn(&Analytics::Logout)); }
 void VUDEVIzorazo::TrackRegistTime(DateTime time) {
-  Tell([=](Analytics& analytics) {
+  CallAnalytics([=](Analytics& analytics) {
     analytics.SetUserOnce({{"registered_time", time.ToString("yyyy-MM-dd HH:mm:ss")}});
   });
 }
 std::string VUDEVIzorazo::GetAndroiIMEI() {
   std::string id;
-  Tell([&](Analytics& analytics) { id = analytics.DeviceId(); });
+  CallAnalytics([&](Analytics& analytics) { id = analytics.DeviceId(); });
   return id;
 }
 void VUDEVIzorazo::FlushTrack(const std::string& appId) {
-  Tell([&](Analytics& analytics) { analytics.Flush(appId); });
+  CallAnalytics([&](Analytics& analytics) { analytics.Flush(appId); });
 }
 
 void VUDEVIzorazo::TrackError(const std::string& event, const std::string& reason) {

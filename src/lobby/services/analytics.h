@@ -1,5 +1,5 @@
-// What is told to the makers' analytics, each event always in the same words. It also brings up the ad plugin, which
-// comes with them. Any thread may track.
+// Sends events to the analytics service. Each kind of event has its function here, so that its names and properties are
+// always the same. This class also starts the ad plugin and passes calls to it. Any thread may track events.
 #pragma once
 
 #include <string>
@@ -8,9 +8,9 @@
 #include "platform/engine/node.h"
 #include "platform/services/services.h"
 
-enum class QVChannel { eDefault, eFenwold };  // the second one has no ads
+enum class QVChannel { eDefault, eFenwold };  // how the game is distributed; eFenwold has no ads
 
-enum class QVTrackUITypeEnum {
+enum class QVTrackUITypeEnum {  // what the player has pressed in the town
   Rangeland = 1,
   Farm,
   WareHouse,
@@ -38,28 +38,28 @@ class VUDEVIzorazo : public Component {
  public:
   static VUDEVIzorazo* Instance() { return instance.Get(); }
   QVChannel Channel = QVChannel::eDefault;  // of the build
-  static inline std::string ADID_VIDEO;     // the placement of rewarded ads, a setting of whoever runs them
+  static inline std::string ADID_VIDEO;     // the ad service's id for rewarded ads. A setting of the build
 
-  // --- ads. Nothing happens on a channel without them
+  // --- ads, for RIZeRezeded. iAdType is a QVAdTypeEnum. Nothing happens on a channel without ads
   static void ObtainAd(int iAdType, const std::string& sAdID);
   static void LoadAd(int iAdType);
   static bool ShowAd(int iAdType);  // false: nothing will be shown
   static void ReleaseAd(int iAdType);
-  static bool IsChannelHasAd();
+  static bool IsChannelHasAd();  // only Android has ads
 
-  // --- analytics. Nothing is told in the editor and on the Windows player
+  // --- analytics. Nothing is sent from the editor, nor on Windows. An empty appId is the game itself
   using Properties = Analytics::Properties;
   static void Track(const std::string& event, Properties properties, const std::string& appId = "");
   static void LoginAnalytics(const std::string& account, const std::string& appId);
   static void LogoutAnalytics();
   static void TrackRegistTime(DateTime time);
-  static std::string GetAndroiIMEI();  // the device, as analytics know it
+  static std::string GetAndroiIMEI();  // not the IMEI, but the analytics' id of the device
   static void FlushTrack(const std::string& appId = "");
 
   static void TrackError(const std::string& event, const std::string& reason);
-  static void TrackLoadOver();
+  static void TrackLoadOver();  // the client has started
   static void TrackCreateRole(int hero);
-  static void TrackEnterMain();
+  static void TrackEnterMain();  // the player has come into the town after his login
   static void TrackAd(const std::string& event, QVAdTypeEnum type, const std::string& situation);
   static void TrackGuide(EBattleGuideStep step);
   static void TrackUIClick(QVTrackUITypeEnum where);
@@ -74,11 +74,11 @@ class VUDEVIzorazo : public Component {
  private:
   void Awake() override;
   void Start() override;
-  static bool AskPlugin(const std::function<void(AdPlugin& ads)>& call);  // false: there is none, or it has failed
-  static void Tell(const std::function<void(Analytics& analytics)>& call);
+  static bool CallPlugin(const std::function<void(AdPlugin& ads)>& call);  // false: there is no plugin, or it threw
+  static void CallAnalytics(const std::function<void(Analytics& analytics)>& call);
 
   static inline Weak<VUDEVIzorazo> instance;
   static inline std::atomic<QVChannel> channel = QVChannel::eDefault;
-  static inline bool SDKInited = false;  // the game's start was told, and its end not yet
-  static inline int64_t GameStartTime = 0;
+  static inline bool SDKInited = false;     // the event "game_start" was sent, and "game_end" wasn't yet
+  static inline int64_t GameStartTime = 0;  // monotonic ns
 };

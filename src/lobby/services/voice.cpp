@@ -15,35 +15,35 @@ void SelkoVoiceSdk::OnSelkoError(int errorCode) {
   if (errorCode != 0 && reportsErrors) Diagnostic::Error("【SelkoVoiceSdk 】OnSelkoError errorCode:{0}", errorCode);
 }
 
-// Its code. One that throws has failed like one that answers an error.
+// Calls the chat service, and returns its error code. 0: done; -1: it threw.
 template <class... Taken, class... Given>
-static int Ask(int (VoiceChat::*call)(Taken...), const Given&... given) {
+static int Call(int (VoiceChat::*call)(Taken...), const Given&... given) {
   int code = -1;
   Services::Try([&] { code = (*Services::voice.*call)(given...); });
   return code;
 }
 
-void SelkoVoiceSdk::SetCallBack() { OnSelkoError(Ask(&VoiceChat::SetCallBack, GetInstance().GetNode().name)); }
+void SelkoVoiceSdk::SetCallBack() { OnSelkoError(Call(&VoiceChat::SetCallBack, GetInstance().GetNode().name)); }
 void SelkoVoiceSdk::InitVoiceSdk() {
   constexpr int defaultRegion = 10001;
-  OnSelkoError(Ask(&VoiceChat::Init, strAPPKey, strAPPSecret, defaultRegion, ""));
+  OnSelkoError(Call(&VoiceChat::Init, strAPPKey, strAPPSecret, defaultRegion, ""));
 }
 
 void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID) {
   constexpr int freeTalker = 1;
-  const int code = Ask(&VoiceChat::JoinChannel, sUseId, strChannelID, freeTalker, false);
+  const int code = Call(&VoiceChat::JoinChannel, sUseId, strChannelID, freeTalker, false);
   if (code != 0) return OnSelkoError(code);
   inChannel = true;
-  OnSelkoError(Ask(&VoiceChat::SetVadCallbackEnabled, true));
+  OnSelkoError(Call(&VoiceChat::SetVadCallbackEnabled, true));
 }
 
 void SelkoVoiceSdk::LeaveChannelAll() {
   inChannel = false;
-  OnSelkoError(Ask(&VoiceChat::LeaveChannelAll));
-  if (!microphoneMute) SetMicrophoneState(true);  // the next channel opens it again
+  OnSelkoError(Call(&VoiceChat::LeaveChannelAll));
+  if (!microphoneMute) SetMicrophoneState(true);  // OnEvent() turns it on when the next channel has been joined
 }
-void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Ask(&VoiceChat::SetOutputToSpeaker, on)); }
-void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Ask(&VoiceChat::SetVolume, percent)); }
+void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Call(&VoiceChat::SetOutputToSpeaker, on)); }
+void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Call(&VoiceChat::SetVolume, percent)); }
 int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
 bool SelkoVoiceSdk::GetMicrophoneMute() { return Services::voice->IsMicrophoneMute(); }
 bool SelkoVoiceSdk::GetSpeakerMute() { return Services::voice->IsSpeakerMute(); }
@@ -59,21 +59,21 @@ void SelkoVoiceSdk::SetSpeakerState(bool mute) {
 
 void SelkoVoiceSdk::OnDestroy() {
   LeaveChannelAll();
-  OnSelkoError(Ask(&VoiceChat::UnInit));
+  OnSelkoError(Call(&VoiceChat::UnInit));
 }
 
 void SelkoVoiceSdk::OnMessage(std::string_view name, std::string_view text) {
   if (name == "OnEvent") OnEvent(text);
 }
 
-// Its code, an error's, the channel, and more that depends on it.
+// text: "2,0,31,": the event, an error code, the channel, and a value that depends on the event.
 void SelkoVoiceSdk::OnEvent(std::string_view text) {
   enum { Joined = 2, SpeakStart = 20, SpeakEnd = 21, MicrophoneOn = 29, SpeakerOn = 31 };
   const auto fields = Split(text, ',');
   const auto event = fields.size() < 4 ? std::nullopt : ParseInt(fields[0]);
   if (!event) throw Failure("no event of the voice chat: " + std::string(text));
   switch (*event) {
-    case Joined:  // he may have left before it comes
+    case Joined:  // the player may have left the channel meanwhile
       if (inChannel) SetMicrophoneState(false);
       return;
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
@@ -110,7 +110,7 @@ void VoiceOpratePanel::ShowSpeaking(bool on) {
   image_2->GetNode().SetActive(on);
 }
 
-// Who hears nobody is heard by nobody.
+// Muting the speaker also mutes the microphone: a player who hears nobody can't be heard.
 void VoiceOpratePanel::OnSpeaker() {
   SelkoVoiceSdk::SetSpeakerState(!SelkoVoiceSdk::SpeakerState());
   if (SelkoVoiceSdk::SpeakerState() && !SelkoVoiceSdk::MicrophoneState()) OnMicrophone();

@@ -1,4 +1,4 @@
-// The door to voice chat: the channel of the player's team, and whether he speaks and hears. Main thread.
+// Voice chat: the channel of the player's team, and whether his microphone and his speaker are muted. Main thread.
 #pragma once
 
 #include <string>
@@ -10,18 +10,18 @@
 class SelkoVoiceSdk : public Component {
  public:
   static SelkoVoiceSdk& GetInstance();
-  static inline std::string strAPPKey, strAPPSecret, strApiKey;  // settings of whoever runs the service
+  static inline std::string strAPPKey, strAPPSecret, strApiKey;  // keys of the chat service. Settings of the build
 
-  static inline bool reportsErrors = true;
-  static void SetCallBack();
+  static inline bool reportsErrors = true;  // error codes of the service go to the log
+  static void SetCallBack();                // tells the service which node gets its events
   static void InitVoiceSdk();
   static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);
   static void LeaveChannelAll();
   static void SetOutputToSpeaker(bool on);
   static void SetVolume(int percent);
 
-  static bool MicrophoneState() { return microphoneMute; }  // true while it is muted, as is the next one
-  static bool SpeakerState() { return speakerMute; }
+  static bool MicrophoneState() { return microphoneMute; }  // true: muted
+  static bool SpeakerState() { return speakerMute; }        // true: muted
   static void SetMicrophoneState(bool mute);
   static void SetSpeakerState(bool mute);
 
@@ -39,18 +39,18 @@ class SelkoVoiceSdk : public Component {
 
   static inline Weak<SelkoVoiceSdk> instance;
   static inline bool microphoneMute = true, speakerMute = false;
-  static inline bool inChannel = false;  // or about to be
+  static inline bool inChannel = false;  // has joined one, or is about to
 };
 
-// Both buttons, in the windows that carry them.
+// The buttons for the microphone and the speaker. They are part of several windows.
 class VoiceOpratePanel : public Component {
  public:
   void Refresh();              // on "On_Voice_State_Chane"
-  void ShowSpeaking(bool on);  // somebody speaks
+  void ShowSpeaking(bool on);  // another member speaks
 
  private:
   void Awake() override;
-  void OnEnable() override;  // its window may be shown again
+  void OnEnable() override;  // each time when the window opens
   void OnSpeaker();
   void OnMicrophone();
 
