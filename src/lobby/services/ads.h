@@ -65,9 +65,8 @@ class RIZeRezeded {
   static void Report(const PlayCallback& callback);  // the ad was watched to its end
 
   static inline LoadState CurState = LoadState::NotStart;
-  static inline PlayCallback AdPlayCb;  // of the ad that is shown; empty: none, or its reward has come
-  static inline PlayCallback
-      NeedResend;  // of an ad that was watched while the server couldn't be reached; mostly empty
+  static inline PlayCallback AdPlayCb;    // of the ad that is shown; empty: none, or its reward has come
+  static inline PlayCallback NeedResend;  // of an ad that has paid, waits for the server; empty: none
   static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
 };
 

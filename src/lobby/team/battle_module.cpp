@@ -26,34 +26,34 @@ void Battle_Module::OnCreate() {
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_SYNC, this, &M::ParserRudpSyncDataRsp);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_FINISH, this, &M::Leave<TMsgResFinishPVP>);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH, this, &M::Leave<TNotifyPVPFinish>);
-  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_USE_ITEM, this, &M::Note<TNotifyPopUseItem>);
+  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_USE_ITEM, this, &M::LogRecord<TNotifyPopUseItem>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_GET_ITEM, this,
-                       &M::PassOn<E_MSG_UDP_ID_NOTIFY_POP_GET_ITEM, TNotifyPopGetItem>);
+                       &M::PassToLogic<E_MSG_UDP_ID_NOTIFY_POP_GET_ITEM, TNotifyPopGetItem>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_DISCARD_ITEM, this,
-                       &M::PassOn<E_MSG_UDP_ID_NOTIFY_POP_DISCARD_ITEM, TNotifyPopDiscardItem>);
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH_PLAYER, this, &M::Note<TNotifyPVPFinishPlayer>);
+                       &M::PassToLogic<E_MSG_UDP_ID_NOTIFY_POP_DISCARD_ITEM, TNotifyPopDiscardItem>);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH_PLAYER, this, &M::LogRecord<TNotifyPVPFinishPlayer>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
-  Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
+  Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassToLogic<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
 }
 
 template <E_MSG_ID id, class Record>
-void Battle_Module::PassOn(const Ref<Record>& record) {
+void Battle_Module::PassToLogic(const Ref<Record>& record) {
   X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = id, .tarsMsg = record});
 }
 
 template <class Record>
-void Battle_Module::Note(const Ref<Record>& record) {
+void Battle_Module::LogRecord(const Ref<Record>& record) {
   Diagnostic::Log("Battle_Module {0}", ClassName(typeid(*record)));
 }
 
-// What counts waits until he is in the game again.
+// Sends a report whose reply only goes to the log. Without a connection, it is sent after the next login.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
   ProtoController::Ask(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
 }
 template <class Request, class Reply>
 void Battle_Module::OnReported(const Request&, const Ref<Reply>& reply) {
-  if (reply) Note(reply);
+  if (reply) LogRecord(reply);
 }
 
 // --- the match
@@ -72,7 +72,7 @@ int64_t Battle_Module::GetCaptainUin() const {
   return match && match->room && !match->room->PVPRoomMemInfo.empty() ? match->room->PVPRoomMemInfo[0]->lMemGid : 0;
 }
 
-// Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
+// Each match has a battle server of its own, so the player leaves the last match first.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   if (match) match->Leave();
   pushedFrames.clear();
@@ -90,7 +90,7 @@ void Battle_Module::TellBattle() const {
   });
 }
 
-// A match that has only found its server goes on.
+// A new match that is still looking for its server goes on: it may have been announced while the player came home.
 void Battle_Module::Reset() {
   if (match && match->stage != TeamMatch::Stage::Connects) match->Leave();
   BattleRun::Publish([](BattleRun& run) { run.weapons = std::nullopt; });
@@ -137,14 +137,15 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
     return Diagnostic::Error("Battle_Module ParserRudpSyncDataRsp rsp data is 0.{0}", rsp->MaxFrameID);
   }
   const int first = rsp->OneGroupFrameData[0]->FrameID;
-  if (!pushedFrames.insert(first).second && first != 0) return;  // it was here before
+  if (!pushedFrames.insert(first).second && first != 0)
+    return;  // a repeated push. Those that begin with frame 0 all count
   allServerNotifySyncDatas.push_back({rsp, TimeText(), gameClockState.seed});
-  PassOn<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);
+  PassToLogic<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
-  constexpr int gone = 5;  // and all above it
-  if (match && match->stage == TeamMatch::Stage::Plays) return PassOn<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
+  constexpr int gone = 5;  // from this status on, the member is out of the battle
+  if (match && match->stage == TeamMatch::Stage::Plays) return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= gone) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
@@ -173,11 +174,11 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_POP_DISCARD_ITEM, request);
 }
 
-// --- the end, and battles alone
+// --- the end, and battles without a team
 
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
   const int stage = gameClockState.stage, layer = gameClockState.layer;
-  constexpr int map = 0;  // the maps of a run have no numbers
+  constexpr int map = 0;  // the server doesn't number the maps of a run
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
     request->MemPos = uint8_t(GetMemPos());

@@ -1,5 +1,5 @@
-// The battle that the player is in, as its servers know it: frames and inputs of a team's battle pass through here, and
-// the end of each battle is told. Main thread.
+// The player's battle, as the servers see it: sends the inputs of a team's battle and receives its frames, and reports
+// the start and the end of battles. The battle itself runs on the logic core. Main thread.
 #pragma once
 
 #include <set>
@@ -13,22 +13,23 @@ enum class E_MSG_ID : int32_t;
 
 class Battle_Module : public Module<Battle_Module> {
  public:
-  static bool IsTeamMode();  // the battle of a team is on
-  int GetMemPos() const;     // the player's place in the room, 0 outside
-  Ref<TeamMatch> match;      // the last one
+  static bool IsTeamMode();  // the player is in the battle of a team, which may still load
+  int GetMemPos() const;     // the player's place in the battle's room, from 1 on; 0: in no room
+  Ref<TeamMatch> match;      // the last one, which may be over; null: none yet
   void StartMatch(Ref<TNotifyPvpMatchStart> start);
-  void TellBattle() const;  // who plays in the world that comes up now
+  void TellBattle() const;  // publishes who plays. Call it before a battle or a town starts
   void SendRUdpLoadingProgressReq(int progress);
   void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
   void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);
   void SendRudpPvpFrameReq(Ref<TMsgReqFrame> frames);
-  void SendGameOver(bool won, std::span<const PropData> items = {});
-  void SendSingleGameStartReq();  // nothing for a team
+  void SendGameOver(bool won, std::span<const PropData> items = {});  // items: what the player has won, for analytics
+  void SendSingleGameStartReq();                                      // does nothing in the battle of a team
   void SendUpdateItemWear(const PropData& item);
-  bool IsCalled() const { return match && match->IsOnItsWay(); }  // whatever he does is covered
-  void Reset();                                                   // he is back in the town
+  // The player's team has been called to a battle that isn't there yet. The loading window covers everything meanwhile.
+  bool IsCalled() const { return match && match->IsOnItsWay(); }
+  void Reset();  // the player is back in the town
 
-  // For the debug tool: all inputs sent and all frames received, with the time and the state of the battle's chance.
+  // For the debug tool: all inputs sent and all frames received. Seed is the state of the battle's random source.
   template <class Record>
   struct Logged {
     Ref<Record> record;
@@ -39,7 +40,7 @@ class Battle_Module : public Module<Battle_Module> {
   std::vector<Logged<TNotifySync>> allServerNotifySyncDatas;
 
   // --- nothing here calls these
-  int64_t GetCaptainUin() const;  // 0 outside
+  int64_t GetCaptainUin() const;  // the first member of the battle's room; 0: no room
   void SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request);
   void SendRUdpUseItemReq(Ref<TMsgReqPopUseItem> request);
   void SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request);
@@ -50,15 +51,15 @@ class Battle_Module : public Module<Battle_Module> {
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>
-  void Leave(const Ref<Record>&);  // the battle server has nothing more to tell
+  void Leave(const Ref<Record>&);  // the battle is over: closes the connection to its server
   template <E_MSG_ID id, class Record>
-  void PassOn(const Ref<Record>& record);  // to the logic
+  void PassToLogic(const Ref<Record>& record);
   template <class Record>
-  void Note(const Ref<Record>&);
+  void LogRecord(const Ref<Record>&);  // only its name
   template <class Reply, class Request>
   void Report(E_MSG_ID id, const Ref<Request>& request);
   template <class Request, class Reply>
   void OnReported(const Request&, const Ref<Reply>& reply);
 
-  std::set<int> pushedFrames;  // the first frame of each push
+  std::set<int> pushedFrames;  // the first frame of each push that was received, to find repeated ones
 };

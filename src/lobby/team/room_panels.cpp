@@ -1,4 +1,5 @@
-// The windows of rooms: those that one may join, his own one, invitations, and the way into the dungeons.
+// The windows for teams: the list of rooms, the player's own room, invitations, and the choice between a run with a
+// team and without.
 #include <algorithm>
 #include <array>
 
@@ -30,6 +31,7 @@ namespace {
 
 // --- a room and its members
 
+// One of the four places in a room. `member` is null if it is free.
 struct TeamUp_MemCtrl : Component {
   Child<Node> Info{this, "Info"}, Empty{this, "Empty"};
   Child<Image> Avator{this, "Info/Avator"};
@@ -58,17 +60,18 @@ struct TeamUp_MemCtrl : Component {
   }
 };
 
-// And the places that are free.
+// Always shows four places.
 void ShowMembers(Rows<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
   struct Place {
     const TMatchRoomMemInfo* member = nullptr;
-    int64_t Id() const { return member ? member->lMemGid : 0; }
+    int64_t Id() const { return member ? member->lMemGid : 0; }  // for Rows::Fill()
   };
   std::array<Place, 4> all;
   for (std::size_t i = 0; i < std::min(all.size(), room.vecMemInfo.size()); ++i) all[i] = {room.vecMemInfo[i].Get()};
   places.Fill(all, &Place::Id, [&](TeamUp_MemCtrl& line, const Place& place) { line.Show(room, place.member); });
 }
 
+// A room in the list. isFound: the player has looked for its number, so it has another background.
 struct TeamUp_SingleRoomCtrl : Component {
   Child<Image> bg{this, ""};
   Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
@@ -87,7 +90,7 @@ struct TeamUp_SingleRoomCtrl : Component {
   }
 };
 
-// --- the list
+// --- the list of rooms
 
 class TeamUp_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "关闭"}, btnQuery{this, "btnQuery", "查找"},
@@ -108,7 +111,7 @@ class TeamUp_Panel : public CPanelBase {
       App_Panel::Instance().ShowFriendInvite();
     };
     btnCreate->onClick = [] { Rooms().SendMatchAddTempTeamReq(TeamUp_Module::OPENSTATUS_PUB); };
-    btnRefresh->onClick = [this] { AskForRooms(); };
+    btnRefresh->onClick = [this] { RefreshRooms(); };
     btnQuery->onClick = [this] { queryPanel->GetNode().SetActive(true); };
     btnCloseQuery->onClick = [this] { CloseQuery(); };
     btnSendQuery->onClick = [this] {
@@ -117,16 +120,16 @@ class TeamUp_Panel : public CPanelBase {
   }
   void OnOpen() override {
     CloseQuery();
-    AskForRooms();
+    RefreshRooms();
   }
   void CloseQuery() {
     inputQuery->Set("");
     queryPanel->GetNode().SetActive(false);
   }
 
-  void AskForRooms() {
-    Rooms().AskForRooms();
-    FillLater();  // the button counts down
+  void RefreshRooms() {
+    Rooms().RefreshRooms();
+    FillLater();  // the button shows the countdown
   }
 
   void OnControlNotify(const Notification& news) override {
@@ -150,7 +153,7 @@ class TeamUp_Panel : public CPanelBase {
   }
 };
 
-// --- his own one
+// --- the player's own room
 
 class MyRoomTip_Panel : public CPanelBase {
   Child<Node> mainPanel{this, "mainPanel"}, transKickTip{this, "transKickTip"};
@@ -167,8 +170,8 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
-  bool isHis = false;  // what the toggles do is the player's wish
-  Ref<RunningRoutine> goodbye;
+  bool sendsStatus = false;     // a toggle that changes is sent to the server. False while OnFill() sets it
+  Ref<RunningRoutine> goodbye;  // waits to replace this window by the list of rooms
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -185,8 +188,8 @@ class MyRoomTip_Panel : public CPanelBase {
   void AddStatus(Toggle& toggle, int status) {
     toggleGroup->Add(toggle);
     toggle.onValueChanged = [this, status](bool on) {
-      if (!on || !isHis) return;
-      SetChangeable(false);
+      if (!on || !sendsStatus) return;
+      SetChangeable(false);  // for 1 s
       Run(After(1, [this] { SetChangeable(true); }));
       Rooms().SendSetRoomStatusReq(status);
     };
@@ -204,7 +207,8 @@ class MyRoomTip_Panel : public CPanelBase {
   void OnAskedAgain() override { TakeBackGoodbye(); }
   void OnClose() override {
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite);
-    Friend_Module::GetModule().GetModuleData().ShowInviteBtn = false;  // the side bar may be closed by now
+    // The notification doesn't reach the side bar if that is closed.
+    Friend_Module::GetModule().GetModuleData().ShowInviteBtn = false;
   }
 
   void OnControlNotify(const Notification& news) override {
@@ -216,7 +220,7 @@ class MyRoomTip_Panel : public CPanelBase {
     if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
   }
 
-  // He is out of the room, and finds another one.
+  // Shows for 1 s that the player is out of the room, and then the list of rooms.
   void SayGoodbye() {
     closeConfirmPanel->GetNode().SetActive(false);
     mainPanel->SetActive(false);
@@ -228,7 +232,7 @@ class MyRoomTip_Panel : public CPanelBase {
     }));
   }
 
-  // He is in a room again before it is said.
+  // The player is in a room again within this second.
   void TakeBackGoodbye() {
     if (!goodbye || !goodbye->Running()) return;
     goodbye->Stop();
@@ -246,10 +250,10 @@ class MyRoomTip_Panel : public CPanelBase {
     txtRoomTime->Until(end, [](int seconds) {
       return Format("<color=#FFE16D>{0}</color>后自动离开", TimeUtil::ConvertSecsToTimeStringCN(seconds));
     });
-    isHis = false;
+    sendsStatus = false;
     (room->iOpenStatus == TeamUp_Module::OPENSTATUS_PVT ? togSetPvt : togSetPub)->Set(true);
-    isHis = Rooms().IsCaptain_ForSelf();
-    toggleGroup->GetNode().SetActive(isHis);
+    sendsStatus = Rooms().IsCaptain_ForSelf();
+    toggleGroup->GetNode().SetActive(sendsStatus);
   }
 };
 
@@ -283,7 +287,7 @@ class TeamUp_NotifyInvite_Panel : public CPanelBase {
   }
 };
 
-// --- the entrance
+// --- the entrance to the runs
 
 class FuBenEntrance_Panel : public CPanelBase {
   Child<CButtonVok> btnSinglePlay{this, "btnSinglePlay", "单人游戏"}, btnMultiPlay{this, "btnMultiPlay", "多人游戏"},
@@ -300,7 +304,7 @@ class FuBenEntrance_Panel : public CPanelBase {
     btnClose->onClick = Close;
   }
   void OnOpen() override { CSoundMgr::Instance().MPauseMusic(); }
-  void OnClose() override {  // whoever closes it; a battle has music of its own
+  void OnClose() override {  // a battle has its own music
     const auto boot = CGameBoot::Instance();
     if (!boot || !boot->IsSwitching()) CSoundMgr::Instance().MResumeMusic();
   }

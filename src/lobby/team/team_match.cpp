@@ -20,7 +20,7 @@
 
 using enum E_MSG_ID;
 
-static constexpr double patience = 3;  // s, with a server that may answer
+static constexpr double retryAfter = 3;  // s without a reply, or after an incomplete one
 
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
@@ -29,16 +29,17 @@ void TeamMatch::OnCreated() {
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, this, &TeamMatch::OnKickOff);
-  App_Panel::Instance().TakeBackOfScene();
+  App_Panel::Instance().TakeBackOfScene();  // questions to the player that belong to the town
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
 }
 
-void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
+void TeamMatch::RunLater(double seconds, void (TeamMatch::*step)()) {
   if (next) next->Stop();
   next = CGameBoot::Instance()->Run(After(seconds, [this, step] { (this->*step)(); }));
 }
 
-// Its server would go on talking to him, and its silence would be taken for the end of whatever he plays next.
+// Closes the connection. Otherwise, the silence of this server would later count as a lost connection of another
+// battle.
 void TeamMatch::Leave() {
   if (stage != Stage::Over) GameUdpClient::RudpDestroy();
   Finish();
@@ -47,13 +48,14 @@ void TeamMatch::Leave() {
 void TeamMatch::Finish() {
   if (next) next->Stop();
   App_Panel::Instance().TakeBack(question);
-  const bool isCovered = IsOnItsWay() && !CGameBoot::Instance()->IsSwitching();  // and not by the next scene
+  // While a scene loads, the loading window belongs to that scene.
+  const bool isCovered = IsOnItsWay() && !CGameBoot::Instance()->IsSwitching();
   stage = Stage::Over;
   if (isCovered) App_Panel::Instance().CloseLoading();
   End();
 }
 
-// The server tells whether his room still waits for him.
+// The last request asks the lobby server whether the player is still in a team's room.
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
   SelkoVoiceSdk::LeaveChannelAll();
@@ -69,22 +71,22 @@ const TOnePVPRoomMemInfo* TeamMatch::Own() const {
   return own == members.end() ? nullptr : own->Get();
 }
 
-// --- to the battle server
+// --- the connection to the battle server
 
 void TeamMatch::Connect() {
-  const std::string address = start->sPvpUrl;
+  const std::string address = start->sPvpUrl;  // "192.0.2.7:8100"
   const auto parts = Split(address, ':');
   const auto port = parts.size() < 2 ? std::nullopt : ParseInt(parts[1]);
   if (!port) {
     Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
     return GiveUp();
   }
-  constexpr int most = 6;          // attempts, before he is asked
-  constexpr double handshake = 2;  // s, at most
-  knocked = false;
+  constexpr int most = 6;          // attempts, until the player is asked whether to go on
+  constexpr double handshake = 2;  // s for each
+  awaitsRoom = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
-  if (++udpConnectTimes < most) return Next(handshake, &TeamMatch::CheckConnection);
+  if (++udpConnectTimes < most) return RunLater(handshake, &TeamMatch::CheckConnection);
   const auto retry = [match = Weak(this)] {
     if (!match) return;
     match->udpConnectTimes = 0;
@@ -102,9 +104,9 @@ void TeamMatch::CheckConnection() {
   EnterRoom();
 }
 
-// --- into the room
+// --- the battle's room
 
-// A server that does not answer is tried again like one that cannot be reached.
+// Without a reply, the client connects again, just as if it hadn't reached the server.
 void TeamMatch::EnterRoom() {
   const auto request = Make<TMsgReqPVPEnterRoom>();
   request->iCltVersion = 1;
@@ -112,25 +114,25 @@ void TeamMatch::EnterRoom() {
   request->ConnectType = CS_CONNECT_TYPE_NEW;
   request->iFrameRate = 30;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
-  asked = knocked = true;
-  Next(patience, &TeamMatch::Connect);
+  hasAskedForRoom = awaitsRoom = true;
+  RunLater(retryAfter, &TeamMatch::Connect);
 }
 
-// An answer before he has asked is that of an earlier match's server. One in the last moment of a scene comes too late:
-// his link may end with it, and he knocks again from the next one.
+// Ignores the reply if no request is pending: it may be that of an earlier match's server. Also while a scene loads,
+// since the connection may end with the old scene. Then RunLater() connects again in the new one.
 void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(knocked, false)) return;
+  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(awaitsRoom, false)) return;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();
   }
-  const bool isFirst = !room;
+  const bool isFirst = !room;  // false: the player has entered again after a lost connection
   room = rsp;
   stage = Stage::Gathers;
   udpConnectTimes = 0;
-  if (room->PVPRoomMemInfo.empty()) return StopWaiting();
-  constexpr double longest = 30;  // s, until all is known of its members
-  Next(longest, &TeamMatch::StopWaiting);
+  if (room->PVPRoomMemInfo.empty()) return GiveUpWithError();
+  constexpr double longest = 30;  // s, until the profiles of all members are there
+  RunLater(longest, &TeamMatch::GiveUpWithError);
   AskForMembers();
   if (!isFirst) return;
   if (const auto* const own = Own(); own && own->stPlayingInfo)
@@ -138,14 +140,14 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
   TeamUp_Module::GetModule().OnBattleEntered();
 }
 
-// His place may be taken by now: the server tells when he knocks again.
+// Enters the room again. The server may refuse, if the player has lost his place.
 void TeamMatch::OnOffLine() {
   if (stage != Stage::Gathers) return;
   stage = Stage::Connects;
   Connect();
 }
 
-// What the members bring along is part of the battle: it begins with all of it, or not at all.
+// All devices compute the battle from these profiles. So it only begins with the profiles of all members.
 void TeamMatch::AskForMembers() {
   if (stage != Stage::Gathers) return;
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
@@ -160,7 +162,7 @@ void TeamMatch::OnMembers(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGet
   };
   if (!answer || answer->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
     if (answer) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", answer->iRet, answer->vecMemberInfo.size());
-    CGameBoot::Instance()->Run(After(patience, [match = Weak(this)] {
+    CGameBoot::Instance()->Run(After(retryAfter, [match = Weak(this)] {
       if (match) match->AskForMembers();
     }));
     return;
@@ -171,15 +173,16 @@ void TeamMatch::OnMembers(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGet
   next = CGameBoot::Instance()->Run(EnterBattle());
 }
 
-// The others wait for him.
-void TeamMatch::StopWaiting() {
+// The other members wait for this player, so he can't take longer.
+void TeamMatch::GiveUpWithError() {
   FloatTipsManager::Show("连接战斗服务器异常");
   GiveUp();
 }
 
-// The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when
-// it has gone. The network core goes with the lobby, too, and first sends what it was given. What it says last of the
-// link is lost with the lobby, so the link itself tells whether there still is one.
+// Loads the battle's scene. The cores of the town end with it, which needs some care:
+// - The network core is one of them, so it first has to send the report of the progress.
+// - The town's world must not see a team's battle. So the stage changes only when that world has ended.
+// - Nobody hears if the connection is lost meanwhile. So this is checked at the end, and then reported to the battle.
 Routine TeamMatch::EnterBattle() {
   ReportProgress(Make<TMsgReqPopLoadingProgress>());
   co_await Until([] {
@@ -196,14 +199,14 @@ Routine TeamMatch::EnterBattle() {
 
 // --- loading and ready
 
-// The server starts the battle when it has heard of everybody.
+// The server starts the battle as soon as all devices have reported 100 %. Until then, this report is repeated.
 void TeamMatch::ReportProgress(Ref<TMsgReqPopLoadingProgress> report) {
   constexpr int loaded = 100;  // %
   constexpr double pause = 2;  // s
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
   if (report->Progress < loaded || stage != Stage::Loads) return;
   lastReport = report;
-  Next(pause, &TeamMatch::ReportAgain);
+  RunLater(pause, &TeamMatch::ReportAgain);
 }
 void TeamMatch::ReportAgain() { ReportProgress(lastReport); }
 
@@ -223,18 +226,21 @@ void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
   if (stage != Stage::Loads) return;
   stage = Stage::Plays;
   X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_PVP_PUSH_START, .tarsMsg = rsp});
-  for (const auto& notice : std::exchange(leaving, {})) OnKickOff(notice);
+  for (const auto& notice : std::exchange(kickOffs, {})) OnKickOff(notice);
 }
 
-// Some devices have a battle before the start, and others have none yet: all hear of him with the start. Before he has
-// asked for the room it is news of an earlier match.
+// A member is out of the battle. Some devices may have loaded it already, and others not yet. So the notification waits
+// until the battle starts, and all apply it then. Before the client has asked for the room, it belongs to an earlier
+// match.
 void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
-  if (!asked) return;
+  if (!hasAskedForRoom) return;
   if (stage == Stage::Plays) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
   const auto* const own = Own();
-  if (!own || own->cMemPos != notice->MemPos) return leaving.push_back(notice);
-  if (stage == Stage::Enters) return GameUdpClient::RudpDestroy();  // he hears of it when his battle stands
-  X2MBridge::Post(NMEvent_UDPOffLine{});                            // and may be let in again
+  if (!own || own->cMemPos != notice->MemPos) return kickOffs.push_back(notice);
+  // The player himself is out. That counts like a lost connection: OnOffLine() enters the room again, and the battle
+  // asks him to leave. While the scene loads, EnterBattle() finds the closed connection at its end.
+  if (stage == Stage::Enters) return GameUdpClient::RudpDestroy();
+  X2MBridge::Post(NMEvent_UDPOffLine{});
 }

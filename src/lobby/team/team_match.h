@@ -1,7 +1,10 @@
-// One match of a team: from the notice that names its battle server until the player is back in the town. It reaches
-// the server, enters the room, learns what the members bring along, and starts the battle. Each match is an object of
-// its own, so that what still comes for an earlier one misses it. Until its battle is seen the loading window covers
-// whatever he did: that would change what he brings along, which others have been told by then. Main thread.
+// One match of a team: from the notification with the address of its battle server until the player leaves the battle.
+// It connects to the server, enters the battle's room, requests the profiles of all members (their heroes, weapons and
+// so on), and starts the battle.
+//
+// Each match is an object of its own, so that late replies for an earlier match don't reach this one. The loading
+// window covers the town until the battle is there: the other devices already have the player's profile, so he must not
+// change his hero or his weapons any more. Main thread.
 #pragma once
 
 #include "platform/engine/routine.h"
@@ -11,29 +14,29 @@
 class TeamMatch : public Object {
  public:
   enum class Stage {
-    Connects,  // looks for its battle server
-    Gathers,   // is in the room and asks who the members are
+    Connects,  // connects to its battle server, and requests to enter the room
+    Gathers,   // the player is in the room, and the profiles of its members are requested
     Enters,    // the battle's scene loads
-    Loads,     // his battle stands, others are still at it
+    Loads,     // the battle exists on this device, and waits until all devices have loaded it
     Plays,
     Over
   };
 
   explicit TeamMatch(Ref<TNotifyPvpMatchStart> start) : start(std::move(start)) {}
   void Connect();
-  void Leave();                                                // nothing of it goes on
-  void OnOffLine();                                            // before there is a battle that could tell him
-  void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out, or gone
-  void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
+  void Leave();                                                // ends the match and its connection
+  void OnOffLine();                                            // the connection was lost before the battle has loaded
+  void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out of the battle
+  void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // %. 100 is repeated until the battle starts
   bool IsOnItsWay() const { return stage < Stage::Loads; }
   bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
-  const TOnePVPRoomMemInfo* Own() const;  // the player's place in the room, or none
+  const TOnePVPRoomMemInfo* Own() const;  // the player in the list of the room's members; null: not there
 
   const Ref<TNotifyPvpMatchStart> start;
   Stage stage = Stage::Connects;
-  Ref<TMsgResPVPEnterRoom> room;
-  Ref<TMsgResGetMemberInfoBatch> profiles;
-  int udpConnectTimes = 0;  // attempts to reach the battle server
+  Ref<TMsgResPVPEnterRoom> room;            // null until the player has entered it
+  Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there
+  int udpConnectTimes = 0;                  // attempts to enter the room, since the player was asked last
 
  private:
   void OnCreated() override;
@@ -42,20 +45,20 @@ class TeamMatch : public Object {
   void OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp);
   void AskForMembers();
   void OnMembers(const TMsgReqGetMemberInfoBatch& request, const Ref<TMsgResGetMemberInfoBatch>& answer);
-  void StopWaiting();
+  void GiveUpWithError();  // shows an error, too
   Routine EnterBattle();
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
   void OnReady(const Ref<TMsgResPVPReady>& rsp);
   void OnStart(const Ref<TNotifyPVPStart>& rsp);
   void ReportAgain();
-  void GiveUp();  // the room goes on without him
+  void GiveUp();  // leaves the match; the battle may start without the player
   void Finish();
-  void Next(double seconds, void (TeamMatch::*step)());
+  void RunLater(double seconds, void (TeamMatch::*step)());  // replaces the step that waits
 
-  Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
+  Ref<RunningRoutine> next;  // waits to run the next step, unless a reply comes before
   Ref<TMsgReqPopLoadingProgress> lastReport;
-  std::vector<Ref<TNotifyPVPKickOff>> leaving;  // before the start
-  bool asked = false;                           // for the room
-  bool knocked = false;                         // did so on this connection, and has no answer
-  int question = 0;                             // to the player, whether to try again
+  std::vector<Ref<TNotifyPVPKickOff>> kickOffs;  // received before the start of the battle, which gets them then
+  bool hasAskedForRoom = false;                  // has sent a request to enter the room
+  bool awaitsRoom = false;                       // has done so on the current connection, and has no reply yet
+  int question = 0;                              // for App_Panel::TakeBack(); 0: none
 };

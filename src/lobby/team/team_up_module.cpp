@@ -38,7 +38,7 @@ void TeamUp_Module::OnCreate() {
 void TeamUp_Module::Forget() {
   Module::Forget();
   weapons = std::nullopt;
-  myRoomInfo = nullptr;  // there is no town any more in which something could follow from that
+  myRoomInfo = nullptr;  // so SetRoom() shows no change: the town has gone
   SetRoom(nullptr);
 }
 
@@ -48,13 +48,13 @@ std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", roo
 
 static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
 
-// Who is called to a battle plays, too.
+// Also true if the player's team has been called to a battle that isn't there yet.
 static bool IsPlaying() {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   return !IsInTown() || (match && match->stage != TeamMatch::Stage::Over);
 }
 
-// --- his mates stand in the town
+// --- the other members, who stand in the player's town
 
 static void ShowMember(const TMatchRoomMemInfo& member, bool show) {
   if (member.lMemGid == Login_Module::Uin) return;
@@ -78,9 +78,9 @@ static void ShowDifference(const TMatchRoomInfo* before, const TMatchRoomInfo* n
   show(now, before, true);
 }
 
-// --- in and out of his room
+// --- entering and leaving a room
 
-// Whoever says so, all that follows from his being in another room, or in none, follows here.
+// Does everything that follows if the player is in another room, or in none, whatever has caused it.
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   const Ref<TMatchRoomInfo> before = std::exchange(myRoomInfo, std::move(room));
   if (dismissal) dismissal->StopTimer();
@@ -93,11 +93,11 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
         Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, {.realTime = true});
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
   ShowDifference(before.Get(), myRoomInfo.Get());
-  if (IsInTeam() && toldWeapons != weapons) TellWeapons();  // they have changed since he asked for it
+  if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
-  if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // a team goes on talking in its battle
+  if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
-    Drop(nullptr);
+    DropInvitation(nullptr);
     OpenMyRoom();
   } else if (before) {
     CUIFrame::SendNotification(News::KickFromMyRoom);
@@ -112,8 +112,7 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoo
   return request;
 }
 
-// Who has begun a run or been called to a battle meanwhile leaves the room again. A server that refuses is not asked
-// again.
+// If the server refuses to let him leave, it isn't asked again: OnTown() finds the room later.
 bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
   if (!IsPlaying()) return true;
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
@@ -124,12 +123,12 @@ bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
 void TeamUp_Module::OnBattleEntered() {
   GetModuleData().matchRoomInfoList.clear();
   GetModuleData().myQueryRoom = nullptr;
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // which would offer him another one
-  Drop(nullptr);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // first: it would open the list of rooms
+  DropInvitation(nullptr);
   SetRoom(nullptr);
 }
 
-// The server may have taken him into a room that he knows nothing of.
+// Also requests the player's room: the reply that took him into it may have been lost.
 void TeamUp_Module::OnTown() {
   ShowDifference(nullptr, myRoomInfo.Get());
   SendQueryCurrentRoomReq();
@@ -140,12 +139,12 @@ void TeamUp_Module::OpenMyRoom() {
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
   App_Panel::Instance().ShowFriendInvite();
-  Friend_Module::GetModule().SendGetFriendListReq();  // who is there by now
+  Friend_Module::GetModule().SendGetFriendListReq();  // with those who are online by now
 }
 
-// --- who is in it
+// --- the members
 
-enum { Joined = 1, Left, Changed };  // as the server tells it
+enum { Joined = 1, Left, Changed };  // values of TMsgNotifyPVPMatchTempTeam::bChangeType
 void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
   auto& members = myRoomInfo->vecMemInfo;
   const auto known = std::ranges::find(members, member->lMemGid, [](const auto& one) { return one->lMemGid; });
@@ -159,6 +158,7 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
 
 void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) {
   if (!push || !IsInTeam()) return;
+  // A notification about the player himself always means that he is out.
   if (push->stRoomMemInfo && push->stRoomMemInfo->lMemGid == Login_Module::Uin) return SetRoom(nullptr);
   myRoomInfo->lRoomOwner = push->lRoomOwner;
   myRoomInfo->iMatchType = push->iMatchType;
@@ -185,14 +185,14 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
   CUIFrame::SendNotification(News::Notify_TeamMemChange);
 }
 
-// --- making and finding one
+// --- creating, joining and finding a room
 
 void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
   const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
   request->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
   request->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   request->iOpenStatus = openStatus;
-  TellWeapons();
+  SendWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
 }
 
@@ -215,7 +215,7 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
   request->iMapID = map;
   request->lRoomID = room;
   request->lInviteUID = inviter;
-  TellWeapons();
+  SendWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
 }
 
@@ -247,7 +247,7 @@ Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
   return shown;
 }
 
-void TeamUp_Module::AskForRooms() {
+void TeamUp_Module::RefreshRooms() {
   constexpr double pause = 4;  // s
   double& end = GetModuleData().refreshEnd;
   if (Time::Real() < end) return;
@@ -270,7 +270,7 @@ void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgRe
   CUIFrame::SendNotification(News::QueryRoomsListSuc);
 }
 
-// --- who may find it
+// --- public and private rooms
 
 void TeamUp_Module::SendSetRoomStatusReq(int openStatus) {
   const auto request = Make<TMsgReqSetRoomStatus>();
@@ -281,7 +281,7 @@ void TeamUp_Module::SendSetRoomStatusReq(int openStatus) {
 
 void TeamUp_Module::OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer) {
   if (answer && IsInTeam()) myRoomInfo->iOpenStatus = answer->iOpenStatus;
-  CUIFrame::SendNotification(News::Notify_RoomStatusChange);  // after a refusal, too: windows show what holds
+  CUIFrame::SendNotification(News::Notify_RoomStatusChange);  // also after a refusal, so that the toggles go back
 }
 
 void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
@@ -292,7 +292,7 @@ void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
   CUIFrame::SendNotification(News::Notify_RoomStatusChange);
 }
 
-// --- back into it, after a login. What the server knows holds.
+// --- back into the room, after a login or a battle
 
 void TeamUp_Module::SendQueryCurrentRoomReq() {
   const auto request = Make<TMsgReqQueryCurrentRoom>();
@@ -301,7 +301,8 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
                            OnRefusal::PassReply);
 }
 
-// During a run alone there is none for him: its captain would take him out of the run.
+// The player may be in a run without a team. Then MayJoin() leaves the room: otherwise the captain's start would take
+// him out of the run.
 void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer) {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   if (!answer || answer->iRet != 0 || (match && match->stage != TeamMatch::Stage::Over)) return;
@@ -313,13 +314,13 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
   request->iModeType = room->iModeType;
   request->iMatchType = room->iMatchType;
   request->iMapID = room->iMapID;
-  TellWeapons();
+  SendWeapons();
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
                            OnRefusal::PassReply);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
-  if (!answer) return;  // after the next login he asks again
+  if (!answer) return;  // Refresh() asks again after the next login
   if (answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
   if (answer->iRet != 0 || !answer->stMatchRoomInfo) return SetRoom(nullptr);
   if (!MayJoin(*answer->stMatchRoomInfo)) return;
@@ -350,14 +351,15 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
 }
 
-// By the clock that its bar shows: a run slows other timers down.
-Routine TeamUp_Module::DropLater(Invitation invitation) {
+// Waits by Time::Real, as the invitation's bar does. Other timers slow down with the game's time.
+Routine TeamUp_Module::DropInvitationLater(Invitation invitation) {
   const auto isOver = [end = invitation.end] { return Time::Real() >= end; };
   co_await Until(isOver);
-  GetModule().Drop(invitation.push);
+  GetModule().DropInvitation(invitation.push);
 }
 
-// Outside the town it waits for him. Until he has seen one, the last one of each friend counts.
+// Outside the town, the invitation waits until the player comes home. A friend has one invitation at a time. If the
+// player can see it, it stays, and a second one is ignored. Otherwise the second one replaces it.
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
@@ -368,7 +370,7 @@ void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
   pending.push_back({push, Time::Real() + invitationLasts});
-  CGameBoot::Instance()->Run(DropLater(pending.back()));
+  CGameBoot::Instance()->Run(DropInvitationLater(pending.back()));
   if (IsInTown()) ShowInvitations();
 }
 
@@ -378,7 +380,7 @@ void TeamUp_Module::ShowInvitations() {
   CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
 }
 
-void TeamUp_Module::Drop(Ref<TMsgNotifyInviteFriendPVP> invitation) {
+void TeamUp_Module::DropInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation) {
   std::erase_if(GetModuleData().InviteFriendPVPNotifyList,
                 [&](const Invitation& one) { return !invitation || one.push == invitation; });
   CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
@@ -398,12 +400,13 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? 0 : 1;
-  if (accept) TellWeapons();
+  if (accept) SendWeapons();
   ProtoController::AskOnce(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnAccepted);
-  Drop(found->push);
+  DropInvitation(found->push);
 }
 
-// Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
+// The server also replies if the player has refused the invitation. He has joined only if he is a member of the room in
+// the reply, and if that isn't the room he was in before.
 void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
   const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
   if (!IsIn(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
@@ -417,16 +420,16 @@ void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push)
   if (push && push->Action != 0) FloatTipsManager::Show("对方拒绝组队邀请");
 }
 
-// --- into battle
+// --- the start of a battle
 
 void TeamUp_Module::SendWeaponToBattle() {
-  if (IsInTeam()) return TellWeapons();
+  if (IsInTeam()) return SendWeapons();
   BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
 }
 
-void TeamUp_Module::TellWeapons() {
-  if (!weapons) return;  // the first report follows by itself
-  toldWeapons = weapons;
+void TeamUp_Module::SendWeapons() {
+  if (!weapons) return;  // when the town reports them, it calls SendWeaponToBattle()
+  sentWeapons = weapons;
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;
   ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, OnRefusal::PassReply);
@@ -443,8 +446,8 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
   Battle_Module::GetModule().StartMatch(rsp);
 }
 
-// What decides with whom he plays, as whom, and with what.
-static bool IsForTheRun(E_MSG_ID id, const TarsStruct& request) {
+// True for requests that change the hero, his weapons or his team. A run must not start before their replies.
+static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
   constexpr E_MSG_ID all[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                               E_MSG_ID_SELECT_ROLE,
                               E_MSG_ID_UNLOCK_ROLE,
@@ -461,8 +464,9 @@ void TeamUp_Module::StartAlone() {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   const bool isChanging = rack.GetModuleData().bar == WeaponPlatform_Module::Bar::Changing;
-  if (isChanging || ProtoController::IsReplyExpected(IsForTheRun)) return FloatTipsManager::Show("正在准备，请稍候");
-  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) rack.Doubt();  // nobody knows when he will hear of it
+  if (isChanging || ProtoController::IsReplyExpected(IsPreparation)) return FloatTipsManager::Show("正在准备，请稍候");
+  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK))
+    rack.Doubt();  // overdue: the server may have changed the weapons
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)

@@ -1,4 +1,5 @@
-// The rooms in which players gather before a battle. The server decides who is in one; here is what it has said last.
+// The rooms in which teams gather before a battle: the list of rooms, the player's own room, invitations, and the way
+// into a battle. The lobby server decides who is in a room, and this module has its last state. Main thread.
 #pragma once
 
 #include <map>
@@ -11,60 +12,61 @@
 
 class TeamUp_Module : public Module<TeamUp_Module> {
  public:
-  static constexpr int OPENSTATUS_PUB = 0, OPENSTATUS_PVT = 1;
+  static constexpr int OPENSTATUS_PUB = 0, OPENSTATUS_PVT = 1;  // public rooms are in the list, private ones aren't
   struct Invitation {
     Ref<TMsgNotifyInviteFriendPVP> push;
-    double end = 0;  // by Time::Real, like the next ones
+    double end = 0;  // Time::Real, as are all times below. The invitation is dropped then
     int64_t From() const { return push->stSimpleProfile->uUin; }
   };
   struct ModuleData {
     Records<TMatchRoomInfo> matchRoomInfoList;
-    Ref<TMatchRoomInfo> myQueryRoom;                    // that was looked for
-    double refreshEnd = 0;                              // from when on he may ask for the list again
-    std::map<int64_t, double> invited;                  // when he last invited whom
-    double dismissEnd = 0;                              // of his room; 0: never
-    std::vector<Invitation> InviteFriendPVPNotifyList;  // the oldest first
+    Ref<TMatchRoomInfo> myQueryRoom;                    // found by its number; null: none
+    double refreshEnd = 0;                              // from then on, the player may refresh the list again
+    std::map<int64_t, double> invited;                  // by the friend's uin: when the player invited him last
+    double dismissEnd = 0;                              // when the server closes the player's room; 0: never
+    std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, the oldest first
   };
   static constexpr double invitationLasts = 20;  // s
 
-  Ref<TMatchRoomInfo> myRoomInfo;  // none: in no room
+  Ref<TMatchRoomInfo> myRoomInfo;  // null: the player is in no room
   bool IsInTeam() const { return bool(myRoomInfo); }
   static bool IsCaptain(int64_t uin, const TMatchRoomInfo* room) { return room && room->lRoomOwner == uin; }
   bool IsCaptain(int64_t uin) const { return IsCaptain(uin, myRoomInfo.Get()); }
   bool IsCaptain_ForSelf() const;
-  static std::string GetRoomID(int64_t room);  // 000042
+  static std::string GetRoomID(int64_t room);  // as players read it: "000042"
 
-  void SendMatchAddTempTeamReq(int openStatus);  // makes a room
-  void SendCancelTempTeamReq(int64_t uin);       // himself, or, for the captain, somebody else
+  void SendMatchAddTempTeamReq(int openStatus);  // creates a room
+  void SendCancelTempTeamReq(int64_t uin);       // leaves the room, or removes another member, as the captain
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter = 0);
   void SendSetRoomStatusReq(int openStatus);
-  void SendPvpMatchStartReq();  // for the captain
+  void SendPvpMatchStartReq();  // starts the room's battle; only for the captain
   void SendFindMatchRoomReq(int64_t room);
   void SendQueryRoomListReq(int64_t room = 0, int count = 50);
-  Records<TMatchRoomInfo> RoomsToShow();  // the one that was looked for first, and once
-  void AskForRooms();                     // once in a while, however often he wants to see them
+  Records<TMatchRoomInfo> RoomsToShow();  // the list, with myQueryRoom at its beginning
+  void RefreshRooms();                    // requests the list, but at most every 4 s
   void Refresh() { SendQueryCurrentRoomReq(); }
-  void SendQueryCurrentRoomReq();
-  void Invite(const TFriendAccountID& player);  // into his room; not again at once
+  void SendQueryCurrentRoomReq();               // the player's own room. He enters it again if he is in one
+  void Invite(const TFriendAccountID& player);  // into the player's room; each friend at most every 5 s
   void SendAcceptJoinRoomReq(bool accept, int64_t inviter);
 
-  std::optional<std::vector<Ref<TWeapon>>> weapons;  // what his hero carries in the town; none before the first report
-  void SendWeaponToBattle();                         // for the room's next battle, or his own
+  std::optional<std::vector<Ref<TWeapon>>> weapons;  // of the hero in the town; empty until the town reports them
+  void SendWeaponToBattle();                         // for the next battle, of the room or without a team
 
-  void StartAlone();       // a run, with the town's weapons
-  void OnBattleEntered();  // which takes the place of the room
-  void OnTown();           // a new one has come up
+  void StartAlone();       // starts a run without a team
+  void OnBattleEntered();  // the player has entered the room of a team's battle, and left this one with that
+  void OnTown();           // the town has loaded
 
  private:
   void OnCreate() override;
   void Forget() override;
-  void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);  // or none; Unix seconds
-  bool MayJoin(const TMatchRoomInfo& room);
+  // Null: the player has left his room. dismissTime: when the server closes the room, Unix seconds; 0: never.
+  void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);
+  bool MayJoin(const TMatchRoomInfo& room);  // false: the player is in a battle by now, and leaves the room again
   void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
-  void Drop(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
-  static Routine DropLater(Invitation invitation);
+  void DropInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
+  static Routine DropInvitationLater(Invitation invitation);       // at its end
   void ShowInvitations();
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);
@@ -72,13 +74,14 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer);
   void OnDeclined(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>&) {}
   void OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer);
-  void OnStarted(const TMsgReqPvpMatchStart&, const Ref<TMsgResPvpMatchStart>&) {}  // the push brings the battle
+  void OnStarted(const TMsgReqPvpMatchStart&, const Ref<TMsgResPvpMatchStart>&) {
+  }  // the battle follows with a notification
   void OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer);
   void OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer);
   void OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer);
   void OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer);
   void OnAccepted(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
-  void TellWeapons();  // ahead of each join: the room may set out at once
+  void SendWeapons();  // before each request to join a room: its battle may start right after the reply
   void OnWeaponsSet(const TMsgReqSetWeapon&, const Ref<TMsgResSetWeapon>&) {}
   void OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push);
   void OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push);
@@ -87,5 +90,5 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
 
   Weak<Timer> dismissal;
-  decltype(weapons) toldWeapons;  // to the server
+  decltype(weapons) sentWeapons;  // the last ones that the server got
 };
