@@ -22,6 +22,7 @@ struct FirstStepsTest : LobbyTest {
     IntoTown{.isNew = true}.Play(server, hand, [this] { Frame(); });
   }
   LobbyAccount& Account() { return AccountOf(server, "player_1"); }
+  // What the server has noted, by NewbieType.
   std::array<int, 3>& Done() { return Account().Keeps<FirstSteps>().done; }
   void GoHome() {
     player.EnterTown();
@@ -31,7 +32,7 @@ struct FirstStepsTest : LobbyTest {
 
 }  // namespace
 
-TEST(FirstSteps, HeBeginsBehindTheLastOneThatHeHasDone) {
+TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
   using enum NewbieType;
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
   const std::pair<std::vector<int>, std::optional<NewbieType>> cases[] = {
@@ -43,7 +44,7 @@ TEST(FirstSteps, HeBeginsBehindTheLastOneThatHeHasDone) {
       {{0}, Intro},
       {{1}, {}},
       {{1, 1, 1, 0}, {}},
-      {{0, 1, 1}, {}},  // the server has refused to count the film
+      {{0, 1, 1}, {}},  // the report of the intro was refused
   };
   for (const auto& [steps, first] : cases) {
     guide.GetModuleData().finishSteps = steps;
@@ -51,7 +52,7 @@ TEST(FirstSteps, HeBeginsBehindTheLastOneThatHeHasDone) {
   }
 }
 
-TEST_F(FirstStepsTest, WhatTheServerDidNotCountItHearsAgainInTheTown) {
+TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
   LogIn();
   static int told;
   ToPlayer::Tell = [](std::string) { ++told; };
@@ -83,7 +84,7 @@ TEST_F(FirstStepsTest, WhatTheServerDidNotCountItHearsAgainInTheTown) {
   }
 }
 
-TEST_F(FirstStepsTest, AStepThatTheServerDoesNotCountIsToldOnce) {
+TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
   LogIn();
   int heard = 0;
   server.On(E_MSG_ID_SET_NEWBIE_STEP, [&](LobbyClient& client, const TSetNewbieStepReq&) {
@@ -98,8 +99,8 @@ TEST_F(FirstStepsTest, AStepThatTheServerDoesNotCountIsToldOnce) {
   EXPECT_EQ(heard, 1);
 }
 
-// He may end the game where he is.
-TEST_F(FirstStepsTest, AStepThatTheServerNeverAnswersIsToldAgainOnce) {
+// A second repetition would follow only in the next town or battle.
+TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
   LogIn();
   std::vector<int> heard;
   server.On(E_MSG_ID_SET_NEWBIE_STEP,
@@ -109,7 +110,7 @@ TEST_F(FirstStepsTest, AStepThatTheServerNeverAnswersIsToldAgainOnce) {
   EXPECT_EQ(std::ranges::count(heard, int(NewbieType::TutorialBattle)), 2) << testing::PrintToString(heard);
 }
 
-TEST_F(FirstStepsTest, WhoIsLedAgainKeepsHisWeapons) {
+TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   constexpr int blade = 90001;
   LogIn();
   SkipFirstSteps(Account());

@@ -27,18 +27,18 @@ struct AccountsTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(AccountsTest, ADamagedStoreKeepsNobodyOut) {
+TEST_F(AccountsTest, LogsInWhenTheStoredAccountsAreDamaged) {
   Register("player_2");
   StoredSettings::Set("SaveLocalData.iv", "MDEyMzQ1Njc4OWFiY2RlZ?Ax");
-  LoginAccounts stored;  // as the next run reads it
+  LoginAccounts stored;  // as at the next start
   stored.ReadAccountFromLocal();
-  EXPECT_THAT(stored.All(), IsEmpty());  // nobody can read them any more
+  EXPECT_THAT(stored.All(), IsEmpty());  // the key in the store has changed
   IntoTown{.account = "player_1"}.Play(server, hand, [this] { Frame(); });
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
 }
 
-TEST_F(AccountsTest, ADeletedAccountIsNotOfferedToWhoeverComesNext) {
+TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {
   for (const char* const account : {"player_1", "player_2", "player_3"}) Register(account);
   hand.Press("账号列表");
   hand.Press("删除", "player_1");

@@ -51,7 +51,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 
-void ListLogin(LobbyServer& server);  // its usual answers
+void ListLogin(LobbyServer& server);  // registers its usual replies
 
 namespace {
 
@@ -65,6 +65,7 @@ struct LoginTest : LobbyTest {
     while (!IsOpen(WindowID_Login)) Frame();
     Frame();
   }
+  // Registers an account that has done the first steps. Its name and password stay in the login window's fields.
   void Register(const std::string& account) {
     hand.Type("账号", account);
     hand.Type("密码", "password");
@@ -76,6 +77,7 @@ struct LoginTest : LobbyTest {
     IntoTown{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  // The accounts that the device remembers.
   std::vector<std::string> Accounts() {
     std::vector<std::string> names;
     for (const auto& account : LoginAccounts::GetModule().All()) names.push_back(account.sAccount);
@@ -85,7 +87,7 @@ struct LoginTest : LobbyTest {
     return GetNpc(2002) && TownRun::Get().store && !BattleRun::Get().tasks.empty() &&
            Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
   }
-  // A part of the login window that no button leads to.
+  // Opens a part of the login window that no button opens, and returns it.
   template <class Part>
   Part& Show() {
     ComeToTheLogin();
@@ -101,7 +103,7 @@ struct LoginTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
+TEST_F(LoginTest, EntersTheTownAndEntersAgainAfterALostConnection) {
   LogIn("player_1");
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(WindowID_Login));
@@ -123,10 +125,10 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
     Pass(1);
     return comes;
   };
-  server.Close();  // for a minute
+  server.Close();  // until Open() below, a minute later
   Pass(1);
   EXPECT_TRUE(watches("first"));
-  EXPECT_FALSE(watches("second"));  // before the first one has paid
+  EXPECT_FALSE(watches("second"));  // refused, since the first ad hasn't given its reward yet
   EXPECT_THAT(paid, ElementsAre());
   Pass(58);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
@@ -135,13 +137,13 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   Pass(45);
   EXPECT_EQ(entries, 1);
   EXPECT_GE(hellos, 2);
-  EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // no new scene
+  EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // the same scene goes on
   EXPECT_THAT(paid, ElementsAre("first"));
 }
 
 TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   LogIn("player_1");
-  Pass(3);  // he hears one message a frame
+  Pass(3);  // the client handles one message in each frame
   int entries = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
   for (int times = 1; times < 3; ++times) {
@@ -151,7 +153,7 @@ TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   }
 }
 
-TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
+TEST_F(LoginTest, EntersAgainOnEachNewConnection) {
   LogIn("player_1");
   Pass(3);
   int entries = 0;
@@ -162,19 +164,20 @@ TEST_F(LoginTest, AnEntryCountsOnItsOwnConnection) {
   server.Drop();
   while (entries == 0) Frame();
   Frame();
-  server.Drop();  // with the answer behind the hellos
+  server.Drop();  // while the reply to the entry waits behind 20 hellos
   Pass(4);
   EXPECT_EQ(entries, 2);
   server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
   server.Drop();
   Pass(2);
-  server.Drop();  // before he has tried again
+  server.Drop();  // before the client tries again after the refusal
   Pass(20);
   EXPECT_EQ(entries, 3);
 }
 
-// The accounts stood still and answer what was asked twice, just as the link ends.
-TEST_F(LoginTest, AnAnswerThatIsLeftOverLetsNobodyIn) {
+// The server replies twice to the first entry, and then the connection ends. The second reply must not count for the
+// next entry.
+TEST_F(LoginTest, IgnoresTheReplyToAnEntryOnAnOlderConnection) {
   LogIn("player_1");
   Pass(3);
   int entries = 0;
@@ -191,7 +194,7 @@ TEST_F(LoginTest, AnAnswerThatIsLeftOverLetsNobodyIn) {
   EXPECT_FALSE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, AServerThatAnswersNoRewardIsNotAskedForEver) {
+TEST_F(LoginTest, StopsAskingAServerThatNeverRepliesToARewardReport) {
   LogIn("player_1");
   Pass(3);
   int entries = 0, asked = 0;
@@ -209,7 +212,7 @@ TEST_F(LoginTest, AServerThatAnswersNoRewardIsNotAskedForEver) {
   }
 }
 
-TEST_F(LoginTest, ARewardThatIsNeverAnsweredHoldsNoOtherUp) {
+TEST_F(LoginTest, ReportsTheNextRewardWhenAnEarlierOneGetsNoReply) {
   LogIn("player_1");
   Pass(3);
   constexpr int bread = 30101;
@@ -222,7 +225,7 @@ TEST_F(LoginTest, ARewardThatIsNeverAnsweredHoldsNoOtherUp) {
   EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 1);
 }
 
-TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
+TEST_F(LoginTest, GetsTheTicketsOfTwoAdsWhenTheSecondReplyIsLost) {
   LogIn("player_1");
   Pass(3);
   constexpr int tickets = 12;
@@ -236,12 +239,12 @@ TEST_F(LoginTest, TwoAdsPayThoughTheSecondAnswerIsLost) {
   });
   for (int ad = 0; ad < 2; ++ad) Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   Pass(0.5);
-  server.Change(account, {{tickets, 2}});  // what the first one has brought
+  server.Change(account, {{tickets, 2}});  // the tickets of the first ad
   Pass(20);
   EXPECT_EQ(account.Owns(tickets), had + 4);
 }
 
-TEST_F(LoginTest, WhatAnAdHasPaidForComesThoughTheConnectionEnds) {
+TEST_F(LoginTest, GetsTheGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
   Pass(3);
   const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
@@ -258,7 +261,7 @@ TEST_F(LoginTest, WhatAnAdHasPaidForComesThoughTheConnectionEnds) {
   EXPECT_EQ(owned(), had + 2 * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum);
 }
 
-TEST_F(LoginTest, WhatTheMerchantGivesForAnAdComesThoughTheConnectionEnds) {
+TEST_F(LoginTest, GetsTheMerchantsGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
   Pass(3);
   constexpr int sale = 101, wheat = 30201;
@@ -272,7 +275,7 @@ TEST_F(LoginTest, WhatTheMerchantGivesForAnAdComesThoughTheConnectionEnds) {
   EXPECT_EQ(AccountOf(server, "player_1").Owns(wheat, NotifyType_Store), had + 5);
 }
 
-TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
+TEST_F(LoginTest, ReportsALostRewardAgainWhenThePlayerFindsTheSameItem) {
   LogIn("player_1");
   Pass(3);
   constexpr int bread = 30101;
@@ -284,7 +287,7 @@ TEST_F(LoginTest, WhatHeFindsMeanwhileIsNotTakenForAForgottenReward) {
   EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 2);
 }
 
-TEST_F(LoginTest, AToolThatComesBackIsNotTakenForAForgottenReward) {
+TEST_F(LoginTest, ReportsALostRewardAgainWhenABrokenToolComesBack) {
   LogIn("player_1");
   Pass(3);
   constexpr int axe = 30301, beans = 10;
@@ -294,7 +297,7 @@ TEST_F(LoginTest, AToolThatComesBackIsNotTakenForAForgottenReward) {
   Pass(1);
   PropData broken = *bag.GetModuleData().Find({.IiD = axe});
   broken.Wear = 0;
-  server.Forget(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the next list has it again
+  server.Forget(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the server's next list still has the tool
   bag.UpdateItemWear(broken);
   Pass(40);
   const int had = account.Owns(beans);
@@ -304,7 +307,7 @@ TEST_F(LoginTest, AToolThatComesBackIsNotTakenForAForgottenReward) {
   EXPECT_EQ(account.Owns(beans), had + 5);
 }
 
-TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
+TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
   LogIn("player_1");
   LobbyAccount& account = AccountOf(server, "player_1");
   constexpr int axe = 30301;
@@ -329,7 +332,7 @@ TEST_F(LoginTest, WhatHappensBetweenALossAndTheNextLoginIsReported) {
   EXPECT_EQ(runs, 1);
 }
 
-TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
+TEST_F(LoginTest, EntersAgainWhenTheReplyToTheEntryWasDamaged) {
   LogIn("player_1");
   server.Close();
   Pass(1);
@@ -347,7 +350,7 @@ TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
   EXPECT_TRUE(isPaid);
 }
 
-TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
+TEST_F(LoginTest, GetsBothALostRewardAndTheGoodsOfAnAdWatchedOffLine) {
   constexpr int wheat = 30201, merchantsWheat = 101;
   LogIn("player_1");
   Pass(5);
@@ -367,7 +370,7 @@ TEST_F(LoginTest, WhatAnAdEarnedOffLineIsNotTakenForALostReward) {
   EXPECT_EQ(account.Owns(wheat) + account.Owns(wheat, NotifyType_Store), 3 + 5);
 }
 
-TEST_F(LoginTest, WhoPressesAgainComesInAllTheSame) {
+TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   ComeToTheLogin();
   Register("player_1");
   server.manners.takes = 40;
@@ -382,7 +385,7 @@ TEST_F(LoginTest, WhoPressesAgainComesInAllTheSame) {
   EXPECT_EQ(server.accepted, before);
 }
 
-TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsAfterAMinute) {
+TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterAMinute) {
   ComeToTheLogin();
   Register("player_1");
   server.Forget(E_MSG_ID_LOGIN_BY_NAME);
@@ -397,19 +400,20 @@ TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsAfterAMinute) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, ALoginThatIsNeverAnsweredEndsOneConnection) {
+TEST_F(LoginTest, ClosesOneConnectionWhenALoginGetsNoReply) {
   ComeToTheLogin();
   Register("player_1");
   server.Forget(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
   const int before = server.accepted;
   while (!ProtoController::IsLoginOverdue()) Frame(0.1);
-  for (int i = 0; i < 6; ++i) server.Write(LobbyServer::Frame(E_MSG_ID_HELLO, TMsgResHello()));  // one is heard a frame
+  // The client handles one of these in each frame.
+  for (int i = 0; i < 6; ++i) server.Write(LobbyServer::Frame(E_MSG_ID_HELLO, TMsgResHello()));
   Pass(3);
   EXPECT_EQ(server.accepted, before + 1);
 }
 
-TEST_F(LoginTest, AnEntryThatTheServerHasForgottenIsAskedForAgain) {
+TEST_F(LoginTest, RepeatsTheEntryWhenTheServerDoesNotReply) {
   ComeToTheLogin();
   Register("player_1");
   server.Forget(E_MSG_ID_ENTER_GAME);
@@ -420,7 +424,7 @@ TEST_F(LoginTest, AnEntryThatTheServerHasForgottenIsAskedForAgain) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, AConnectionThatAnswersAllButAnEntryEndsAfterTwoMinutes) {
+TEST_F(LoginTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
   ComeToTheLogin();
   Register("player_1");
   const auto entersInVain = [&](const std::function<void()>& enter) {
@@ -442,7 +446,7 @@ TEST_F(LoginTest, AConnectionThatAnswersAllButAnEntryEndsAfterTwoMinutes) {
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
-TEST_F(LoginTest, WhoIsFasterThanTheListOfZonesHasAZoneAllTheSame) {
+TEST_F(LoginTest, HasAZoneWhenThePlayerLogsInBeforeTheListOfZonesIsThere) {
   server.Forget(E_MSG_ID_QUERY_ZONE_LIST);
   Login_Module::ZoneId = 0;
   LogIn("player_1");
@@ -450,7 +454,7 @@ TEST_F(LoginTest, WhoIsFasterThanTheListOfZonesHasAZoneAllTheSame) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
-TEST_F(LoginTest, AListOfZonesThatStaysAwayIsAskedForAgain) {
+TEST_F(LoginTest, RequestsTheListOfZonesAgainWhenItGetsNoReply) {
   server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
   Login_Module::ZoneId = 0;
   LogIn("player_1");
@@ -458,10 +462,10 @@ TEST_F(LoginTest, AListOfZonesThatStaysAwayIsAskedForAgain) {
   ListLogin(server);
   Pass(15);
   EXPECT_EQ(Login_Module::ZoneId, 1);
-  server.complaints.clear();  // he named none before
+  server.complaints.clear();  // requests without a zone, from before the list came
 }
 
-TEST_F(LoginTest, WhoIsRefusedAgainAndAgainAsksForTheZonesOnce) {
+TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
   int asked = 0;
   bool answers = false;
   server.On(E_MSG_ID_QUERY_ZONE_LIST, [&](LobbyClient& client, const TMsgReqQueryZoneList&) {
@@ -486,7 +490,7 @@ TEST_F(LoginTest, WhoIsRefusedAgainAndAgainAsksForTheZonesOnce) {
   }
 }
 
-TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
+TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
   ComeToTheLogin();
   Register("player_1");
   const auto isUnderWay = [&](double seconds) {
@@ -515,8 +519,8 @@ TEST_F(LoginTest, ALoginThatHasEndedIsNoLongerUnderWay) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// All others answer meanwhile.
-TEST_F(LoginTest, ASlowAccountServiceMixesNobodyUp) {
+// Only the server that checks accounts is slow.
+TEST_F(LoginTest, LogsInTheLastAccountWhenLoginsTakeAMinute) {
   ComeToTheLogin();
   Register("player_2");
   Register("player_1");
@@ -528,11 +532,11 @@ TEST_F(LoginTest, ASlowAccountServiceMixesNobodyUp) {
   Pass(55);
   EXPECT_FALSE(Login_Control::IsLogined);
   Pass(70);
-  ASSERT_TRUE(Login_Control::IsLogined);  // he had only to wait
+  ASSERT_TRUE(Login_Control::IsLogined);  // without another press
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_2").uin);
 }
 
-TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
+TEST_F(LoginTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   LogIn("player_1");
   Pass(5);
   server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
@@ -547,7 +551,7 @@ TEST_F(LoginTest, WhoseLoginHasExpiredMayLogInAgain) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
+TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
   LogIn("player_1");
   Pass(5);
   int entries = 0;
@@ -558,7 +562,7 @@ TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
     server.Refuse(E_MSG_ID_ENTER_GAME, trouble);
     server.Drop();
     Pass(2);
-    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // waits for it
+    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // is queued until the player has entered again
     Pass(10);
     EXPECT_EQ(entries, 1) << trouble;
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
@@ -566,8 +570,9 @@ TEST_F(LoginTest, AServerInTroubleIsAskedAgainUntilItTakesHimBack) {
   }
 }
 
-// It has begun anew, and knows nobody.
-TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
+// The server has restarted. In the first case it knows the player again before he is home. In the others he has to log
+// in again, at home or when he starts the next run.
+TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
   const auto comes = [&](const char* button, bool (*isThere)()) {
     hand.Press(button);
     for (int i = 0; i < 400 && (!isThere() || CGameBoot::Instance()->IsSwitching()); ++i) Frame();
@@ -612,7 +617,7 @@ TEST_F(LoginTest, WhomTheServerHasForgottenEndsHisRunFirst) {
   EXPECT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
 }
 
-TEST_F(LoginTest, AServerThatTakesNobodyIsAskedLessOftenAfterAMinute) {
+TEST_F(LoginTest, RepeatsARefusedEntryLessOftenAfterAMinute) {
   LogIn("player_1");
   Pass(5);
   int asked = 0;
@@ -634,7 +639,7 @@ TEST_F(LoginTest, AServerThatTakesNobodyIsAskedLessOftenAfterAMinute) {
   EXPECT_EQ(askedIn(60), 2);
 }
 
-TEST_F(LoginTest, HeReadsWhyTheServerDoesNotTakeHimBackOnce) {
+TEST_F(LoginTest, ShowsOnceWhyTheServerRefusesTheEntry) {
   LogIn("player_1");
   Pass(5);
   int times = 0;
@@ -650,7 +655,7 @@ TEST_F(LoginTest, HeReadsWhyTheServerDoesNotTakeHimBackOnce) {
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
-TEST_F(LoginTest, WhoseReturnTakesLongLosesNothing) {
+TEST_F(LoginTest, KeepsTheTicketsOfAnAdWhenTheEntryTakesLong) {
   LogIn("player_1");
   Pass(5);
   LobbyAccount& account = AccountOf(server, "player_1");
@@ -663,8 +668,8 @@ TEST_F(LoginTest, WhoseReturnTakesLongLosesNothing) {
   EXPECT_GT(account.Owns(12), tickets);
 }
 
-// What his town asked for when it came up got lost.
-TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
+// The town's requests were lost when it loaded.
+TEST_F(LoginTest, FillsTheTownWhenTheConnectionIsBack) {
   LogIn("player_1");
   Pass(5);
   server.Close();
@@ -678,10 +683,10 @@ TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
   EXPECT_EQ(Farm_Module::GetModule().GetModuleData().lands.size(), 18u);
 }
 
-// Damaged ones, and those that never come.
-TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
+// Some replies are damaged, and then none come at all.
+TEST_F(LoginTest, FillsTheTownWhenRepliesWereLost) {
   LogIn("player_1");
-  Pass(5);  // until all is answered
+  Pass(5);  // until the server has replied to everything
   for (const auto id :
        {E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_GET_TASK_INFO, E_MSG_ID_HHZ_STORE, E_MSG_ID_QUERY_FARM_INFO})
     server.Damage(id);
@@ -697,7 +702,7 @@ TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
   EXPECT_TRUE(HasFullTown());
 }
 
-TEST_F(LoginTest, ASilenceThatTheConnectionLivesThroughLeavesNoTownEmpty) {
+TEST_F(LoginTest, FillsTheTownOnTheSameConnectionAfterASilence) {
   LogIn("player_1");
   Pass(5);
   server.silent = true;
@@ -710,7 +715,7 @@ TEST_F(LoginTest, ASilenceThatTheConnectionLivesThroughLeavesNoTownEmpty) {
   EXPECT_EQ(server.accepted, before);
 }
 
-TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
+TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
   ComeToTheLogin();
   struct Case {
     const char *account, *password;
@@ -727,7 +732,7 @@ TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
     hand.Press("登录");
     for (int i = 0; i < 5; ++i) Frame();
     EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told))) << account;
-    Pass(5);  // until the tip has gone
+    Pass(5);  // until the error's text has disappeared
   }
   hand.Press("注册");
   for (int i = 0; i < 5; ++i) Frame();
@@ -736,7 +741,7 @@ TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, NothingConnectsBehindTheQuestionWhetherToTryAgain) {
+TEST_F(LoginTest, DoesNotConnectWhileThePlayerIsAskedWhetherToTryAgain) {
   server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
   ComeToTheLogin();
   server.Close();
@@ -751,14 +756,14 @@ TEST_F(LoginTest, NothingConnectsBehindTheQuestionWhetherToTryAgain) {
   EXPECT_TRUE(NetWorkMgr::IsConnected());
 }
 
-TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
+TEST_F(LoginTest, ShowsTheTownToTheNextPlayerAfterALogOutInABattle) {
   LogIn("player_1");
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(3);
   Login_Module::GetModule().LogOut();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
-  EXPECT_FALSE(CGameBoot::Instance()->Launcher());  // no town has woken on the way
+  EXPECT_FALSE(CGameBoot::Instance()->Launcher());  // no town has loaded meanwhile
   ComeToTheLogin();
   Pass(3);
   hand.Press("确定");
@@ -767,7 +772,7 @@ TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
   EXPECT_FALSE(IsOpen(WindowID_Battle) && !IsOpen(WindowID_Lobby));
 }
 
-TEST_F(LoginTest, NobodyReadsWhatTheOneBeforeHimHasTyped) {
+TEST_F(LoginTest, ClearsTypedTextsWhenAnotherPlayerLogsIn) {
   const auto open = [&](const char* name) {
     LogIn(name);
     Pass(3);
@@ -784,7 +789,7 @@ TEST_F(LoginTest, NobodyReadsWhatTheOneBeforeHimHasTyped) {
   EXPECT_THAT(hand.Read(), Not(Contains("4711")));
 }
 
-TEST_F(LoginTest, WhoLogsOutOnHisWayIntoASceneNeverComesThere) {
+TEST_F(LoginTest, OpensTheLoginWindowWhenThePlayerLogsOutWhileASceneLoads) {
   std::string name = "player_1";
   for (const auto enter : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle, &CGameBoot::EnterToInitRole}) {
     LogIn(name);
@@ -802,18 +807,18 @@ TEST_F(LoginTest, WhoLogsOutOnHisWayIntoASceneNeverComesThere) {
   }
 }
 
-TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
+TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
   server.Change(first, {{2, 50}});
-  Pass(3);  // he hears one message a frame
+  Pass(3);  // the client handles one message in each frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
   const auto notice = Make<TMsgNotifyAnti>();
   notice->iType = 1;
   server.Push(first.uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
   SelkoVoiceSdk::JoinChannelSingleMode("1", "31");
-  HeadlessServices::whenShown.clear();  // the ad goes on
+  HeadlessServices::whenShown.clear();  // the ad doesn't end yet
   bool isPaid = false;
   RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   BattleGuideManager::Instance().StartGuide();
@@ -841,20 +846,20 @@ TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", "player_2"));
 }
 
-TEST_F(LoginTest, WhoIsThrownOutByHisSecondDeviceLeavesItAlone) {
+TEST_F(LoginTest, DoesNotEnterAgainWhenAnotherDeviceHasLoggedIn) {
   LogIn("player_1");
-  Pass(1);  // until nothing is on its way
+  Pass(1);  // until no request is pending
   const auto recorder = Make<Recorder>();
   LobbyClient& client = *server.Account(Login_Module::Uin).client;
   client.Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-  client.Close();  // before he has heard it
+  client.Close();  // before the client has handled the notification
   Pass(10);
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
   EXPECT_FALSE(Login_Control::IsLogined);
   EXPECT_THAT(hand.Read(), Contains("账号被踢下线，请退出游戏！"));
 }
 
-TEST_F(LoginTest, WhoLogsInLastThrowsOutWhoeverConnectedLast) {
+TEST_F(LoginTest, TakesTheGameOverFromADeviceThatConnectedLater) {
   ComeToTheLogin();
   Register("player_1");
   const LobbyAccount& account = AccountOf(server, "player_1");
@@ -871,7 +876,7 @@ TEST_F(LoginTest, WhoLogsInLastThrowsOutWhoeverConnectedLast) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
+TEST_F(LoginTest, DeletesOnlyTheChosenAccountFromTheListAndTheStore) {
   ComeToTheLogin();
   for (const char* const account : {"player_1", "player_2", "player_3"}) {
     hand.Type("账号", account);
@@ -884,7 +889,7 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
   hand.Press("删除", "player_2");
   EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
   StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_login_time0"), "damaged");
-  LoginAccounts stored;  // as the next run reads it
+  LoginAccounts stored;  // as at the next start
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().size(), 2u);
   EXPECT_FALSE(SaveLocalData::HasKey("dorn_vok_login_account2"));
@@ -895,7 +900,7 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
   EXPECT_EQ(all.All().size(), 2u);
 }
 
-TEST_F(LoginTest, WhoCameLastIsFirstAlsoWhenTheClockWasSetBack) {
+TEST_F(LoginTest, ListsTheLastUsedAccountFirstWhenTheClockWasSetBack) {
   LogIn("player_1");
   Login_Module::GetModule().LogOut();
   Pass(1);
@@ -905,7 +910,7 @@ TEST_F(LoginTest, WhoCameLastIsFirstAlsoWhenTheClockWasSetBack) {
   EXPECT_THAT(Accounts(), ElementsAre("player_2", "player_1"));
 }
 
-TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
+TEST_F(LoginTest, LogsInTheTypedAccountWhileAGuestIsRegistered) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
@@ -918,7 +923,7 @@ TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
   EXPECT_THAT(Accounts(), ElementsAre("player_1"));
 }
 
-TEST_F(LoginTest, WhoTypesWhileAGuestIsRegisteredKeepsWhatHeHasTyped) {
+TEST_F(LoginTest, KeepsWhatThePlayerTypesWhileAGuestIsRegistered) {
   ComeToTheLogin();
   Register("player_1");
   server.manners.takes = 2;
@@ -933,8 +938,9 @@ TEST_F(LoginTest, WhoTypesWhileAGuestIsRegisteredKeepsWhatHeHasTyped) {
   EXPECT_THAT(Accounts(), testing::SizeIs(3));
 }
 
-// Each answer takes its time by itself, and what the server finishes late throws out nobody.
-TEST_F(LoginTest, WhoChangesHisMindPlaysAsWhomHePressedForLast) {
+// Each reply takes 4 s, and a later one may come first. An old entry that the server handles late must not end the new
+// login.
+TEST_F(LoginTest, LogsInTheLastChosenAccountWhenRepliesOvertakeEachOther) {
   ComeToTheLogin();
   Register("player_2");
   Register("player_1");
@@ -946,7 +952,7 @@ TEST_F(LoginTest, WhoChangesHisMindPlaysAsWhomHePressedForLast) {
   for (const char* const account : {"player_1", "player_2", "player_1"}) {
     hand.Type("账号", account);
     hand.Press("登录");
-    Pass(4.5);  // the login is answered, the entry is under way
+    Pass(4.5);  // the login has its reply, and the entry is pending
   }
   Pass(20);
   ASSERT_TRUE(Login_Control::IsLogined);
@@ -956,11 +962,11 @@ TEST_F(LoginTest, WhoChangesHisMindPlaysAsWhomHePressedForLast) {
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
+TEST_F(LoginTest, StartsInTheSceneOfTheSecondAccountWhenThePlayerLogsInTwice) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
-  login.SendPlatRegistReq("player_2", "password");  // who has seen nothing yet
+  login.SendPlatRegistReq("player_2", "password");  // a new player, who would start with the intro
   Pass(2);
   login.SendLoginReq("player_2", "password", E_LOGIN_TYPE_USERNAME);
   login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
@@ -971,7 +977,7 @@ TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
 }
 
-TEST_F(LoginTest, TheLastLoginHoldsAlsoWhenTheEntryBeforeIsUnderWay) {
+TEST_F(LoginTest, LogsInTheSecondAccountWhileTheFirstOneEntersTheGame) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
@@ -986,19 +992,20 @@ TEST_F(LoginTest, TheLastLoginHoldsAlsoWhenTheEntryBeforeIsUnderWay) {
   EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
 }
 
-TEST_F(LoginTest, WhoCanStoreNothingPlaysAllTheSame) {
+TEST_F(LoginTest, LogsInWhenNothingCanBeStored) {
   StoredSettings::Open("/dev/null/settings");
   LogIn("player_1");
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   StoredSettings::Open("");
-  EXPECT_THAT(TakeFailures(), testing::AllOf(testing::SizeIs(3),  // he registered and came into the town, too
-                                             testing::Each(testing::StartsWith("stored settings: "))));
+  // After the registration, the login and the entry into the town.
+  EXPECT_THAT(TakeFailures(),
+              testing::AllOf(testing::SizeIs(3), testing::Each(testing::StartsWith("stored settings: "))));
 }
 
-TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
+TEST_F(LoginTest, LogsInWithAPhoneNumber) {
   Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
   Show<LoginPhone_Panel>();
-  Pass(5);  // until the tip has gone
+  Pass(5);  // until the error's text has disappeared
   SkipFirstSteps(AccountOf(server, "13800000000"));
   hand.Type("手机号", "1380000000");
   hand.Type("密码", "password");
@@ -1013,7 +1020,7 @@ TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
   EXPECT_TRUE(account->isPhone);
 }
 
-TEST_F(LoginTest, WhoChangesHisMindForAPhoneKeepsItsCode) {
+TEST_F(LoginTest, KeepsThePhonesCodeWhenThePlayerLogsInWithAnotherAccountFirst) {
   ComeToTheLogin();
   Register("player_1");
   server.manners.takes = 10;
@@ -1029,7 +1036,7 @@ TEST_F(LoginTest, WhoChangesHisMindForAPhoneKeepsItsCode) {
   EXPECT_EQ(server.accepted, before + 1);
 }
 
-TEST_F(LoginTest, ACodeComesToAPhoneEachTwoMinutes) {
+TEST_F(LoginTest, AllowsACodeForAPhoneEveryTwoMinutes) {
   AccountPart& part = Show<LoginFindPwd_Panel>();
   part.OnLanguageChange();
   EXPECT_THAT(hand.Read(), Contains("找回密码"));
@@ -1048,7 +1055,7 @@ TEST_F(LoginTest, ACodeComesToAPhoneEachTwoMinutes) {
   EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sPhoneVerify, "1234");
 }
 
-TEST_F(LoginTest, ANewPasswordIsTypedTwice) {
+TEST_F(LoginTest, AcceptsANewPasswordOnlyIfItIsTypedTwiceAlike) {
   LoginSetPwd& part = Show<LoginSetPwd>();
   part.loginType = E_LOGIN_TYPE_USERNAME;
   part.sInputAccount = "player_1";
@@ -1065,7 +1072,7 @@ TEST_F(LoginTest, ANewPasswordIsTypedTwice) {
   EXPECT_EQ(data._sUserName, "player_1");
 }
 
-TEST_F(LoginTest, AGroupShowsItsZonesWhileItIsSelected) {
+TEST_F(LoginTest, ShowsTheZonesOfTheSelectedGroup) {
   ZoneList_Panel& zones = Show<ZoneList_Panel>();
   auto& group = zones.SpawnGroupOption();
   auto& zone = zones.SpawnZoneOption();
@@ -1074,7 +1081,7 @@ TEST_F(LoginTest, AGroupShowsItsZonesWhileItIsSelected) {
   group.DeselectCallback = [&](int id) { zones.ZoneGroupDeselect(id); };
   zone.SelectCallback = [&] { zones.currZoneID = 31, zones.bIsSelectZone = true; };
   zone._txtZoneName->text = "城镇";
-  zones.ZoneGroupSelect(4);  // nobody knows it
+  zones.ZoneGroupSelect(4);  // there is no such group
   EXPECT_THAT(hand.Read(), Not(Contains("城镇")));
   hand.Press(group.GetNode());
   EXPECT_THAT(hand.Read(), Contains("城镇"));
@@ -1087,14 +1094,14 @@ TEST_F(LoginTest, AGroupShowsItsZonesWhileItIsSelected) {
   EXPECT_EQ(&zones.SpawnZoneOption(), &zone);
 }
 
-TEST_F(LoginTest, TellsThatThereIsNothingNew) {
+TEST_F(LoginTest, SaysSoWhenThereIsNoAnnouncement) {
   ComeToTheLogin();
   Pass(1);
   hand.Press("公告");
   EXPECT_THAT(hand.Read(), Contains("暂无公告"));
 }
 
-TEST_F(LoginTest, AnAnnouncementThatTakesLongIsHeard) {
+TEST_F(LoginTest, AcceptsAnAnnouncementThatComesLate) {
   Weak<LobbyClient> asks;
   server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient& client, const TMsgReqSysNotices&) { asks = &client; });
   ComeToTheLogin();
@@ -1106,7 +1113,7 @@ TEST_F(LoginTest, AnAnnouncementThatTakesLongIsHeard) {
   EXPECT_TRUE(Login_Module::GetModule().GetModuleData()._SysNoticeRsp);
 }
 
-TEST_F(LoginTest, AnAnnouncementUnderWayIsAskedForAgainOnTheNextConnection) {
+TEST_F(LoginTest, RequestsThePendingAnnouncementAgainOnANewConnection) {
   int asked = 0;
   server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient&, const TMsgReqSysNotices&) { ++asked; });
   ComeToTheLogin();
@@ -1119,7 +1126,7 @@ TEST_F(LoginTest, AnAnnouncementUnderWayIsAskedForAgainOnTheNextConnection) {
   EXPECT_EQ(asked, 2);
 }
 
-TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
+TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
   server.On(E_MSG_ID_SYS_NOTICES, [](LobbyClient& client, const TMsgReqSysNotices&) {
     const auto notice = Make<TMsgResSysNotices>();
     notice->sTitle = "公告";
@@ -1138,7 +1145,7 @@ TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
     return isShown();
   };
   while (!IsOpen(WindowID_Login)) Frame();
-  App_Panel::Instance().CloseWindow(WindowID_Login);  // before it has come: nobody sees it
+  App_Panel::Instance().CloseWindow(WindowID_Login);  // before the announcement comes
   EXPECT_FALSE(isShown());
   Login_Module::GetModule().LogOut();
   Pass(1);
@@ -1147,27 +1154,27 @@ TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
   hand.Press("关闭");
   EXPECT_THAT(hand.Read(), Contains("登录"));
   EXPECT_FALSE(open());
-  Login_Module::bFirstLogin = true;  // another run
+  Login_Module::bFirstLogin = true;  // as at the next start
   EXPECT_FALSE(open());
 }
 
-TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
+TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   LogIn("player_1", true);
   ASSERT_TRUE(IsOpen(WindowID_RoleInit));
   EXPECT_THAT(hand.Read(), Not(Contains("进入游戏")));
-  Pass(11);  // the film
+  Pass(11);  // until the intro is over
   ErrorLog errors;
   hand.Press("妮妮");
   hand.Type("名字", " ");
   hand.Press("进入游戏");
   EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
   hand.Press("随机");
-  EXPECT_THAT(hand.Read(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's
+  EXPECT_THAT(hand.Read(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's proposals
   Pass(2);
   server.manners.takes = 1;
   hand.Press("进入游戏");
   while (!RoleEditing_Module::IsAskedAsFirst(1001)) Frame();
-  hand.Press("卡卡");  // too late
+  hand.Press("卡卡");  // the server already has the choice
   EXPECT_EQ(std::ranges::count(hand.Read(), "妮妮"), 2);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
@@ -1178,8 +1185,8 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
   EXPECT_THAT(finished, ElementsAre(1, 1, 0));
-  EXPECT_THAT(errors.Take(),
-              ElementsAre(testing::StartsWith("InitWeapon error! weapons is null")));  // he has seen no town yet
+  // The town reports the hero's weapons, and a new player has seen no town yet.
+  EXPECT_THAT(errors.Take(), ElementsAre(testing::StartsWith("InitWeapon error! weapons is null")));
 
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
@@ -1187,7 +1194,7 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
     pilot.Play(input);
   };
   std::vector<int> steps;
-  bool triesStick = false;  // once, before he is shown it
+  bool triesStick = false;  // the player moves once before he is shown how
   for (int i = 0; i < 30'000 && BattleGuideManager::Instance().isStart; ++i) {
     Frame(0.033);
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
@@ -1203,11 +1210,11 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));
   const int maps = pilot.maps;
   for (int i = 0; i < 3000 && pilot.maps == maps; ++i) Frame(0.033);
-  EXPECT_GT(pilot.maps, maps);  // his first run
+  EXPECT_GT(pilot.maps, maps);  // the first run follows the tutorial
   EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 1));
 }
 
-TEST_F(LoginTest, WhatHeHasLearntOffLineCounts) {
+TEST_F(LoginTest, ReportsTheTutorialThatWasFinishedOffLine) {
   LogIn("player_1", true);
   Pass(5);
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
@@ -1222,9 +1229,9 @@ TEST_F(LoginTest, WhatHeHasLearntOffLineCounts) {
   EXPECT_EQ(finished.back(), 1);
 }
 
-TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
+TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
   LogIn("player_1", true);
-  Pass(11);  // the film
+  Pass(11);  // until the intro is over
   hand.Press("妮妮");
   hand.Press("随机");
   Pass(2);
@@ -1237,17 +1244,17 @@ TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
   for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) Frame();
   EXPECT_TRUE(CGameBoot::IsBattleState());
   EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // he could not know that she was his already
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // the client asks for a hero that the player already has
 }
 
-TEST_F(LoginTest, AScriptsWalkEndsWhenHisHeroGoes) {
+TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
   LogIn("player_1");
   server.Push(Login_Module::Uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
   hand.WalkTo({40, 0, 0});
   EXPECT_FALSE(MarlGameViewMgr::Get().HostView());
 }
 
-TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
+TEST(Login, RemembersTheAccountAtTheNextStart) {
   LobbyServer server;
   ListAnswers(server);
   for (const bool again : {false, true}) {
@@ -1256,7 +1263,7 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
     if (!again) {
       SaveLocalData::DeleteKey("dorn_vok_account_number");
       IntoTown{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
-      BattleGuideManager::Instance().StartGuide();  // and he is never led to its end
+      BattleGuideManager::Instance().StartGuide();  // the tutorial isn't finished
       continue;
     }
     while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
@@ -1269,7 +1276,7 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
   }
 }
 
-// Each number is another evening, the same in every run:
+// Random plays with a bad connection. Each number is one play, always the same:
 //   EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=LoginEvenings.*
 class LoginEvenings : public testing::Test {
  protected:
@@ -1316,13 +1323,13 @@ class LoginEvenings : public testing::Test {
   }
 };
 
-TEST_F(LoginEvenings, AnEntryThatIsDoneLateThrowsOutNobody) {
+TEST_F(LoginEvenings, KeepsTheNewLoginWhenTheServerHandlesAnOldEntryLate) {
   Evening evening(1);
   evening.server.manners.takes = 20;
   evening.hand.Press("登录");
   while (!Login_Module::GetModule().GetModuleData()._loginRsp) evening.player.Frame(0.1);
   evening.player.Pass(0.2);
-  evening.link.Die();  // the server hears of it 10 s later
+  evening.link.Die();  // the server notices it after 10 s
   evening.server.manners.takes = 0;
   for (const char* const account : {"player_1", "player_2"})
     Login_Module::GetModule().SendLoginReq(account, "password", E_LOGIN_TYPE_USERNAME);
@@ -1333,8 +1340,8 @@ TEST_F(LoginEvenings, AnEntryThatIsDoneLateThrowsOutNobody) {
   EXPECT_TRUE(AccountOf(evening.server, "player_2").client);
 }
 
-// However slow the accounts are, in whatever order they are answered, and however the link dies.
-TEST_F(LoginEvenings, HePlaysOnTheAccountThatHeHasAskedForLast) {
+// With slow logins, replies in any order, and lost connections.
+TEST_F(LoginEvenings, LogsInTheLastChosenAccountOnABadConnection) {
   Play(5, [](Evening& evening) {
     LobbyServer& server = evening.server;
     server.manners = AnyManners(evening.random);
@@ -1352,16 +1359,16 @@ TEST_F(LoginEvenings, HePlaysOnTheAccountThatHeHasAskedForLast) {
         if (account != asked) evening.Type(account);
         evening.hand.Press(isGuest ? "游客注册" : presses < 30 && evening.Draw(10) == 0 ? "注册" : "登录");
         asked = isGuest ? "" : account;
-      } catch (const Failure&) {}  // he is on his way into the town
+      } catch (const Failure&) {}  // the button is gone: the town loads
       evening.player.Pass(evening.Draw(4) ? 0.3 : evening.Draw(40));
     }
     ASSERT_TRUE(Login_Control::IsLogined);
     EXPECT_EQ(Login_Module::Uin, AccountOf(server, asked).uin);
-    EXPECT_TRUE(AccountOf(server, asked).client);  // the server knows it, too
+    EXPECT_TRUE(AccountOf(server, asked).client);  // the server agrees
   });
 }
 
-TEST_F(LoginEvenings, HeComesBackAfterEachLossAndHasWhatHeHasEarnedMeanwhile) {
+TEST_F(LoginEvenings, EntersAgainWithAllRewardsAfterEachLostConnection) {
   Play(3, [](Evening& evening) {
     LobbyServer& server = evening.server;
     evening.hand.Press("登录");

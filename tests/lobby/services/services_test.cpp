@@ -27,6 +27,7 @@ struct ServicesTest : LobbyTest {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
     Frames();
   }
+  // Shows an ad. At its end, Take() has "a pays" or "a fails".
   bool Show(const std::string& name) {
     return RIZeRezeded::ShowAd(
         [this, name](AdPlayState state) { heard.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },
@@ -60,17 +61,17 @@ struct VoiceButtons : Component {
 
 }  // namespace
 
-TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
+TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   Load();
   HeadlessServices::whenLoaded = {"6"};
-  Load();  // the next window that offers one needs no other
+  Load();  // doesn't load another ad, since one is there
   Requests::Take();
   EXPECT_TRUE(Show("a"));
-  EXPECT_THAT(Take(), IsEmpty());  // he still watches it
+  EXPECT_THAT(Take(), IsEmpty());  // the ad isn't over
   Frames();
   EXPECT_THAT(Take(), ElementsAre("a pays"));
   EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
-  Pass(2);  // the server has answered what it has paid for
+  Pass(2);  // until the server has replied about the reward
   EXPECT_FALSE(Show("early"));
   EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
   HeadlessServices::whenLoaded = {"5"};
@@ -84,7 +85,7 @@ TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
   }
 }
 
-TEST_F(ServicesTest, AnAdThatPaidOffLinePaysOnceAfterTheReturnAndBeforeTheNextOne) {
+TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
   Load();
   server.Close();
   Frames();
@@ -95,14 +96,14 @@ TEST_F(ServicesTest, AnAdThatPaidOffLinePaysOnceAfterTheReturnAndBeforeTheNextOn
   RIZeRezeded::TryResend();
   RIZeRezeded::TryResend();
   EXPECT_THAT(Take(), ElementsAre("a pays"));
-  EXPECT_FALSE(Show("b"));  // nothing of it has been answered
+  EXPECT_FALSE(Show("b"));  // the server hasn't replied about the reward yet
   Pass(16);
-  Build::platform = Build::Platform::IOS;  // without ads
+  Build::platform = Build::Platform::IOS;  // a device without ads
   EXPECT_TRUE(Show("c"));
   EXPECT_THAT(Take(), ElementsAre("c pays"));
 }
 
-TEST_F(ServicesTest, WhoAsksAServiceThatFailsGoesOnWithoutIt) {
+TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
   Load();
   std::unique_ptr<AdPlugin> ads = std::make_unique<BrokenAds>();
   std::unique_ptr<Analytics> analytics = std::make_unique<BrokenAnalytics>();
@@ -110,7 +111,7 @@ TEST_F(ServicesTest, WhoAsksAServiceThatFailsGoesOnWithoutIt) {
   std::swap(Services::analytics, analytics);
   EXPECT_TRUE(Show("a"));
   EXPECT_THAT(Take(), ElementsAre("a fails"));
-  EXPECT_FALSE(Show("b"));  // the next one could not be loaded
+  EXPECT_FALSE(Show("b"));  // no ad could be loaded
   VUDEVIzorazo::TrackDeath("1001");
   Login_Module::GetModule().LogOut();
   Frames();
@@ -120,7 +121,7 @@ TEST_F(ServicesTest, WhoAsksAServiceThatFailsGoesOnWithoutIt) {
   EXPECT_THAT(TakeFailures(), Each(StartsWith("outside service: ")));
 }
 
-TEST_F(ServicesTest, WhatFailsToTakeItsPayLosesNoOther) {
+TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
   Load();
   for (const char* const name : {"a", "b"}) {
     RIZeRezeded::ShowAd([](AdPlayState) { throw Failure("gone"); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
@@ -134,7 +135,7 @@ TEST_F(ServicesTest, WhatFailsToTakeItsPayLosesNoOther) {
   }
 }
 
-TEST_F(ServicesTest, DamagedAnswersOfThePluginAreReported) {
+TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
   ErrorLog errors;
   Node& plugin = *Node::Find("ObjRoot/QVSDKCallback");
   for (const char* const answer : {"", "{", "[]", "{}", "{\"ResultType\":4}", "{\"ResultType\":\"9\"}"})
@@ -146,7 +147,7 @@ TEST_F(ServicesTest, DamagedAnswersOfThePluginAreReported) {
   EXPECT_THAT(Take(), ElementsAre("a pays"));
 }
 
-TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
+TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
   Frame();
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
@@ -158,7 +159,7 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
     return std::string(SelkoVoiceSdk::MicrophoneState() ? "muted" : "speaks") +
            (SelkoVoiceSdk::SpeakerState() ? ", deaf" : ", hears");
   };
-  EXPECT_EQ(press("Btn_Speaker"), "muted, deaf");  // who hears nobody is heard by nobody
+  EXPECT_EQ(press("Btn_Speaker"), "muted, deaf");  // muting the speaker also mutes the microphone
   EXPECT_EQ(press("Btn_Microphone"), "muted, deaf");
   EXPECT_THAT(hand.Read(), Contains("请先点击小喇叭按钮开启语音聊天!"));
   EXPECT_EQ(press("Btn_Speaker"), "muted, hears");
@@ -168,7 +169,7 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
   SelkoVoiceSdk::LeaveChannelAll();
-  Frames();  // until he hears that he has joined it
+  Frames();  // until the event comes that the channel was joined
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
 
   HeadlessServices::voiceCode = 7;
@@ -177,8 +178,8 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
 }
 
-// In the next battle it is the same window.
-TEST_F(ServicesTest, VoiceButtonsThatAreShownAgainShowWhatHoldsByThen) {
+// The next battle uses the same window.
+TEST_F(ServicesTest, ShowsTheCurrentStateWhenTheVoiceButtonsOpenAgain) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
   const auto shown = [&](const char* part) { return panel.GetNode().Child(part).Active(); };
   for (int battle = 0; battle < 2; ++battle) {

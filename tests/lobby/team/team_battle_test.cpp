@@ -44,6 +44,7 @@ using enum E_MSG_ID;
 
 namespace {
 
+// The messages of the battle server that the client has passed to the battle, since the test cleared the list.
 std::vector<E_MSG_ID> heardByLogic;
 
 struct Logic : BridgeListener<X2LBridge> {
@@ -54,13 +55,13 @@ struct Logic : BridgeListener<X2LBridge> {
   }
 };
 
-// The whole client between its two servers.
+// The whole client with a lobby server and a battle server, but without a world.
 struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
   std::unique_ptr<BattleServer> battle = std::make_unique<BattleServer>();
-  bool isSilent = false;  // that server
-  int64_t nextSign = 0;
+  bool isSilent = false;  // the battle server sends no signs of life
+  int64_t nextSign = 0;   // when it sends the next, monotonic ns
 
   TeamBattle() {
     Clock::Set(&clock);
@@ -69,9 +70,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     ListScenes();
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };            // in place of a world
-    lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // each battle does
-    lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {         // before each login
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };  // takes the place of the world
+    lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // sent by each battle
+    lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {  // sent before each login
       client.Answer(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
     });
     lobby.On(E_MSG_ID_HELLO,
@@ -113,19 +114,21 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   bool Until(Condition condition) {
     return WaitFor(condition, [this] { Frame(0.001), RestAWhile(); });
   }
-  std::vector<E_MSG_ID> Asked() {  // of the battle server, since the last time
+  std::vector<E_MSG_ID> TakeSent() {  // the client's messages to the battle server since the last call
     std::vector<E_MSG_ID> ids;
     if (battle->HasClient()) {
       for (const auto& message : std::exchange(battle->Client().received, {})) ids.push_back(message.id);
     }
     return ids;
   }
+  // Sends a message of the battle server.
   template <class Record>
   void Answer(E_MSG_ID id, const Ref<Record>& record) {
     battle->Send(battle->Client(), id, record->Encoded());
     Pass(0.2);
   }
 
+  // The lobby server calls the player to a battle.
   void StartMatch(const std::string& host = "127.0.0.1:") {
     const auto push = Make<TNotifyPvpMatchStart>();
     push->lRoomID = 31;
@@ -134,6 +137,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     const Ref before = Battle_Module::GetModule().match;
     ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match != before; }));
   }
+  // A battle's room with the members 500 and 501, who is this player. The seed tells the test which room it is.
   static Ref<TMsgResPVPEnterRoom> Room(int seed) {
     auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
@@ -152,15 +156,16 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return profiles;
   }
+  // Up to the request for the members' profiles.
   void EnterRoom(int seed) {
     StartMatch();
     Pass(2.2);
-    ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     lobby.Take();
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
-    AwaitQuestion();
+    AwaitProfilesRequest();
   }
-  void AwaitQuestion() {  // who the members are. What he asked before comes late
+  void AwaitProfilesRequest() {  // waits for the request for the members' profiles, and skips older requests
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
     ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));
   }
@@ -174,34 +179,35 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
 
 INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::L_M_N));
 
-TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
+TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   EnterRoom(-7);
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // once more: it changes nothing
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // a second reply changes nothing
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
   EXPECT_THAT(lobby.Take(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), 2);
   EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), 500);
   EnterBattle();
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
-  EXPECT_THAT(lobby.Take(), IsEmpty());  // a team's battle is no single one
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
+  EXPECT_THAT(lobby.Take(), IsEmpty());  // the start of a battle without a team isn't reported
 
-  // The last report goes on until the start.
+  // The report of 100 % is repeated until the start.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   Pass(4.2);
-  EXPECT_EQ(Asked().size(), 3u);
+  EXPECT_EQ(TakeSent().size(), 3u);
   const auto loaded = Make<TNotifyPopLoadingProgress>();
   Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
-  EXPECT_THAT(Asked(), IsEmpty());
+  EXPECT_THAT(TakeSent(), IsEmpty());
   loaded->StartFlag = 1;
   Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
-  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());  // too early
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
+  // Before the start, it isn't passed to the battle.
+  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
   for (int twice = 0; twice < 2; ++twice) Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
   EXPECT_THAT(std::exchange(heardByLogic, {}),
               ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS));
   Pass(5);
-  EXPECT_EQ(Asked().size(), 1u);
+  EXPECT_EQ(TakeSent().size(), 1u);
 
   for (const int frame : {0, 0, 12, 12, 13}) {
     const auto push = Make<TNotifySync>();
@@ -209,7 +215,7 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
     push->OneGroupFrameData[0]->FrameID = frame;
     Answer(E_MSG_UDP_ID_NOTIFY_SYNC, push);
   }
-  EXPECT_EQ(std::exchange(heardByLogic, {}).size(), 4u);  // frame 12 once
+  EXPECT_EQ(std::exchange(heardByLogic, {}).size(), 4u);  // frame 12 counts once, and frame 0 each time
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 14;
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_UDP_ID_REQ_SYNC, input);
@@ -219,11 +225,11 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   sync->ReadFrom(battle->Client().received[0].record);
   EXPECT_EQ(sync->iFrameID, 14);
   EXPECT_EQ(sync->MemPos, 2);
-  Asked();
+  TakeSent();
 
   Battle_Module::GetModule().SendGameOver(true);
   Pass(0.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
   Answer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
   EXPECT_TRUE(battle->Client().gone);
   EXPECT_FALSE(GameUdpClient::Get());
@@ -233,8 +239,8 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EXPECT_FALSE(BattleRun::Get().room);
 }
 
-// Its numbers begin anew, too.
-TEST_P(TeamBattle, HearsEachFrameOfABattleThatFollowsAnother) {
+// Its frame numbers start at 0 again, too.
+TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
   for (int match = 1; match <= 2; ++match) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(match);
@@ -251,8 +257,8 @@ TEST_P(TeamBattle, HearsEachFrameOfABattleThatFollowsAnother) {
   }
 }
 
-// Else he would be in the battle of those devices that were not ready yet.
-TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
+// Otherwise the member would still be in the battle on devices that load it later.
+TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
   EnterRoom(1);
   const auto putOut = [&](int place) {
     const auto notice = Make<TNotifyPVPKickOff>();
@@ -274,12 +280,12 @@ TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   EnterBattle();
-  putOut(2);  // the player himself
+  putOut(2);  // this player
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
-// The battle server has been told that it came, and does not say it again.
-TEST_P(TeamBattle, HearsWhoIsOutAlsoInTheTownsLastPicture) {
+// The client has confirmed the message, so the battle server doesn't repeat it.
+TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   EnterRoom(1);
   lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
@@ -287,36 +293,37 @@ TEST_P(TeamBattle, HearsWhoIsOutAlsoInTheTownsLastPicture) {
   notice->MemPos = 1;
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
   Engine::Frame();
-  EXPECT_FALSE(X2MBridge::IsValid());  // the town has gone
+  EXPECT_FALSE(X2MBridge::IsValid());  // the town has ended
   ASSERT_TRUE(Until([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
-// The end of a run stops his link, and he would load a battle that nobody can tell him anything of.
-TEST_P(TeamBattle, KnocksAgainWhenHeIsLetInWhileARunEnds) {
-  for (const bool isLeftInHandler : {false, true}) {  // as by the pause window
-    CGameBoot::Instance()->EnterToBattle();           // alone
+// The end of a run closes the connection. So the client has to enter the room again, on a new connection.
+TEST_P(TeamBattle, EntersTheRoomAgainWhenTheReplyComesWhileARunEnds) {
+  // isLeftInHandler: the player leaves the run in an event handler, as in the pause window.
+  for (const bool isLeftInHandler : {false, true}) {
+    CGameBoot::Instance()->EnterToBattle();  // without a team
     ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
     StartMatch();
     Pass(2.2);
-    ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     if (isLeftInHandler) DoOnMainCore(LeaveBattle);
     X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = Room(1)});
     if (!isLeftInHandler) LeaveBattle();
     ASSERT_TRUE(Until([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
     Pass(5.2);
-    EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   }
 }
 
-TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
+TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
   EnterRoom(1);                               // the members' profiles never come
-  battle = std::make_unique<BattleServer>();  // and the next match has another server
+  battle = std::make_unique<BattleServer>();  // each match has a server of its own
   EnterRoom(2);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
 
-  // Neither does a run alone take anything from it.
+  // A run without a team isn't affected either.
   CGameBoot::Instance()->EnterToBattle();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   EXPECT_FALSE(BattleRun::Get().room);
@@ -334,12 +341,12 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
-// What they bring along is part of the battle: with an answer that lacks somebody this device would play another one.
-TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
+// Without one of the profiles, this device would compute another battle than the others.
+TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   EnterRoom(1);
   const auto refusal = Profiles({500, 501});
   refusal->iRet = 1;
-  const Ref<TMsgResGetMemberInfoBatch> none;  // nor need one come at all
+  const Ref<TMsgResGetMemberInfoBatch> none;  // no reply at all
   for (const auto& answer : {refusal, Profiles({501, 502}), none}) {
     if (answer)
       lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
@@ -348,7 +355,7 @@ TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
     ASSERT_TRUE(Until([] { return !ProtoController::IsAsked(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
     ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Gathers);
     Pass(3);
-    AwaitQuestion();  // again
+    AwaitProfilesRequest();  // the client asks again
   }
   EnterBattle();
   CGameBoot::Instance()->EnterToLobby();
@@ -361,15 +368,15 @@ TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
   EXPECT_FALSE(CGameBoot::IsBattleState());
 }
 
-TEST_P(TeamBattle, GoesOnWithoutWhoCannotReachTheLobby) {
+TEST_P(TeamBattle, LeavesTheMatchWhenTheLobbyCannotBeReached) {
   EnterRoom(1);
   lobby.Close();
   Pass(33);
   EXPECT_TRUE(battle->Client().gone);
 }
 
-// Until his battle stands, nobody but the match can tell him.
-TEST_P(TeamBattle, KnocksAgainWhenTheRoomGoesSilentClosesOrPutsHimOut) {
+// Before the battle has loaded.
+TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto isOver = [] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over; };
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 2;
@@ -380,7 +387,7 @@ TEST_P(TeamBattle, KnocksAgainWhenTheRoomGoesSilentClosesOrPutsHimOut) {
     EnterRoom(1);
     strike();
     Pass(2.2);
-    EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     const auto refusal = Make<TMsgResPVPEnterRoom>();
     refusal->iRet = 1;
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
@@ -390,15 +397,15 @@ TEST_P(TeamBattle, KnocksAgainWhenTheRoomGoesSilentClosesOrPutsHimOut) {
   EnterRoom(2);
   Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
   Pass(2.2);
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // his place is still free
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // the server lets the player in again
   for (int earlier = 0; earlier < 3; ++earlier)
     lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // and nothing puts him out again
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
 }
 
-TEST_P(TeamBattle, TellsOfALinkThatDiesWhileTheBattleLoads) {
+TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 2;
   for (const bool isPutOut : {false, true}) {
@@ -416,13 +423,13 @@ TEST_P(TeamBattle, TellsOfALinkThatDiesWhileTheBattleLoads) {
   }
 }
 
-// Whoever believes that he is on his way into a battle does not listen to what becomes of his room.
-TEST_P(TeamBattle, AServerWithoutAnAddressIsGivenUp) {
+// Otherwise the client would wait for a battle, and ignore changes of the player's room in the lobby.
+TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
   StartMatch("nowhere");
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
 }
 
-TEST_P(TeamBattle, ARefusedRoomIsLeftForGood) {
+TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
   StartMatch();
   Pass(2.2);
   const auto refusal = Make<TMsgResPVPEnterRoom>();
@@ -431,10 +438,10 @@ TEST_P(TeamBattle, ARefusedRoomIsLeftForGood) {
   EXPECT_TRUE(battle->Client().gone);
   battle = nullptr;
   Pass(10);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // he plays nothing
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // there is no battle
 }
 
-TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
+TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
   EnterRoom(1);
   EnterBattle();
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
@@ -443,11 +450,11 @@ TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   Pass(5);
-  EXPECT_THAT(Asked(), IsEmpty());
+  EXPECT_THAT(TakeSent(), IsEmpty());
 }
 
-// Wherever it stood: what its server says or does not say later is nothing to him.
-TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
+// In each stage of the match: neither messages nor silence of its server have an effect.
+TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
   const auto finish = [&] { ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); })); };
   const auto isQuiet = [&] {
     finish();
@@ -458,7 +465,7 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
   };
   StartMatch();
   Pass(1);
-  CGameBoot::Instance()->EnterToBattle();  // alone
+  CGameBoot::Instance()->EnterToBattle();  // without a team
   isQuiet();
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
     EnterRoom(1);
@@ -475,13 +482,13 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   Login_Module::GetModule().LogOut();
   ASSERT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
-  Hand([this] { Frame(); }).Press("确定");  // he has been told
+  Hand([this] { Frame(); }).Press("确定");  // closes the message about the log-out
   isQuiet();
 }
 
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   battle = nullptr;
-  StartMatch("nowhere");  // and no port
+  StartMatch("nowhere");  // an address without a port
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 0);
   StartMatch();
   const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
@@ -495,33 +502,33 @@ TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   Pass(11);
   EXPECT_TRUE(asks());
   battle = std::make_unique<BattleServer>();
-  StartMatch();  // the next match takes the question away
+  StartMatch();  // the next match closes the question
   EXPECT_FALSE(asks());
   Pass(2.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
 }
 
-// Its channel stands, but it says nothing.
-TEST_P(TeamBattle, TriesAServerThatLetsNobodyInAgainAndThenAsksThePlayer) {
+// The connection works, but the server doesn't reply to the request for the room.
+TEST_P(TeamBattle, ConnectsAgainAndThenAsksThePlayerWhenTheRoomGetsNoReply) {
   StartMatch();
   Pass(2.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   Pass(5.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  EXPECT_EQ(battle->peers.size(), 2u);  // on a connection of its own
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_EQ(battle->peers.size(), 2u);  // the second request comes on a new connection
   Pass(20);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  Asked();
+  TakeSent();
   Hand([this] { Frame(); }).Press("确定");
   Pass(0.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(3));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
 }
 
-// What the last match's server has said may be heard only now.
-TEST_P(TeamBattle, HearsOnlyOfTheRoomThatItAskedFor) {
+// Messages of the last match's server may be handled late.
+TEST_P(TeamBattle, IgnoresMessagesOfAnEarlierMatchsServer) {
   StartMatch();
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
@@ -529,18 +536,19 @@ TEST_P(TeamBattle, HearsOnlyOfTheRoomThatItAskedFor) {
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
   Pass(2.2);
-  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
-  AwaitQuestion();
+  AwaitProfilesRequest();
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // and nobody is out
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // without the old notification
 }
 
-// The answer to the first knock comes too late. What followed it has been told, and is not said again.
-TEST_P(TeamBattle, KeepsWhoIsOutForItsNextKnock) {
+// The reply to the first request comes too late, and the client asks again. The notification that follows isn't
+// repeated.
+TEST_P(TeamBattle, KeepsAKickOffWhenItEntersTheRoomAgain) {
   StartMatch();
   Pass(5.2);
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
@@ -550,14 +558,14 @@ TEST_P(TeamBattle, KeepsWhoIsOutForItsNextKnock) {
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
   Pass(2.2);
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
-  AwaitQuestion();
+  AwaitProfilesRequest();
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
-// The same team may play one match after the other, and change what it brings along in between.
-TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
+// The same team may play two matches, and its profiles may change in between.
+TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
   const auto answer = [&](int round) {
     const auto profiles = Profiles({500, 501});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
@@ -578,7 +586,7 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
-  // An answer that got lost is not waited for until the match is given up.
+  // A lost reply doesn't keep the client waiting until it gives up the match.
   for (int seed : {3, 4}) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(seed);
@@ -590,7 +598,7 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
-  // Nor does anybody wait for those of an earlier connection.
+  // Neither do replies on an earlier connection to the lobby server.
   battle = std::make_unique<BattleServer>();
   EnterRoom(5);
   lobby.Drop();

@@ -1,5 +1,6 @@
-// Two friends who invite, accept, leave, set out, log out and lose their links, in any order. When all is quiet again
-// the client believes what its server knows. Each number is another evening:
+// Random plays of two friends: they invite each other, accept, leave, start battles, log out and lose their
+// connections. At the end, the client has to have the same state as its server. Each number is one play, always the
+// same:
 //   TEAM_EVENINGS=1-100 build/debug/tests/test_lobby --gtest_filter=TeamEvening.*
 #include <gmock/gmock.h>
 
@@ -31,7 +32,7 @@ constexpr int64_t ming = 99;
 class Evening : public LobbyTest {
  public:
   explicit Evening(int number) : LobbyTest(0), random(unsigned(number)) {
-    SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the account of the last play
     IntoTown{}.Play(server, hand, [this] { Frame(); });
     own = Login_Module::Uin;
     for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), 1001);
@@ -44,14 +45,14 @@ class Evening : public LobbyTest {
       Pass(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(Draw(5))]);
     }
     story += "it gets quiet\n";
-    if (server.losesAnswers) LoseAnswers();  // no more
+    if (server.losesAnswers) LoseAnswers();  // stops losing them
     for (int i = 0; i < 9; ++i) {
-      Pass(i == 0 ? 40 : 10);  // what is lost has been noticed by then
+      Pass(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
       if (CGameBoot::IsBattleState()) LeaveBattle();
     }
   }
-  std::string Difference() {  // none is right
+  std::string Difference() {  // between the server's state and the client's; empty: none
     const Ref<TMatchRoomInfo> known = RoomWith(server, own), believed = Rooms().myRoomInfo;
     const auto describe = [](const TMatchRoomInfo* room) -> std::string {
       if (!room) return "no room";
@@ -81,7 +82,7 @@ class Evening : public LobbyTest {
     const Ref<TMatchRoomInfo> his = RoomWith(server, ming), mine = RoomWith(server, own);
     const struct {
       const char* what;
-      int often;  // 0: he can't
+      int often;  // weight of the random draw; 0: not possible now
       std::function<void()> act;
     } habits[] = {
         {"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
@@ -113,7 +114,7 @@ class Evening : public LobbyTest {
 
   void LoseAnswers() {
     server.losesAnswers = !server.losesAnswers;
-    if (!server.losesAnswers) server.Drop();  // what is missing never comes
+    if (!server.losesAnswers) server.Drop();  // the lost replies never come
   }
   void ComeAgain() {
     server.losesAnswers = false;
@@ -128,7 +129,7 @@ class Evening : public LobbyTest {
     InviteToRoom(server, ming, own);
   }
 
-  // --- his friend, as that one's client would ask
+  // --- the friend's requests, as his client would send them
 
   static Ref<TarsStruct> Acceptance(const TMatchRoomInfo& room) {
     const auto request = Make<TMsgReqAcceptJoinRoom>();
@@ -141,7 +142,7 @@ class Evening : public LobbyTest {
     return request;
   }
   void Ask(E_MSG_ID id, const Ref<TarsStruct>& request) {
-    const auto complaints = server.complaints;  // his friend has not logged in
+    const auto complaints = server.complaints;  // ignores complaints that the friend hasn't logged in
     TcpSocket link;
     std::atomic<bool> isThere = false;
     link.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isThere = true; });
@@ -159,7 +160,7 @@ class Evening : public LobbyTest {
 
 }  // namespace
 
-TEST(TeamEvening, EndsWithOneTruthOnBothSides) {
+TEST(TeamEvening, EndsWithTheSameStateOnTheClientAndTheServer) {
   int first = 1, last = 3;
   if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
   for (int number = first; number <= last; ++number) {

@@ -31,18 +31,19 @@ using enum PanelType;
 
 namespace {
 
+// The player and his friend. The friend's id needs more than 32 bits.
 constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88;
 
 class TeamTest : public LobbyTest {
  protected:
   TeamTest() { server.Account(ming).nick = "小明", server.Account(own).nick = "小红"; }
   TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
-  void Make() {
+  void CreateRoom() {  // of the player, in the list of rooms
     App_Panel::Instance().ShowWindow(WindowID_TeamUp);
     hand.Press("创建队伍");
     Pass(1);
   }
-  Ref<TMatchRoomInfo> GetInvited() {  // by a friend, into his room
+  Ref<TMatchRoomInfo> BeInvited() {  // the player gets an invitation from a friend, who has created a room
     GiveHero(server.Account(ming), 1001);
     const auto room = MakeRoom(server, ming);
     InviteToRoom(server, ming, own);
@@ -53,8 +54,8 @@ class TeamTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
-  for (int i = 0; i < 3; ++i) MakeRoom(server, ming);  // the last one stays
+TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
+  for (int i = 0; i < 3; ++i) MakeRoom(server, ming);  // only the last one stays
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
   Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"队伍ID:000003", "小明"}));
@@ -69,7 +70,7 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("队伍已满"));
   Pass(3);
-  members = {captain};  // the others have left
+  members = {captain};  // the others leave
   hand.Press("加入", "队伍ID:000003");
   Pass(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
@@ -83,15 +84,15 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
-TEST_F(TeamTest, WhoHasNoConnectionForTwoMinutesLeavesHisRoom) {
-  Make();
+TEST_F(TeamTest, LosesItsPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
+  CreateRoom();
   const auto room = RoomWith(server, own);
   const auto guest = ::Make<TMatchRoomMemInfo>();
   guest->lMemGid = ming;
   room->vecMemInfo.push_back(guest);
   server.Drop();
   Pass(100);
-  Rooms().SendQueryCurrentRoomReq();  // he is back
+  Rooms().SendQueryCurrentRoomReq();  // counts as a sign of life
   Pass(25);
   EXPECT_EQ(room->lRoomOwner, own);
   server.Close();
@@ -102,10 +103,10 @@ TEST_F(TeamTest, WhoHasNoConnectionForTwoMinutesLeavesHisRoom) {
   EXPECT_THAT(room->vecMemInfo, ElementsAre(guest));
 }
 
-TEST_F(TeamTest, WhoIsAFriendByNowIsNotAskedToBecomeOne) {
-  Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
+TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
+  Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
   Pass(0.5);
-  GetInvited();
+  BeInvited();
   hand.Press("同意");
   Pass(1);
   EXPECT_THAT(hand.Read(), Contains("加好友"));
@@ -115,12 +116,12 @@ TEST_F(TeamTest, WhoIsAFriendByNowIsNotAskedToBecomeOne) {
   EXPECT_THAT(hand.Read(), Not(Contains("加好友")));
 }
 
-TEST_F(TeamTest, ANameIsNoMarkup) {
+TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   const std::string name = server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   Pass(0.5);
-  GetInvited();
+  BeInvited();
   EXPECT_THAT(hand.Read(), Contains(name));
   hand.Press("同意");
   Pass(1);
@@ -133,9 +134,9 @@ TEST_F(TeamTest, ANameIsNoMarkup) {
   EXPECT_THAT(hand.Read(), Contains(name));
 }
 
-TEST_F(TeamTest, WhoMovesUpUnderTheCaptainsFingerStays) {
+TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
   constexpr int64_t hua = 99;
-  Make();
+  CreateRoom();
   const auto room = RoomWith(server, own);
   for (const auto& [uin, name] : {std::pair<int64_t, std::string>(ming, "小明"), {hua, "小华"}}) {
     const auto member = ::Make<TMatchRoomMemInfo>();
@@ -149,7 +150,7 @@ TEST_F(TeamTest, WhoMovesUpUnderTheCaptainsFingerStays) {
   };
   look();
   hand.Put(hand.Find("移出", "小明"));
-  room->vecMemInfo.erase(room->vecMemInfo.begin() + 1);  // he leaves by himself
+  room->vecMemInfo.erase(room->vecMemInfo.begin() + 1);  // this member leaves by himself
   look();
   hand.Lift();
   Pass(1);
@@ -159,12 +160,12 @@ TEST_F(TeamTest, WhoMovesUpUnderTheCaptainsFingerStays) {
   EXPECT_THAT(hand.Read(), Not(Contains("小华")));
 }
 
-TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
+TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   GiveHero(server.Account(own), 1001);
   player.EnterTown();
-  Pass(5);  // until it is uncovered
-  Make();
-  EXPECT_THAT(hand.Read(), Contains("好友"));  // whom he may invite
+  Pass(5);  // until the loading window has closed
+  CreateRoom();
+  EXPECT_THAT(hand.Read(), Contains("好友"));  // the list of friends for an invitation
   Rooms().SendPvpMatchStartReq();
   for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
   EXPECT_TRUE(Battle_Module::IsTeamMode());
@@ -173,8 +174,8 @@ TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
   EXPECT_THAT(hand.Read(), Not(Contains("好友")));
 }
 
-// As when he plays alone.
-TEST_F(TeamTest, ABattleKnowsWhatItsCaptainHasPromisedAndWhoLikesHim) {
+// As in a run without a team.
+TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   constexpr int wanderer = 2003, cage = 10900, cup = 1;
   GiveHero(server.Account(own), 1001);
   MuseumOf(server.Account(own))->vCupList = {::Make<TCupInfo>()};
@@ -187,7 +188,7 @@ TEST_F(TeamTest, ABattleKnowsWhatItsCaptainHasPromisedAndWhoLikesHim) {
     people.FinishTalk(0);
     Pass(0.5);
   }
-  Make();
+  CreateRoom();
   Rooms().SendPvpMatchStartReq();
   for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
   Pass(8);
@@ -197,11 +198,11 @@ TEST_F(TeamTest, ABattleKnowsWhatItsCaptainHasPromisedAndWhoLikesHim) {
   EXPECT_EQ(hero.nMaxCupID, cup);
 }
 
-TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
+TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   player.EnterTown();
   Pass(5);
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  Make();
+  CreateRoom();
   const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
   joins->bChangeType = 1;
   joins->lRoomOwner = own;
@@ -220,17 +221,17 @@ TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
 }
 
-// Whatever he did there would change what he brings along.
-TEST_F(TeamTest, TheCallToABattleClosesTheTownUntilItIsGivenUp) {
+// The other devices already have the player's profile, so he must not change it in the town.
+TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   GiveHero(server.Account(own), 1001);
   player.EnterTown();
   Pass(5);
-  Make();
+  CreateRoom();
   App_Panel& windows = App_Panel::Instance();
   windows.ShowCommonPopPanel("", "服务器没有响应,请重试", {});
   windows.AskInScene("", "加速建造", {});
   const auto start = ::Make<TNotifyPvpMatchStart>();
-  start->sPvpUrl = "127.0.0.1:9";  // where nobody is
+  start->sPvpUrl = "127.0.0.1:9";  // no server has this address
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   Pass(1);
   hand.Press("确定");
@@ -243,7 +244,7 @@ TEST_F(TeamTest, TheCallToABattleClosesTheTownUntilItIsGivenUp) {
   EXPECT_EQ(WorldMgr::Get()->EntHost()->Position(), place);
 
   player.EnterTown();
-  GetInvited();
+  BeInvited();
   Pass(5);
   EXPECT_THROW(hand.Press("同意"), Failure);
   Pass(4);
@@ -255,15 +256,16 @@ TEST_F(TeamTest, TheCallToABattleClosesTheTownUntilItIsGivenUp) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
-// All devices are told what he had when the match began. What he had asked for by then comes to him all the same.
-TEST_F(TeamTest, WhatComesAfterTheCallAwaitsHimAtHome) {
+// All devices get the weapon that the player had when the match began. The one that he has asked for comes later, into
+// the town.
+TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
   constexpr int pistol = 80001, rifle = 80002;
   GiveHero(server.Account(own), 1001);
   auto& [bar, rack] = server.Account(own).Keeps<TownWeapons>();
   bar = {pistol}, rack[1] = rifle;
   player.EnterTown();
   Pass(5);
-  Make();
+  CreateRoom();
   Rooms().SendPvpMatchStartReq();
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
   while (!Battle_Module::IsTeamMode()) Frame();
@@ -274,8 +276,8 @@ TEST_F(TeamTest, WhatComesAfterTheCallAwaitsHimAtHome) {
   EXPECT_THAT(bar, ElementsAre(rifle));
 }
 
-TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
-  Make();
+TEST_F(TeamTest, SetsTheToggleBackWhenTheServerRefusesAPrivateRoom) {
+  CreateRoom();
   const auto isPrivate = [&] { return hand.Find("私密").Parent()->Require<Toggle>().isOn; };
   server.Refuse(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_SYS_ERR);
   hand.Press("私密");
@@ -286,8 +288,8 @@ TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
   EXPECT_TRUE(isPrivate());
 }
 
-TEST_F(TeamTest, ARoomEndsThoughItsWindowIsClosed) {
-  Make();
+TEST_F(TeamTest, ClosesTheRoomAtItsTimeWhenItsWindowIsClosed) {
+  CreateRoom();
   App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
   for (int minute = 0; minute < 29; ++minute) Frame(60);
   EXPECT_TRUE(Rooms().IsInTeam());
@@ -295,8 +297,8 @@ TEST_F(TeamTest, ARoomEndsThoughItsWindowIsClosed) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
-TEST_F(TeamTest, WhoGoesIntoAnotherRoomLeavesTheVoicesOfHisOwn) {
-  Make();
+TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
+  CreateRoom();
   MakeRoom(server, ming);
   InviteToRoom(server, ming, own);
   Pass(0.5);
@@ -307,9 +309,9 @@ TEST_F(TeamTest, WhoGoesIntoAnotherRoomLeavesTheVoicesOfHisOwn) {
   EXPECT_THAT(Requests::Take(), Contains("voice LeaveChannelAll"));
 }
 
-TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
+TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
   MakeRoom(server, ming);
-  Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
+  Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
   Pass(0.5);
   const auto invite = [&] {
     InviteToRoom(server, ming, own);
@@ -333,20 +335,20 @@ TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
 }
 
-TEST_F(TeamTest, AnInvitationStaysInFrontOfWhatOpensByItself) {
-  Make();
+TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
+  CreateRoom();
   MakeRoom(server, ming);
   Rooms().SendCancelTempTeamReq(own);
   Pass(0.3);
   InviteToRoom(server, ming, own);
   Pass(2);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));  // the list of rooms, after the goodbye
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));  // the list of rooms opens by itself
   hand.Press("同意");
   Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
-TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
+TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
   const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite); };
   const auto play = [&] {
     CGameBoot::Instance()->EnterToBattle();
@@ -356,7 +358,7 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   player.EnterTown();
   Pass(5);
   play();
-  GetInvited();
+  BeInvited();
   EXPECT_FALSE(isAsked());
   Pass(21);
   player.EnterTown();
@@ -364,27 +366,27 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   EXPECT_FALSE(isAsked());
 
   bool isOnHisWay = true;
-  for (int pictures = 0; isOnHisWay; ++pictures) {  // each one until he is at home
+  for (int pictures = 0; isOnHisWay; ++pictures) {  // invites in each frame until the town has loaded
     SCOPED_TRACE(pictures);
     play();
     CGameBoot::Instance()->EnterToLobby();
     Frames(pictures);
     isOnHisWay = CGameBoot::Instance()->IsSwitching();
-    GetInvited();
+    BeInvited();
     Pass(4);
     hand.Press("拒绝");
     Pass(1);
   }
 
   play();
-  GetInvited();
+  BeInvited();
   Pass(10);
-  GetInvited();  // by the same friend, into another room
+  BeInvited();  // the same friend, into another room
   Pass(5);
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::SceneState != ESceneState::Lobby) Frame();
   ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());
-  const auto room = GetInvited();  // and once more, while the town loads
+  const auto room = BeInvited();  // and once more, while the town loads
   player.EnterTown();
   Pass(4);
   hand.Press("同意");
@@ -393,17 +395,17 @@ TEST_F(TeamTest, WhoIsInvitedDuringHisRunReadsItAtHomeWhileItLasts) {
   EXPECT_EQ(room->vecMemInfo.size(), 2u);
 }
 
-TEST_F(TeamTest, WhoHasComeOnLineSinceTheLoginCanBeInvited) {
+TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   Pass(0.5);
-  server.Account(ming).client = server.Account(own).client;  // he is there
-  Make();
+  server.Account(ming).client = server.Account(own).client;  // the friend is online
+  CreateRoom();
   hand.Press("好友");
   EXPECT_THAT(hand.Read(), Contains("邀请"));
 }
 
-TEST_F(TeamTest, ARewardThatWaitsWhenHeAcceptsIsSeenAtOnce) {
+TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   player.EnterTown();
   Pass(5);
   const auto bread = ::Make<TItemInfo>();
@@ -411,19 +413,19 @@ TEST_F(TeamTest, ARewardThatWaitsWhenHeAcceptsIsSeenAtOnce) {
   NPCTask_Module::GetModule().GetModuleData().AwardItemList = {bread};
   App_Panel::Instance().ShowWindow(WindowID_NpcKnowPanel);
   App_Panel::Instance().ShowWindow(WindowID_NpcAwardPanel);
-  GetInvited();
+  BeInvited();
   Rooms().SendAcceptJoinRoomReq(true, ming);
   Pass(1);
   EXPECT_TRUE(Rooms().IsInTeam());
   EXPECT_THAT(hand.Read(), Contains("面包"));
 }
 
-TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
+TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
   constexpr int64_t hua = 99;
   player.EnterTown();
   Pass(5);
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  const auto room = GetInvited();
+  const auto room = BeInvited();
   hand.Press("同意");
   Pass(2);
   const auto isSeen = [](int64_t uin) { return WorldMgr::Get()->GetPlayerByUin(uin) != nullptr; };
@@ -431,30 +433,30 @@ TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
   const auto another = ::Make<TMatchRoomMemInfo>();
   another->lMemGid = hua;
   another->stPlayingInfo = room->vecMemInfo[0]->stPlayingInfo;
-  room->vecMemInfo[0] = another;  // and nobody tells him
+  room->vecMemInfo[0] = another;  // without a notification
   Rooms().SendQueryCurrentRoomReq();
   Pass(3);
   EXPECT_FALSE(isSeen(ming));
   EXPECT_TRUE(isSeen(hua));
 }
 
-TEST_F(TeamTest, WhoIsBackInHisRoomAtOnceKeepsItsWindow) {
-  Make();
+TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
+  CreateRoom();
   const auto push = ::Make<TMsgNotifyPVPMatchTempTeam>();
   push->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
   push->stRoomMemInfo->lMemGid = own;
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
   Pass(0.3);
   EXPECT_THAT(hand.Read(), Contains("您已离开队伍"));
-  Rooms().SendQueryCurrentRoomReq();  // to the server he is still in it
+  Rooms().SendQueryCurrentRoomReq();  // for the server, the player is still in the room
   Pass(2);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
 }
 
-TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
+TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { MakeRoom(server, own); });
-  Make();
+  CreateRoom();
   EXPECT_FALSE(Rooms().IsInTeam());
   Pass(17);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
@@ -462,7 +464,7 @@ TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
   hand.Press("退出队伍");
   hand.Press("确定");
   Pass(1);
-  const auto room = GetInvited();
+  const auto room = BeInvited();
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, [&](LobbyClient&, const TMsgReqAcceptJoinRoom&) {
     const auto member = ::Make<TMatchRoomMemInfo>();
     member->lMemGid = own;
@@ -473,14 +475,14 @@ TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "退出队伍"}));
 }
 
-// Its captain would take him out of his run.
-TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
+// Otherwise, when the captain starts the battle, the player would be taken out of his run.
+TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   player.EnterTown();
   Pass(5);
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient& client, const TMsgReqPvpMatchAddTempTeam&) { asked = &client; });
-  Make();
+  CreateRoom();
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   const auto reply = ::Make<TMsgResPvpMatchAddTempTeam>();
@@ -491,7 +493,7 @@ TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
   EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
 
-  const auto unknown = MakeRoom(server, own);  // the answer was lost
+  const auto unknown = MakeRoom(server, own);  // a room whose reply was lost
   Rooms().SendQueryCurrentRoomReq();
   Pass(1);
   EXPECT_TRUE(unknown->vecMemInfo.empty());
@@ -507,11 +509,11 @@ TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   EXPECT_EQ(refused, 1);
 }
 
-TEST_F(TeamTest, WhoHasAcceptedAnInvitationSetsOutWithHisFriend) {
+TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
   player.EnterTown();
   Pass(5);
   for (const bool accepts : {true, false}) {
-    GetInvited();
+    BeInvited();
     Rooms().SendAcceptJoinRoomReq(accepts, ming);
     Rooms().StartAlone();
     EXPECT_EQ(CGameBoot::Instance()->IsSwitching(), !accepts);
@@ -522,10 +524,10 @@ TEST_F(TeamTest, WhoHasAcceptedAnInvitationSetsOutWithHisFriend) {
   }
 }
 
-TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
+TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   player.EnterTown();
   Pass(5);
-  GetInvited();
+  BeInvited();
   server.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   Rooms().SendAcceptJoinRoomReq(true, ming);
   CGameBoot::Instance()->EnterToBattle();

@@ -29,8 +29,8 @@ class BinaryPatch : public testing::Test {
 
 }  // namespace
 
-TEST_F(BinaryPatch, FitsThePackageOfEachChannel) {
-  // Its beginning twice, and what lies past the old one's end.
+TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
+  // The steps take the old package's beginning twice, and go past its end.
   const std::string patch =
       MakePatch(oldPackage, newPackage,
                 {{0, 1'100'000, 500}, {200, 30, 7}, {int64_t(oldPackage.size()) - 10, 20, 0}, {5, 0, -1}});
@@ -42,7 +42,7 @@ TEST_F(BinaryPatch, FitsThePackageOfEachChannel) {
   }
 }
 
-TEST_F(BinaryPatch, HoldsLittleMoreThanWhatIsNew) {
+TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
   const std::string code = Noise(1'150'000, 1);
   std::string changed = code.substr(500'000) + Noise(2'000, 3) + code.substr(0, 400'000);
   for (std::size_t at = 0; at < changed.size(); at += 5'000) ++changed[at];
@@ -66,7 +66,7 @@ TEST_F(BinaryPatch, HoldsLittleMoreThanWhatIsNew) {
   }
 }
 
-TEST_F(BinaryPatch, RefusesWhatIsNone) {
+TEST_F(BinaryPatch, RefusesADamagedPatch) {
   const std::string sound = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
   const auto with = [&](std::size_t place, int64_t number) {
     return std::string(sound).replace(place, 8, Number(number));
@@ -100,12 +100,12 @@ TEST_F(BinaryPatch, RefusesWhatIsNone) {
     Save("old", oldPackage);
     Save("patch", one.patch);
     EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
-    EXPECT_NE(Patch(oldPackage, one.patch), Crc32(newPackage));  // told by its check sum
+    EXPECT_NE(Patch(oldPackage, one.patch), Crc32(newPackage));  // the check sum shows that it failed
   }
   EXPECT_NO_THROW(Patch(oldPackage, steps(50, 0, -50)));
 }
 
-TEST_F(BinaryPatch, GivesADownloadedPackageTheMarkAndThePlaceOfTheInstalledOne) {
+TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
   Save("old", Marked(oldPackage, "channel 7"));
   for (const char* const mark : {"", "of an earlier try, and longer"}) {
     Save("downloaded", Marked(newPackage, mark));
@@ -120,8 +120,9 @@ TEST_F(BinaryPatch, GivesADownloadedPackageTheMarkAndThePlaceOfTheInstalledOne) 
   EXPECT_TRUE(Read("full") == newPackage);
 }
 
-TEST_F(BinaryPatch, ChecksAPackageWithoutItsMark) {
-  const std::string edge = MakeZip({{"code", "", {}}});  // so long that the mark's length lies on two blocks
+TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
+  // The two bytes of the mark's length are in different blocks of 1 MiB.
+  const std::string edge = MakeZip({{"code", "", {}}});
   const std::string padded = Noise((1 << 20) + 1 - edge.size(), 3) + edge;
   const struct {
     const char* name;

@@ -93,10 +93,10 @@ TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
   Ask();
   hand.Press("确定");
   EXPECT_TRUE(IsInstalled());
-  EXPECT_THAT(web.Take(), IsEmpty());  // it lay there
+  EXPECT_THAT(web.Take(), IsEmpty());  // it was in the folder already
 }
 
-TEST_F(PackageUpdate, AsksAsTheServerSays) {
+TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
   Ask();
   hand.Press("取消");
   EXPECT_THAT(ends, ElementsAre(false));
@@ -112,11 +112,11 @@ TEST_F(PackageUpdate, AsksAsTheServerSays) {
     EXPECT_THAT(ends, ElementsAre(false));
   }
   EXPECT_FALSE(FileUtils::Exists(package));
-  PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // which nobody has asked for
+  PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // a reply without a request
   EXPECT_THAT(ends, ElementsAre(false));
 }
 
-TEST_F(PackageUpdate, InstallsNothingElse) {
+TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
   const struct {
     const char* name;
     std::function<void()> spoil;
@@ -136,14 +136,14 @@ TEST_F(PackageUpdate, InstallsNothingElse) {
     hand.Press("确定");
     EXPECT_TRUE(Until([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.Read()); }));
     EXPECT_TRUE(Until([&] { return testing::Matches(Contains("确定"))(hand.Read()); }));
-    hand.Press("取消");  // no further try: the first question again
+    hand.Press("取消");  // not again: the first question follows
     hand.Press("取消");
     EXPECT_THAT(ends, ElementsAre(false));
     EXPECT_THAT(calls, IsEmpty());
   }
 }
 
-TEST_F(PackageUpdate, GoesOnWithWhatAnEarlierRunHasLeft) {
+TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
   const std::string unmarked = package + ".uncomment";
   const struct {
     const char* name;
@@ -166,20 +166,20 @@ TEST_F(PackageUpdate, GoesOnWithWhatAnEarlierRunHasLeft) {
   }
 }
 
-TEST_F(PackageUpdate, ConnectsAgainByItselfWhileItAsks) {
+TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
   connection.EnableReconnect = false;
   const auto answer = std::exchange(PackageUpdateManager::Send, nullptr);
   for (const bool isAnswered : {true, false}) {
     Ask();
-    Ask();  // anew, since the connection was lost
+    Ask();  // once more, as after a lost connection
     EXPECT_TRUE(connection.EnableReconnect);
     isAnswered ? answer({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
     EXPECT_FALSE(connection.EnableReconnect);
   }
 }
 
-TEST_F(PackageUpdate, PatchesTheInstalledPackageWhenItCan) {
+TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
   const std::string old = Marked(installed.substr(0, installed.size() - 9), ""),
                     patch = package.substr(0, package.size() - 4) + ".patchFile";
   const struct {
@@ -209,7 +209,7 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageWhenItCan) {
   }
 }
 
-TEST_F(PackageUpdate, OpensThePageOfTheStoreWhereThereIsNoPackage) {
+TEST_F(PackageUpdate, OpensTheStoresPageWhenTheServerHasNoPackage) {
   version.iClientPkgSize = 0;
   Ask();
   EXPECT_THAT(hand.Read(), Contains("Now with frogs"));

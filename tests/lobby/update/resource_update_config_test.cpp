@@ -26,7 +26,7 @@ std::string With(std::string text, const std::string& old, const std::string& re
 
 }  // namespace
 
-TEST(ResourceUpdateConfig, ReadsWhateverStandsInTheFile) {
+TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
   const struct {
     const char* name;
     std::string text;
@@ -55,7 +55,7 @@ TEST(ResourceUpdateConfig, ReadsWhateverStandsInTheFile) {
   }
 }
 
-TEST(ResourceUpdateConfig, TellsTheFirstPackOfAVersion) {
+TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   ResourceUpdateConfigNew config;
   config.Parse(With(full + changes + part + With(full, "=7", "=8") + With(full, "1000", "2000"), "\n", "\r\n"));
   ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000) && config.FindSubConfig(1000, 2));
@@ -73,14 +73,14 @@ TEST(ResourceUpdateConfig, TellsTheFirstPackOfAVersion) {
   EXPECT_EQ(config.GetDownloadSize(3000), 0);
 }
 
-TEST(ResourceUpdateConfig, KeepsWhatStandsBeforeAnAbsurdNumber) {
+TEST(ResourceUpdateConfig, KeepsThePacksBeforeANumberThatIsTooLarge) {
   ResourceUpdateConfigNew config;
   config.Parse(full + With(full, "90", "99999999999") + full + changes);
   EXPECT_EQ(config.fullConfigList.size(), 1u);
   EXPECT_TRUE(config.IncConfigList.empty());
 }
 
-TEST(ResourceUpdateConfig, IsKnownByTheTextAsItWasRead) {
+TEST(ResourceUpdateConfig, ComputesTheCheckSumOfTheTextAsItWasRead) {
   const std::string path = Folders::persistent + "/ResUpdate.cfg";
   ResourceUpdateConfigNew config;
   EXPECT_EQ(config.GetConfigCrc(), 0u);

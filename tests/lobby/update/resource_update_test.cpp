@@ -53,7 +53,7 @@ class ResourceUpdate : public LobbyTest {
   }
   static std::string Read(const std::string& name) { return FileUtils::getDataFromFile(Path(name)).value_or("none"); }
 
-  // A pack for version 1.0 of the game.
+  // The server has this pack for version 1.0 of the game. kind: "full" or "inc" (an increment).
   void Offer(int newest, const std::string& kind, const std::vector<ZipFile>& files) {
     OfferArchive(newest, kind, MakeZip(files));
   }
@@ -74,7 +74,7 @@ class ResourceUpdate : public LobbyTest {
     file->sCRC = Digits(Crc32(list));
     server.Keeps<CurrentFiles>().all = {file};
   }
-  // Its first file can be unpacked, and the second can't.
+  // An archive whose first file can be unpacked, and the second can't.
   static std::string BrokenOff() {
     std::string bytes = MakeZip({{"old_bundle", "new", {}}, {"new_bundle", std::string(100, 'n'), {}}});
     bytes[bytes.find("new_bundle") + 12] ^= 1;
@@ -102,7 +102,7 @@ class ResourceUpdate : public LobbyTest {
 
 }  // namespace
 
-TEST_F(ResourceUpdate, PutsAFullPackInPlaceOfTheOldBundlesOnce) {
+TEST_F(ResourceUpdate, ReplacesTheOldBundlesByAFullPackOnce) {
   Start();
   EXPECT_TRUE(Ends(true));
   EXPECT_EQ(Read("new_bundle"), "new");
@@ -113,7 +113,7 @@ TEST_F(ResourceUpdate, PutsAFullPackInPlaceOfTheOldBundlesOnce) {
   EXPECT_THAT(web.Take(), Not(Contains(testing::StartsWith("/full"))));
 }
 
-TEST_F(ResourceUpdate, AddsWhatHasChangedAndRemovesWhatHasGone) {
+TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
   Save("kept_bundle", "kept");
   FileUtils::SaveFile(Folders::persistent + "/outside", "mine");
   Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n../../outside\nnobody\n", {}}});
@@ -124,7 +124,7 @@ TEST_F(ResourceUpdate, AddsWhatHasChangedAndRemovesWhatHasGone) {
   FileUtils::Delete(Folders::persistent + "/outside");
 }
 
-TEST_F(ResourceUpdate, WantsARestartForNewCode) {
+TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
   HeadlessServices::note = [](std::string call) { calls.push_back(std::move(call)); };
   Offer(7, "inc", {{"AssemblyFile", "code", {}}});
@@ -138,7 +138,7 @@ TEST_F(ResourceUpdate, WantsARestartForNewCode) {
   FileUtils::Delete(GameEnvironment::AssemblyPath());
 }
 
-TEST_F(ResourceUpdate, LeavesTheBundlesAloneWhenThereIsNothingNew) {
+TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
   const struct {
     const char* name;
     int installed, newest;
@@ -153,7 +153,7 @@ TEST_F(ResourceUpdate, LeavesTheBundlesAloneWhenThereIsNothingNew) {
   }
 }
 
-TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
+TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) {
   const struct {
     const char* name;
     std::function<void()> spoil;
@@ -180,7 +180,7 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
     EXPECT_THAT(ends, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
     const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
-    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // nothing lies beside those in force
+    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // no temporary folder is left
   }
   Offer(7, "full", {{"new_bundle", "new", {}}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
@@ -190,7 +190,7 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
   EXPECT_TRUE(Ends(true));
 }
 
-TEST_F(ResourceUpdate, CanAskBeforeItDownloads) {
+TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
   QVAssetPool::Instance().ResourceVersion = 7;
   Start();
   EXPECT_TRUE(Ends(false));
@@ -200,9 +200,9 @@ TEST_F(ResourceUpdate, CanAskBeforeItDownloads) {
   EXPECT_TRUE(Until([] { return Read("new_bundle") == "new"; }));
 }
 
-TEST_F(ResourceUpdate, KnowsWhichVersionsAreNecessary) {
+TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
   Start();
-  EXPECT_TRUE(Ends(true));  // 7 by now
+  EXPECT_TRUE(Ends(true));  // version 7 is installed now
   ResourceUpdateManager& manager = ResourceUpdateManager::GetModule();
   for (const char* const text : {"", "1000:7", "1001:9", "x,1000:8:1", "1000:none"})
     EXPECT_FALSE(manager.CheckResourceCRC(text)) << text;
