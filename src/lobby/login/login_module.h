@@ -38,8 +38,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
-    Ref<TarsStruct> accountRequest;        // the last login or registration; null: none yet
-    std::optional<int64_t> codeRequested;  // monotonic ns; empty: no code, or it was refused
+    Ref<TarsStruct> accountRequest;                              // the last login or registration; null: none yet
+    std::optional<int64_t> codeRequested;                        // monotonic ns; empty: no code, or it was refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
   std::string PlayerName();                     // empty before the login

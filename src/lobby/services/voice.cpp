@@ -117,6 +117,7 @@ void VoiceOpratePanel::OnSpeaker() {
   Refresh();
 }
 
+// The microphone can't be turned on while the speaker is muted.
 void VoiceOpratePanel::OnMicrophone() {
   if (SelkoVoiceSdk::MicrophoneState() && SelkoVoiceSdk::SpeakerState())
     return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", 1.5f);

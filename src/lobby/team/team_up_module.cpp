@@ -56,6 +56,7 @@ static bool IsPlaying() {
 
 // --- the other members, who stand in the player's town
 
+// Brings the member's hero into the player's town, or removes him.
 static void ShowMember(const TMatchRoomMemInfo& member, bool show) {
   if (member.lMemGid == Login_Module::Uin) return;
   const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
@@ -67,6 +68,7 @@ static bool IsIn(const TMatchRoomInfo* room, int64_t uin) {
   return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
 }
 
+// Removes the members who have left, and brings in the new ones. Null: no room.
 static void ShowDifference(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
   const auto show = [](const TMatchRoomInfo* room, const TMatchRoomInfo* other, bool show) {
     if (!room) return;

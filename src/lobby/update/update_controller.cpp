@@ -104,8 +104,8 @@ bool DelegateFun::IsReConnect() {
 // --- the end
 
 void UpdateController::gotoLoginStage() {
-  isRunning =
-      false;  // first: the window's OnClose() calls End(), which would take back the question of a failed update
+  // First: closing the window calls End(), which would take back the question about a failed update.
+  isRunning = false;
   CloseConnection();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);

@@ -35,6 +35,7 @@ class UpdateManager : public Module<T> {
   }
 
  protected:
+  // title: for the update window.
   void Begin(ECommonText title, UpdateCallback onComplete, UpdateCallback onGotMsgRsp,
              std::function<void()> onStartDownload) {
     GameUpdatePanel::SeTitleInfo(CommonText(title), CommonText(ECommonText::eText_updating));

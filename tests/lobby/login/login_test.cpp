@@ -427,6 +427,7 @@ TEST_F(LoginTest, RepeatsTheEntryWhenTheServerDoesNotReply) {
 TEST_F(LoginTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
   ComeToTheLogin();
   Register("player_1");
+  // The client repeats the entry, and the server never replies.
   const auto entersInVain = [&](const std::function<void()>& enter) {
     server.Forget(E_MSG_ID_ENTER_GAME);
     enter();
@@ -573,18 +574,20 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
 // The server has restarted. In the first case it knows the player again before he is home. In the others he has to log
 // in again, at home or when he starts the next run.
 TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
-  const auto comes = [&](const char* button, bool (*isThere)()) {
+  const auto pressAndWait = [&](const char* button, bool (*isThere)()) {
     hand.Press(button);
     for (int i = 0; i < 400 && (!isThere() || CGameBoot::Instance()->IsSwitching()); ++i) Frame();
     Pass(3);
     return isThere();
   };
   const auto isInTown = +[] { return CGameBoot::Instance()->Launcher() != nullptr; };
-  const auto takes = [&](int code) {
+  // 0: lets the player in.
+  const auto replyToEntries = [&](int code) {
     server.On(E_MSG_ID_ENTER_GAME,
               [code](LobbyClient& client, const TMsgReqEnterGame&) { client.Refuse(E_MSG_ID_ENTER_GAME, code); });
     if (code == 0) ListLogin(server);
   };
+  // When the login ends: not at all, at home, or when the player starts the next run.
   enum class End { Known, Home, NextRun };
   const std::pair<int, End> cases[] = {{E_SVR_RET_NO_SESSION, End::Known},
                                        {E_SVR_RET_NOT_FOUND_SESSION, End::Home},
@@ -594,27 +597,28 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
   Register("player_1");
   for (const auto& [code, end] : cases) {
     SCOPED_TRACE(code);
-    if (!Login_Control::IsLogined) comes("登录", isInTown);
-    ASSERT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
-    takes(code);
+    if (!Login_Control::IsLogined) pressAndWait("登录", isInTown);
+    ASSERT_TRUE(pressAndWait("开始战斗", CGameBoot::IsBattleState));
+    replyToEntries(code);
     Recorder::Take();
     server.Drop();
     Pass(20);
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsBattleState());
+    // Without an error on the screen.
     for (const std::string& line : Recorder::Take()) EXPECT_FALSE(line.starts_with("tip ")) << line;
-    if (end == End::Known) takes(0), Pass(6);
+    if (end == End::Known) replyToEntries(0), Pass(6);
     player.EnterTown();
     while (IsOpen(WindowID_Loading)) Frame();
     if (end == End::NextRun) hand.Press("开始战斗");
     if (end == End::Home) Pass(6);
     EXPECT_EQ(Login_Control::IsLogined, end == End::Known);
     EXPECT_EQ(bool(AccountOf(server, "player_1").client), end == End::Known);
-    takes(0);
+    replyToEntries(0);
     Pass(3);
     if (end != End::Known) hand.Press("确定");
   }
-  comes("登录", isInTown);
-  EXPECT_TRUE(comes("开始战斗", CGameBoot::IsBattleState));
+  pressAndWait("登录", isInTown);
+  EXPECT_TRUE(pressAndWait("开始战斗", CGameBoot::IsBattleState));
 }
 
 TEST_F(LoginTest, RepeatsARefusedEntryLessOftenAfterAMinute) {
@@ -719,7 +723,7 @@ TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
   ComeToTheLogin();
   struct Case {
     const char *account, *password;
-    int told;
+    int told;  // id of the error's text
   };
   for (const auto& [account, password, told] : std::initializer_list<Case>{{"", "", 200015},
                                                                            {"abc12", "password", 200057},
@@ -1060,6 +1064,7 @@ TEST_F(LoginTest, AcceptsANewPasswordOnlyIfItIsTypedTwiceAlike) {
   part.loginType = E_LOGIN_TYPE_USERNAME;
   part.sInputAccount = "player_1";
   const auto& data = Login_Module::GetModule().GetModuleData();
+  // told: the id of the error's text. 0: the password is accepted.
   for (const auto& [first, second, told] : std::initializer_list<std::tuple<const char*, const char*, int>>{
            {"12345", "123456", 200053}, {"12345", "12345", 200059}, {"123456", "123456", 0}}) {
     part.GetNode().Child("input_Pwd").Require<InputField>().Set(first);

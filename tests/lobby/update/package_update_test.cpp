@@ -72,8 +72,8 @@ class PackageUpdate : public LobbyTest {
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
                     package = folder + Hex(BigEndian(Crc32(fresh)), true) + ".apk";
   GameClient::TPkgVerConfigRsp version;
-  std::vector<bool> ends;
-  int answers = 0;
+  std::vector<bool> ends;  // what onComplete got
+  int answers = 0;         // calls of onGetMssage
 
  private:
   static std::string BigEndian(uint32_t number) {

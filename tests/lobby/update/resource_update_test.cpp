@@ -96,8 +96,8 @@ class ResourceUpdate : public LobbyTest {
   }
 
   WebServer web;
-  std::string archive, list;
-  std::vector<bool> ends;
+  std::string archive, list;  // as the web server has them
+  std::vector<bool> ends;     // what onComplete got
 };
 
 }  // namespace
