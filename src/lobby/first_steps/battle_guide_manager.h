@@ -13,7 +13,7 @@ class BattleGuideManager {
   bool isStart = false;  // the tutorial is on
   void StartGuide();
   void GuideOver();  // the player has finished the tutorial: reports it to the server
-  void Forget();     // ends the tutorial without a report, since the player has logged out
+  void Forget();     // the same without a report: the player has logged out
   // guide, step: a step and its sub-step, from 1 on. forceUpdate: continues there, even if earlier steps aren't done.
   void HandleGuideUpdate(EBattleGuideStep guide, int step, bool forceUpdate);
   EBattleGuideStep GetCurGuideStep() const;  // after the tutorial: its last step

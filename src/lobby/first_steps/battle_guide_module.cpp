@@ -57,7 +57,7 @@ void BattleGuide_Module::ReportStep(NewbieType type, bool isAgain) {
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
   if (rsp && rsp->iRet == 0) {
     GetModuleData().finishSteps = rsp->vCurrFinishedStep;
-  } else if (!isAgain) {  // refused or lost: once more now, and then each time when a battle or a town has loaded
+  } else if (!isAgain) {  // refused or lost: repeats it once now, and then in each scene
     if (rsp) ProtoErrorTip::ShowTips(rsp->iRet);
     TellAgain();
   }

@@ -14,7 +14,7 @@ class RoleInitMoveCtrl : public Component {
   void MoveForward();
   void MoveBack();
   bool IsMoving() const { return isMoving; }
-  static constexpr float moveSpeed = 1.5f;  // ways per second: each run takes 0.67 s, however long the way is
+  static constexpr float moveSpeed = 1.5f;  // each run takes 1 / 1.5 s, however long the way is
 
  private:
   void Update() override;
@@ -24,7 +24,8 @@ class RoleInitMoveCtrl : public Component {
   Vector3 originPos, shownPos;  // his own place, and the middle
   Vector3 targetPos, dir;       // of the current run; dir is the whole way
   Quaternion originEuler;
-  bool posInOrigin = true, isMoving = false;
+  bool posInOrigin = true;  // stands at his own place, or runs there
+  bool isMoving = false;
 };
 
 class SelectInitRoleMgr : public Component {

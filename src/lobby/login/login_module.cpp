@@ -383,7 +383,7 @@ void Login_Module::LogOut() {
   Leave();
 
   CGameBoot& boot = *CGameBoot::Instance();
-  boot.ForgetSwitches();  // a town that is still to load would come before the login window
+  boot.ForgetSwitches();  // otherwise a town that waits to load would come first
   boot.EnterMainStartScene();
   App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
 }

@@ -32,7 +32,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     // The account that logs in or is logged in: a user name, or a phone number if _isPhoneNumber is set.
     std::string _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
     bool _isPhoneNumber = false;
-    int _zoneID = 0;  // picked in the window's list of zones. Requests carry Session::ZoneId
+    int _zoneID = 0;  // picked by the player. Requests carry Session::ZoneId
     // The last replies of the server; null: none yet.
     Ref<TMsgResRegistry> _RegistRsp;
     Ref<TMsgResLogin> _loginRsp;
@@ -48,7 +48,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   void SendLoginReq(const std::string& account, const std::string& password, int loginType);
   void SendPlatRegistReq(const std::string& account, const std::string& password);
-  void SendRegistryByTourist();
+  void SendRegistryByTourist();  // the server makes up a name and a password
   void SendZoneListReq();
   void Refresh();  // see ProtoController::Ask()
   void SendSysNoticesReq();
@@ -59,7 +59,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   // True if the server has restarted during a run, and no longer knows this player's login. He may finish the run. Then
   // he has to log in again, because the server wouldn't pay for another run.
   bool IsForgotten() const { return isForgotten; }
-  static bool KnowsNobody(int code);  // with this error code, the server says that it doesn't know the player's login
+  // True for the error codes of a server that doesn't know the player's login.
+  static bool KnowsNobody(int code);
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
@@ -70,7 +71,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void sendFindAccountReq(const std::string& phone);
   void sendFindPasswdReq(const std::string& phone, const std::string& code);
   void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);  // called after a refusal
-  int SecondsToNextCode();  // until the player may request another code for his phone; 0: now
+  int SecondsToNextCode();  // until the player may request another code; 0: now
   void SendResetPasswdReq(const std::string& password);
   void SendFlageCfgReq();  // only writes to the log
 

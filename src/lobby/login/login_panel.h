@@ -52,7 +52,7 @@ class Login_Panel : public CPanelBase {
   void OnBtnAccountOption();
   void OnBtnLogin();
   void OnBtnRegister();
-  void OnSocialLogin();  // only reminds the player of the terms of use: there is no such login yet
+  void OnSocialLogin();  // asks for the terms of use. There is no such login yet
   void ShowAnnoucement(bool show);
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
 

@@ -47,7 +47,7 @@ class RIZeRezeded {
   static void Claim(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
-  static void TryResend();  // calls the callback that waits for the server. Call it after each login
+  static void TryResend();  // after each login: calls the callback that waits for it
   static void Forget();     // drops all callbacks, since the player has logged out
 
  private:

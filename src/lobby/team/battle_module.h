@@ -14,7 +14,7 @@ enum class E_MSG_ID : int32_t;
 class Battle_Module : public Module<Battle_Module> {
  public:
   static bool IsTeamMode();  // the player is in the battle of a team, which may still load
-  int GetMemPos() const;     // the player's place in the battle's room, from 1 on; 0: in no room
+  int GetMemPos() const;     // the player's place in the battle's room; 0: in no room
   Ref<TeamMatch> match;      // the last one, which may be over; null: none yet
   void StartMatch(Ref<TNotifyPvpMatchStart> start);
   void TellBattle() const;  // publishes who plays. Call it before a battle or a town starts
@@ -61,5 +61,5 @@ class Battle_Module : public Module<Battle_Module> {
   template <class Request, class Reply>
   void OnReported(const Request&, const Ref<Reply>& reply);
 
-  std::set<int> pushedFrames;  // the first frame of each push that was received, to find repeated ones
+  std::set<int> pushedFrames;  // the first frame of each push, to find repeated ones
 };

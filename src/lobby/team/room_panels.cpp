@@ -170,7 +170,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
-  bool sendsStatus = false;     // a toggle that changes is sent to the server. False while OnFill() sets it
+  bool sendsStatus = false;     // changed toggles are sent. False while OnFill() sets them
   Ref<RunningRoutine> goodbye;  // waits to replace this window by the list of rooms
 
   void OnInitBefore() override { letsPointerThrough = true; }

@@ -15,9 +15,9 @@ class TeamMatch : public Object {
  public:
   enum class Stage {
     Connects,  // connects to its battle server, and requests to enter the room
-    Gathers,   // the player is in the room, and the profiles of its members are requested
+    Gathers,   // has entered the room, and requests its members' profiles
     Enters,    // the battle's scene loads
-    Loads,     // the battle exists on this device, and waits until all devices have loaded it
+    Loads,     // the battle is there, and waits for the other devices
     Plays,
     Over
   };

@@ -15,7 +15,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   static constexpr int OPENSTATUS_PUB = 0, OPENSTATUS_PVT = 1;  // public rooms are in the list, private ones aren't
   struct Invitation {
     Ref<TMsgNotifyInviteFriendPVP> push;
-    double end = 0;  // Time::Real, as are all times below. The invitation is dropped then
+    double end = 0;  // Time::Real, as are all times below
     int64_t From() const { return push->stSimpleProfile->uUin; }
   };
   struct ModuleData {
@@ -52,16 +52,18 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // of the hero in the town; empty until the town reports them
   void SendWeaponToBattle();                         // for the next battle, of the room or without a team
 
-  void StartAlone();       // starts a run without a team
-  void OnBattleEntered();  // the player has entered the room of a team's battle, and left this one with that
-  void OnTown();           // the town has loaded
+  void StartAlone();  // starts a run without a team
+  // The player has entered the room of a team's battle. He isn't in the team's room of the lobby any more.
+  void OnBattleEntered();
+  void OnTown();  // the town has loaded
 
  private:
   void OnCreate() override;
   void Forget() override;
   // Null: the player has left his room. dismissTime: when the server closes the room, Unix seconds; 0: never.
   void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);
-  bool MayJoin(const TMatchRoomInfo& room);  // false: the player is in a battle by now, and leaves the room again
+  // Returns false, and leaves the room again, if the player is in a battle by now.
+  bool MayJoin(const TMatchRoomInfo& room);
   void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
@@ -81,7 +83,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer);
   void OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer);
   void OnAccepted(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
-  void SendWeapons();  // before each request to join a room: its battle may start right after the reply
+  // Before each request to join a room, because the room's battle may start right after the reply.
+  void SendWeapons();
   void OnWeaponsSet(const TMsgReqSetWeapon&, const Ref<TMsgResSetWeapon>&) {}
   void OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push);
   void OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push);

@@ -43,7 +43,7 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   void StartDownload();
   void Install();
   std::string Unzip();                            // returns the error's text; empty: done
-  void OnDownloaded(const std::string& failure);  // the error's text for the player; empty: the new tables are in place
+  void OnDownloaded(const std::string& failure);  // the error's text for the player; empty: done
   void Reload();
 
   uint32_t _B_FILE_CRC = 0;  // 0: not computed yet

@@ -29,9 +29,12 @@ class PackageDownloader : public Object {
 
  private:
   using STATE = GameUpdatePanel::STATE;
-  bool IsPage() const;       // the server has no package, but the address of a store's page, which opens in its place
-  void ResetComment();       // adds the mark
-  void Check(bool isFresh);  // and installs. isFresh: just downloaded, so another download wouldn't help
+  // True if there is no package, but the address of a store's page. Then the page opens.
+  bool IsPage() const;
+  void ResetComment();  // adds the mark
+  // Installs the package if its check sum is right. Otherwise downloads it again, unless it has just been downloaded
+  // (isFresh).
+  void Check(bool isFresh);
   bool CheckCompositePackageCRC(uint32_t compositeCrc) const;
   void Setup();
   void CRCCheckThread(uint32_t crc);

@@ -17,7 +17,7 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   // onComplete(true): there are new bundles now.
   void CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage, int versionNumber,
                            std::function<void()> onStartDownload = {});
-  void ShowTips();  // tells the player the size of the download, and asks him whether to start it
+  void ShowTips();  // asks the player whether to start the download
   void StartUpdate();
   int InstalledVersion() const;  // of the bundles; 0: not known, and then nothing is updated
 

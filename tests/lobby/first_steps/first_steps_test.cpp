@@ -36,15 +36,9 @@ TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
   using enum NewbieType;
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
   const std::pair<std::vector<int>, std::optional<NewbieType>> cases[] = {
-      {{}, Intro},
-      {{0, 0, 0}, Intro},
-      {{1, 0, 0}, FirstHero},
-      {{1, 1, 0}, TutorialBattle},
-      {{1, 1, 1}, {}},
-      {{0}, Intro},
-      {{1}, {}},
-      {{1, 1, 1, 0}, {}},
-      {{0, 1, 1}, {}},  // the report of the intro was refused
+      {{}, Intro},        {{0, 0, 0}, Intro}, {{1, 0, 0}, FirstHero}, {{1, 1, 0}, TutorialBattle}, {{1, 1, 1}, {}},
+      {{0}, Intro},       {{1}, {}},        // this server only has the intro
+      {{1, 1, 1, 0}, {}}, {{0, 1, 1}, {}},  // the report of the intro was refused
   };
   for (const auto& [steps, first] : cases) {
     guide.GetModuleData().finishSteps = steps;

@@ -57,7 +57,7 @@ namespace {
 
 struct LoginTest : LobbyTest {
   LoginTest() : LobbyTest(0) {
-    for (const char* const key : {"dorn_vok_account_number"}) SaveLocalData::DeleteKey(key);
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // the device remembers no account
     Login_Module::bFirstLogin = true;
   }
   ~LoginTest() override { FrameSyncMgr::pilot = {}; }

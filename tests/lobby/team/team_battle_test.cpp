@@ -165,7 +165,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
     AwaitProfilesRequest();
   }
-  void AwaitProfilesRequest() {  // waits for the request for the members' profiles, and skips older requests
+  void AwaitProfilesRequest() {  // skips older requests
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
     ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));
   }

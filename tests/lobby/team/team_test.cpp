@@ -43,7 +43,7 @@ class TeamTest : public LobbyTest {
     hand.Press("创建队伍");
     Pass(1);
   }
-  Ref<TMatchRoomInfo> BeInvited() {  // the player gets an invitation from a friend, who has created a room
+  Ref<TMatchRoomInfo> BeInvited() {  // into a friend's new room
     GiveHero(server.Account(ming), 1001);
     const auto room = MakeRoom(server, ming);
     InviteToRoom(server, ming, own);
