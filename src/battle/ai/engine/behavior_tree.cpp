@@ -80,10 +80,10 @@ void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
 
 void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
   Abort();
-  if (!newRoot) {
-    CacheRoot = graph = nullptr;
-  } else if (!std::exchange(replaced, true)) {
-    CacheRoot = graph;
+  if (newRoot) {
+    replaced = true;
+  } else {
+    graph = nullptr;
   }
   SetRoot(std::move(newRoot));
 }
@@ -91,7 +91,6 @@ void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
 void AIBehaviorTree_entity::ResumeRoot() {
   if (!std::exchange(replaced, false)) return;
   Abort();
-  graph = std::exchange(CacheRoot, nullptr);
   SetRoot(graph);
 }
 

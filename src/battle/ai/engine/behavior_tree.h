@@ -91,7 +91,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);
 
  private:
-  BehaviorNode graph, CacheRoot;  // without their gates
+  BehaviorNode graph;  // without its gate
   bool replaced = false, hasLastWords = false;
   EntityEventHandles handles;
   HandlerList<> ActionPlayerAICallBack;
