@@ -61,10 +61,7 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     Diagnostic::Error("【AI行为树】Entity{0}不具备攻击能力，请检查", Entity->IDType);
     return SUCCESS;
   }
-  if (_isAttacking) {
-    const bool isFinish = !self->AttackManager || self->AttackManager->DataMgr().GetIsFinish();
-    return isFinish && !Turning().GetAttacking() ? SUCCESS : RUNNING;
-  }
+  if (_isAttacking) return Turning().GetAttacking() ? RUNNING : SUCCESS;
   if (_needRotate && !TurnOver()) {  // asked before it aims anew: who runs is never where it has turned to
     Turning().RotateUpdate(Target());
     return RUNNING;
