@@ -67,7 +67,6 @@ bool AIBehavior_sprint::GoesOn() { return Entity->AttackTarget() && LogicTime() 
 
 Routine AIBehavior_sprint::Run() {
   starttime = LogicTime();
-  SetHatred();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
   const TSVector2 jitter = DrawDirection(2);
@@ -86,11 +85,7 @@ Routine AIBehavior_sprint::Run() {
   m_MoveData._moveDirection = {};
   SetRun("Run", 0);
   Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
-  OnBackEvent();
-  for (;; co_await NextFrame()) {
-    Walk();
-    OnSprintUpdate();
-  }
+  for (;; co_await NextFrame()) Walk();
 }
 
 // --- chases

@@ -39,9 +39,6 @@ class AIBehavior_sprint : public AIBehavior_told {
   AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_told(entity), plan(plan) {}
   Routine Run() override;
   bool GoesOn() override;
-  virtual void SetHatred() {}
-  virtual void OnSprintUpdate() {}
-  virtual void OnBackEvent() {}
 
  private:
   void SetRun(const char* clip, FP extraSpeed);  // unless the plan leaves the animation alone

@@ -30,7 +30,6 @@ void AIBehavior_impact::Initialize() {
   rushStop = false;
   startTime = Now();
   endTime = startTime + rushDuration();
-  SetHatred();
   if (!CheckEnd()) StartRush();
 }
 
@@ -75,8 +74,7 @@ void AIBehavior_impact::BorderFixing() {
 EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
 
 bool AIBehavior_impact::CheckEnd() {
-  const bool atBound = IsCloseToBound();  // which subclasses also use to turn round
-  return atBound || Now() > endTime || !Entity->AttackTarget();
+  return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget();
 }
 
 bool AIBehavior_impact::IsCloseToBound() {

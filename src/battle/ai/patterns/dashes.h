@@ -21,10 +21,9 @@ class AIBehavior_impact : public AIBehavior_move {
   virtual FP rushDuration() const { return 1.2_fp; }
   virtual bool playRunAnim() const { return true; }
   virtual void SetRushDirection();
-  virtual void SetHatred() {}
   void StartRush();
   virtual void AIMoveStart();
-  virtual bool IsCloseToBound();
+  bool IsCloseToBound();
   virtual bool CheckEnd();
   EAIBehaviorState MoveNormal();
   void UpdateMoveData();
