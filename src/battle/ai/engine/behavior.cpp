@@ -17,13 +17,14 @@ EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
     Initialize();
   }
   const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
-  if (_state != RUNNING) return _state;  // what it did has aborted it
+  if (_state != RUNNING) return _state;  // what the node did has aborted it, such as a stun of its own entity
   _state = result;
   if (result != RUNNING) RunEnd();
   return _state;
 }
 
-// Whatever fails in a step of an end, the others follow, and so do those of the nodes beside it.
+// Calls one step of the end of a run, and reports what it throws: the steps after it, and the ends of other nodes, have
+// to come in any case.
 static void Try(auto step) {
   try {
     step();
@@ -31,7 +32,7 @@ static void Try(auto step) {
 }
 
 void AIBehavior_base::Abort() {
-  if (ending) return;  // its end may stun the entity, which aborts the tree
+  if (ending) return;  // called by this very end: it may stun the entity, and a stun aborts the whole tree
   const bool ran = _state == RUNNING;
   ending = true;
   Try([&] { OnAbort(); });
@@ -79,7 +80,7 @@ EAIBehaviorState AIBehavior_sequence::FrameTick(FP deltaTime) {
 }
 
 void AIBehavior_condiSequence::AddCondi(BehaviorNode condition) {
-  _listChild.insert(_listChild.begin() + conditions++, std::move(condition));
+  _listChild.insert(_listChild.begin() + conditionCount++, std::move(condition));
 }
 
 CondiSequence::operator BehaviorNode() const {
@@ -91,7 +92,7 @@ CondiSequence::operator BehaviorNode() const {
 EAIBehaviorState AIBehavior_selector::FrameTick(FP deltaTime) {
   for (; AIBehavior_base* const child = CurChild(); ++_curIndex) {
     const EAIBehaviorState result = Ref(child)->Tick(deltaTime);
-    if (result != FAIL || State() != RUNNING) return result;  // which may have aborted the whole tree
+    if (result != FAIL || State() != RUNNING) return result;  // not RUNNING: the child has aborted the whole tree
   }
   return FAIL;
 }
@@ -122,13 +123,13 @@ EAIBehaviorState AIBehavior_parallel::FrameTick(FP deltaTime) {
   return _curFail >= _numFail ? FAIL : _curSuccess >= _numSuccess ? SUCCESS : RUNNING;
 }
 
-// All of them, so that those that have ended take part in the next run again.
+// Aborts all children. Those that have ended lose their result, and take part in the next run again.
 void AIBehavior_parallel::Terminate() {
   for (std::size_t i = 0; i < _listChild.size(); ++i) Ref(_listChild[i])->Abort();
 }
 
 void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
-  const auto place = std::ranges::find(_listChild, child) - _listChild.begin();
+  const auto place = std::ranges::find(_listChild, child) - _listChild.begin();  // its first one, if it is added again
   AIBehavior_composite::AddChild(std::move(child));
   _random.Add(int(place), weight);
   allWeight += weight;
@@ -144,7 +145,7 @@ void AIBehavior_random::ClearChild() {
 void AIBehavior_random::Initialize() {
   AIBehavior_composite::Initialize();
   if (_listChild.size() > 1 && allWeight < 1) {
-    if (!std::exchange(complained, true))
+    if (!std::exchange(isReported, true))
       Diagnostic::Error("none of {0} random behaviours has a weight", _listChild.size());
     return;
   }
@@ -161,6 +162,7 @@ BehaviorNode RandomOf(std::initializer_list<WeightedNode> children) {
 
 AIBehavior_monitor::AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
                                        EAIBehaviorParallelType behaviorFail)
+    // The conditions fail as a whole when they can't succeed any more, and are tested anew in the next frame.
     : _treeCondi(Make<AIBehavior_parallel>(condiSuccess, condiSuccess == EAIBehaviorParallelType::ONE
                                                              ? EAIBehaviorParallelType::ALL
                                                              : EAIBehaviorParallelType::ONE)),
@@ -243,6 +245,7 @@ BehaviorNode Callback(std::function<void()> action) {
   });
 }
 
+// s
 static FP DrawTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }
 
 AIBehavior_wait::AIBehavior_wait(FP timeMin, FP timeMax)

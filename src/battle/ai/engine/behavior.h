@@ -1,12 +1,13 @@
-// The nodes of which behaviour trees are made. A tree is ticked once a logic frame, and so are the nodes that run in
-// it.
+// The nodes of which behaviour trees are made. The root of a tree is ticked once a logic frame, and ticks the nodes
+// below it that run.
 //
-// Trees are written down as they are, each node's children in one braced list: building draws random numbers, and C++
-// keeps an order only there.
+// A tree is written as one expression, with the children of each node in braces:
 //   Selector({
 //     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(300), Pause(1000)}},
 //     Pause(300, 600),
 //   })
+// Some nodes draw random numbers while they are built, and all devices have to draw them in the same order. C++
+// evaluates a braced list from left to right, but leaves the order of ordinary arguments open.
 #pragma once
 
 #include <concepts>
@@ -18,30 +19,41 @@
 #include "battle/forward.h"
 #include "battle/world/weight_random.h"
 
-enum class EAIBehaviorState { INVALID, RUNNING, SUCCESS, FAIL, ABORT };
-enum class EAIBehaviorParallelType { ALL = 0, ONE = -1 };
-enum class ECDType { BEGIN_CD, END_CD };  // when a cool-down starts anew
+enum class EAIBehaviorState {
+  INVALID,  // never ticked
+  RUNNING,
+  SUCCESS,
+  FAIL,
+  ABORT  // stopped from outside
+};
+enum class EAIBehaviorParallelType { ALL = 0, ONE = -1 };  // how many children have to succeed or fail
+enum class ECDType { BEGIN_CD, END_CD };                   // a cooldown starts when its behaviour begins, or ends
 
+// A node. Each run goes through Initialize, FrameTick in each frame, Terminate and TakeBack, and the next Tick begins
+// another run.
 class AIBehavior_base : public Object {
  public:
   AIBehavior_base() : Object(&worldLeftovers) {}
   EAIBehaviorState State() const { return _state; }
   bool IsTerminate() const { return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL; }
-  EAIBehaviorState Tick(FP deltaTime);  // starts it, unless it runs
-  void Abort();                         // from outside, at any time. Who does not run has no end either
+  EAIBehaviorState Tick(FP deltaTime);  // s. Starts the node if it doesn't run
+  void Abort();                         // can be called at any time, also by what the node does in its own tick
 
  protected:
   virtual void Initialize() {}
   virtual EAIBehaviorState FrameTick(FP deltaTime) = 0;
-  virtual void Terminate() {}      // once for each run
-  virtual void TakeBack() {}       // after it, also when it has failed
-  virtual void AbortChildren() {}  // before both: those that still run
-  virtual void OnAbort() {}        // also of who did not run
+
+  // --- the end of a run, in this order. If one of these throws, the next ones are called all the same
+  virtual void AbortChildren() {}  // aborts the children that still run
+  virtual void Terminate() {}
+  virtual void TakeBack() {}  // takes back what the run has changed on the entity
+
+  virtual void OnAbort() {}  // called first by Abort(), also if the node doesn't run
 
  private:
   void RunEnd();
   EAIBehaviorState _state = EAIBehaviorState::INVALID;
-  bool ending = false;
+  bool ending = false;  // Abort() or RunEnd() is on the stack
 };
 using BehaviorNode = Ref<AIBehavior_base>;
 using BehaviorNodes = std::vector<BehaviorNode>;
@@ -51,9 +63,9 @@ using BehaviorNodes = std::vector<BehaviorNode>;
 class AIBehavior_composite : public AIBehavior_base {
  public:
   explicit AIBehavior_composite(BehaviorNodes children = {}) : _listChild(std::move(children)) {}
-  virtual AIBehavior_base* CurChild() const;  // none past the end
+  virtual AIBehavior_base* CurChild() const;  // null: past the last one
   virtual void AddChild(BehaviorNode child);
-  virtual void RemoveChild(const BehaviorNode& child);  // its first place
+  virtual void RemoveChild(const BehaviorNode& child);  // only its first place in the list
 
   // --- nothing here calls these
   virtual void ClearChild() { _listChild.clear(); }
@@ -62,10 +74,11 @@ class AIBehavior_composite : public AIBehavior_base {
   void Initialize() override { _curIndex = 0; }
   void AbortChildren() override;
   std::vector<BehaviorNode> _listChild;
-  std::size_t _curIndex = 0;
+  std::size_t _curIndex = 0;  // of CurChild()
 };
 
-// One after the other, each from a frame of its own. Ends with the first that fails.
+// Runs its children one after the other, and fails with the first one that fails. Each child starts in the frame after
+// the one before it has succeeded.
 class AIBehavior_sequence : public AIBehavior_composite {
  public:
   using AIBehavior_composite::AIBehavior_composite;
@@ -74,20 +87,22 @@ class AIBehavior_sequence : public AIBehavior_composite {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// Conditions, each tested once a run, and then the children.
+// A sequence that begins with conditions. They are tested once a run, one in each frame, and not while the children
+// run.
 class AIBehavior_condiSequence : public AIBehavior_sequence {
  public:
   using AIBehavior_sequence::AIBehavior_sequence;
   void AddCondi(BehaviorNode condition);
 
   // --- nothing here calls these
-  void ClearChild() override { _listChild.resize(std::size_t(conditions)); }
+  void ClearChild() override { _listChild.resize(std::size_t(conditionCount)); }
 
  private:
-  std::ptrdiff_t conditions = 0;  // come first in the list
+  std::ptrdiff_t conditionCount = 0;  // conditions are the first nodes of _listChild
 };
 
-// The first that does not fail, all in one frame. Goes on with it until it ends.
+// Runs the first child that doesn't fail, and fails if all do. It may try all of them in a single frame. The earlier
+// ones are not tried again while the chosen child runs.
 class AIBehavior_selector : public AIBehavior_composite {
  public:
   using AIBehavior_composite::AIBehavior_composite;
@@ -96,7 +111,8 @@ class AIBehavior_selector : public AIBehavior_composite {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// Asks all children anew in each frame, and aborts the one that another takes over from.
+// A selector that tries its children from the first one again in each frame. It aborts the child that ran before if
+// another one is chosen. No monster uses it.
 class AIBehavior_activeSelector : public AIBehavior_selector {
  public:
   using AIBehavior_selector::AIBehavior_selector;
@@ -105,7 +121,7 @@ class AIBehavior_activeSelector : public AIBehavior_selector {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// All at once, until one or all of them have succeeded or failed.
+// Runs all children at once, until one or all of them have succeeded, or have failed. Failures count first.
 class AIBehavior_parallel : public AIBehavior_composite {
  public:
   AIBehavior_parallel(EAIBehaviorParallelType typeSuccess, EAIBehaviorParallelType typeFail,
@@ -119,19 +135,21 @@ class AIBehavior_parallel : public AIBehavior_composite {
   void Terminate() override;
 
  private:
-  std::size_t _numSuccess = 0, _numFail = 0, _curSuccess = 0, _curFail = 0;
+  std::size_t _numSuccess = 0, _numFail = 0;  // needed for an end
+  std::size_t _curSuccess = 0, _curFail = 0;  // so far in this run
 };
 
-// One child for each run, by weight.
+// Draws one child for each run, by weight.
 class AIBehavior_random : public AIBehavior_composite {
  public:
+  // maxContinue: how often the same child may be drawn in a row.
   explicit AIBehavior_random(int maxContinue) : _random(maxContinue) {}
   void AddChild(BehaviorNode child) override { AddChild(std::move(child), 1); }
   void AddChild(BehaviorNode child, int weight);
-  void RemoveChild(const BehaviorNode&) override;  // neither is possible
+  void RemoveChild(const BehaviorNode&) override;  // only logs an error: the weights can't be changed
 
   // --- nothing here calls these
-  void ClearChild() override;
+  void ClearChild() override;  // only logs an error, too
 
  protected:
   void Initialize() override;
@@ -139,12 +157,13 @@ class AIBehavior_random : public AIBehavior_composite {
 
  private:
   WeightRandomCount _random;
-  BehaviorNode _curChild;
+  BehaviorNode _curChild;  // null: there was nothing to draw from, and each run succeeds at once
   int allWeight = 0;
-  bool complained = false;
+  bool isReported = false;  // the log says that no child has a weight
 };
 
-// Runs its behaviours in the frames in which its conditions hold; in the others they pause.
+// Ticks its behaviours in the frames in which its conditions hold. In the other frames they pause, and go on later
+// where they were. No monster uses it.
 class AIBehavior_monitor : public AIBehavior_base {
  public:
   AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
@@ -165,7 +184,7 @@ class AIBehavior_monitor : public AIBehavior_base {
 class AIBehavior_decorator : public AIBehavior_base {
  public:
   explicit AIBehavior_decorator(BehaviorNode child = nullptr) : Child(std::move(child)) {}
-  void AddChild(BehaviorNode child) { Child = std::move(child); }
+  void AddChild(BehaviorNode child) { Child = std::move(child); }  // in place of the one before
   BehaviorNode Child;
 
  protected:
@@ -174,11 +193,12 @@ class AIBehavior_decorator : public AIBehavior_base {
   }
 };
 
+// Runs its child several times, and fails with it.
 class AIBehavior_repeat : public AIBehavior_decorator {
  public:
   explicit AIBehavior_repeat(int count, BehaviorNode child = nullptr)
       : AIBehavior_decorator(std::move(child)), Count(count) {}
-  int Count;  // successful runs
+  int Count;  // how often the child has to succeed
 
  protected:
   void Initialize() override { _curCount = 0; }
@@ -188,15 +208,16 @@ class AIBehavior_repeat : public AIBehavior_decorator {
   int _curCount = 0;
 };
 
-// Ready from the start, then only after its time.
+// A behaviour with a cooldown, for AIBehavior_cdQueue. It is ready for its first run at once. An abort starts the
+// cooldown, too.
 class AIBehavior_cd : public AIBehavior_decorator {
  public:
   explicit AIBehavior_cd(FP timeCD) : timeCD(timeCD) {}
   std::string Name;
-  int Priority = 0;
+  int Priority = 0;  // the smallest number comes first
   ECDType CDType = ECDType::BEGIN_CD;
   FP Percent() const { return percent; }
-  bool CalPercent(FP deltaTime);  // whether it may run
+  bool CalPercent(FP deltaTime);  // lets the cooldown go on by a frame. True: the behaviour is ready
 
  protected:
   void Initialize() override {
@@ -210,16 +231,18 @@ class AIBehavior_cd : public AIBehavior_decorator {
 
  private:
   void ResetCD() { percent = _tickCur = 0; }
-  const FP timeCD;
-  FP percent = 1, _tickCur;
+  const FP timeCD;  // s
+  FP percent = 1;   // of the cooldown, from 0 to 1 (ready)
+  FP _tickCur;      // s since the cooldown began
 };
 
-// Runs the ready one of the smallest priority number.
+// Runs one behaviour at a time: of those whose cooldown is over, the one with the smallest priority number. A behaviour
+// that fails is tried again. No monster uses it.
 class AIBehavior_cdQueue : public AIBehavior_base {
  public:
   void AddChild(BehaviorNode child, FP timeCD, int priority, ECDType cdType, std::string name);
-  AIBehavior_cd* GetCD(std::string_view nameCD) const;
-  Ref<AIBehavior_cd> CurChild;
+  AIBehavior_cd* GetCD(std::string_view nameCD) const;  // null: no behaviour has this name
+  Ref<AIBehavior_cd> CurChild;                          // null: none runs
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
@@ -241,26 +264,28 @@ class AIBehavior_condi : public AIBehavior_base {
   }
 
  private:
-  const std::function<bool()> _condi;
+  const std::function<bool()> _condi;  // empty: holds always
 };
 
+// Calls a function once a run. It fails if the function returns false or throws.
 class AIBehavior_callback : public AIBehavior_base {
  public:
   explicit AIBehavior_callback(std::function<bool()> callback) : _callback(std::move(callback)) {}
 
  protected:
-  EAIBehaviorState FrameTick(FP deltaTime) override;  // FAIL when it answers no or throws
+  EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const std::function<bool()> _callback;
+  const std::function<bool()> _callback;  // empty: succeeds
 };
 
-// Its time is drawn once, when it is made. A maximum of 0 stands for the minimum.
+// Waits for a random time between a minimum and a maximum. The time is drawn once, in the constructor, and is the same
+// in each run. A maximum of 0 stands for the minimum, and then nothing is drawn.
 class AIBehavior_wait : public AIBehavior_base {
  public:
   AIBehavior_wait(FP timeMin, FP timeMax);    // s
   AIBehavior_wait(int timeMin, int timeMax);  // ms
-  const FP TimeWait;
+  const FP TimeWait;                          // s
 
  protected:
   void Initialize() override { _curTime = 0; }
@@ -270,16 +295,17 @@ class AIBehavior_wait : public AIBehavior_base {
   FP _curTime;
 };
 
-// --- how trees are written
+// --- functions with which trees are written
 
 inline BehaviorNode Sequence(BehaviorNodes children) { return Make<AIBehavior_sequence>(std::move(children)); }
 inline BehaviorNode Selector(BehaviorNodes children) { return Make<AIBehavior_selector>(std::move(children)); }
-struct CondiSequence {  // two lists, which are built in this order
+struct CondiSequence {  // no function: its two lists have to be built in this order
   std::vector<std::function<bool()>> conditions;
   BehaviorNodes children;
   operator BehaviorNode() const;
 };
-inline BehaviorNode Either(BehaviorNodes children) {  // ends with the first of them
+// Runs all children at once, until the first of them ends: Either({Pause(2000), Leaf<...>()}) sets a time limit.
+inline BehaviorNode Either(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));
 }
 struct WeightedNode {
@@ -289,14 +315,16 @@ struct WeightedNode {
 BehaviorNode RandomOf(std::initializer_list<WeightedNode> children);
 inline BehaviorNode Repeat(int count, BehaviorNode child) { return Make<AIBehavior_repeat>(count, std::move(child)); }
 inline BehaviorNode Condi(std::function<bool()> condi) { return Make<AIBehavior_condi>(std::move(condi)); }
+// Calls a function. If that returns a bool, false makes the node fail.
 BehaviorNode Callback(std::function<void()> action);
 template <class Action>
-concept MayAnswerNo = requires(Action action) {
+concept ReturnsBool = requires(Action action) {
   requires std::is_same_v<decltype(action()), bool>;
 };
-template <MayAnswerNo Action>
+template <ReturnsBool Action>
 BehaviorNode Callback(Action action) {
   return Make<AIBehavior_callback>(std::move(action));
 }
+// Waits. Whole numbers are milliseconds, others are seconds: Pause(500) and Pause(0.5_fp, 0.8_fp).
 inline BehaviorNode Pause(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
 inline BehaviorNode Pause(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }

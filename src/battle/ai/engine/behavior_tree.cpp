@@ -10,10 +10,11 @@
 #include "platform/failure.h"
 
 void AIBehaviorTree::FrameTick(FP deltaTime) {
-  if (const BehaviorNode root = _root) root->Tick(deltaTime);  // which may be replaced meanwhile
+  if (const BehaviorNode root = _root) root->Tick(deltaTime);  // the tick may replace _root
 }
 
-// Who appears in a fight rests before it acts. In a room whose fight begins later nobody does.
+// A monster that appears during a fight stands still for a second, so that the heroes see it first. If the fight begins
+// more than 2 s after the monster was created, it acts at once. With an open gate, both times have no effect.
 void AIBehaviorTree::SetRoot(BehaviorNode root) {
   if (TimerSystem* const timers = TimerSystem::Get()) {
     timers->AddDelayToTrrgger(
@@ -33,8 +34,8 @@ void AIBehaviorTree_entity::Initialize(::Entity& entity) {
   Entity = &entity;
   handles = DicEntityEventNHandle();
   for (const auto& [key, handle] : handles) entity.AddEvent(key, handle);
-  graph = Build();
-  if (graph) SetRoot(graph);
+  ownRoot = Build();
+  if (ownRoot) SetRoot(ownRoot);
 }
 
 void AIBehaviorTree_entity::Terminate() {
@@ -49,7 +50,7 @@ void AIBehaviorTree_entity::Terminate() {
   }
 }
 
-// One bad pattern ends only its own run.
+// An exception ends only what the entity does at the moment: the next tick begins at the root again.
 void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
   if (!_isUpdate || (Entity->IsDead() && !hasLastWords)) return;
   const Ref<AIBehaviorTree_entity> keep(this);
@@ -74,24 +75,24 @@ void AIBehaviorTree_entity::FallAsleep() {
 void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
   Abort();
   hasLastWords = true;
-  replaced = false;  // and nothing comes back after them
+  isReplaced = false;  // ResumeRoot() brings nothing back, if the entity died at a lure
   SetRoot(std::move(root));
 }
 
 void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
   Abort();
   if (newRoot) {
-    replaced = true;
+    isReplaced = true;
   } else {
-    graph = nullptr;
+    ownRoot = nullptr;
   }
   SetRoot(std::move(newRoot));
 }
 
 void AIBehaviorTree_entity::ResumeRoot() {
-  if (!std::exchange(replaced, false)) return;
+  if (!std::exchange(isReplaced, false)) return;
   Abort();
-  SetRoot(graph);
+  SetRoot(ownRoot);
 }
 
 void AIBehaviorTree_entity::AddWillDeadCallback(std::function<void()> callback) {
@@ -125,7 +126,7 @@ void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, con
   }
 }
 
-// --- what trees ask and are made of
+// --- conditions and nodes
 
 bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->IsDead(); }
 bool AIBehaviorTree_entity::HasTarget() const { return Entity->AttackTarget(); }

@@ -1,5 +1,5 @@
-// A behaviour tree is the mind of one entity. Trees are found by the config id of whom they drive, and written down in
-// their Build.
+// A behaviour tree decides what one entity does. AIBehaviorTree_entity::Create finds the tree class by the entity's
+// config id, and Build() of that class makes the nodes.
 #pragma once
 
 #include <functional>
@@ -17,85 +17,96 @@ class AIBehaviorTree : public Object {
   virtual void FrameTick(FP deltaTime);
 
   AIBehavior_base* GetRoot() const { return _root.Get(); }
-  void SetRoot(BehaviorNode root);  // behind a gate that holds a fresh tree back for a moment
+  // Puts the root behind a gate. It keeps the root of a new tree from starting during the first second in which the
+  // tree acts, but no longer than 2 s after this call. Once the gate is open, later roots start at once.
+  void SetRoot(BehaviorNode root);
 
  protected:
   bool isInit = true;  // the gate is closed
-  BehaviorNode _root;
+  BehaviorNode _root;  // with its gate
 };
 
 class AIBehaviorTree_entity : public AIBehaviorTree {
  public:
-  static Ref<AIBehaviorTree_entity> Create(int id);  // creatures.cpp. An unknown id gets one that does nothing
+  static Ref<AIBehaviorTree_entity> Create(int id);  // creatures.cpp. An unknown id gets a tree that does nothing
   virtual void Initialize(::Entity& entity);
   void Terminate() override;
   void FrameTick(FP deltaTime) override;
-  void Abort();  // what runs starts anew in the next tick
+  void Abort();  // ends what the entity does. The next tick begins at the root again
 
-  virtual bool ActsInPeace() const { return false; }  // whether or not its room fights
-  virtual bool IsHostile() const { return true; }     // and keeps the doors of a fight shut
-  virtual void FallAsleep();                          // the room in play is another one
+  virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
+  virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
+  virtual void FallAsleep();                          // the heroes are in another room now
 
+  // --- whether the root is ticked. A stunned entity does nothing, and ignores SetIsUpdate()
   bool IsUpdate() const { return _isUpdate; }
   void SetIsUpdate(bool value) {
     if (!isDizzy) _isUpdate = value;
   }
-  void ReplaceRoot(BehaviorNode newRoot);  // until ResumeRoot; by none: for good
-  void ResumeRoot();
-  bool IsEntityAlive() const;
   bool InAbnormalState() const { return isDizzy; }
-  int AttackCount = 0;  // how many attack moves it has built, where it counts them
-  void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }
-  void AddWillDeadCallback(std::function<void()> callback);  // once, at the tree's end
+
+  // Runs another root until ResumeRoot(), as a lure does. Null: the entity does nothing any more, and ResumeRoot()
+  // doesn't bring its own root back.
+  void ReplaceRoot(BehaviorNode newRoot);
+  void ResumeRoot();
+
+  bool IsEntityAlive() const;
+  int AttackCount = 0;  // how many attack moves GetAttackMove() has built. Only some trees count them
+  void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }  // after each tick
+  void AddWillDeadCallback(std::function<void()> callback);                                 // once, when the tree ends
 
   // --- nothing here calls these
   void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
 
  protected:
-  virtual BehaviorNode Build() { return nullptr; }
+  virtual BehaviorNode Build() { return nullptr; }  // makes the root. Null: the entity does nothing
 
+  // --- events of the entity
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
-  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus
+  virtual EntityEventHandles DicEntityEventNHandle();  // those that the tree listens to
   virtual void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) {}
-  void SetLastWords(BehaviorNode root);  // from there: runs while the entity lies there
+  // Runs this root while the dead entity still lies there. Only for OnEntityEvent_WillDead.
+  void SetLastWords(BehaviorNode root);
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType,
                                            const EventArgs& args);  // grid_walk.cpp
 
-  // --- what trees ask
-  bool GetConditions() const;  // alive, and with a target
+  // --- conditions
+  bool GetConditions() const;  // the entity lives and has a target
   bool HasTarget() const;
-  virtual bool ChangeToAttackState();    // somebody is in sight, or it was hit
-  virtual BehaviorNode GetAttackMove();  // of trees that call it
+  virtual bool ChangeToAttackState();  // a target is in scout range, also behind rocks, or the entity was hit once
 
-  // --- what trees are made of
+  // --- nodes
+  virtual BehaviorNode GetAttackMove();  // the attack of this monster. A tree that calls this overrides it
   template <class T, class... Args>
-  Ref<T> Leaf(Args&&... args) {
+  Ref<T> Leaf(Args&&... args) {  // a node that acts on the tree's entity
     return Make<T>(*Entity, std::forward<Args>(args)...);
   }
-  BehaviorNode PlayClip(std::string clip, FP speed = 1);  // and goes on at once
-  BehaviorNode ToState(const char* state);                // the same
-  BehaviorNode GetActionRotateToEntity();
+  BehaviorNode PlayClip(std::string clip, FP speed = 1);  // starts the clip, and doesn't wait for its end
+  BehaviorNode ToState(const char* state);                // of the animation. Doesn't wait, either
+  BehaviorNode GetActionRotateToEntity();                 // turns to where the target stands at the start
   static constexpr bool TurnFirst = true, AsItStands = false;
-  BehaviorNode GetActionAttack(int attackId, bool rotate);
+  BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or AsItStands
 
   ::Entity* Entity = nullptr;  // owns this tree
-  bool bIsUnderAtk = false;    // it was hit once
+  bool bIsUnderAtk = false;    // the entity was hit once
   bool _isUpdate = false, isDizzy = false;
 
   // --- nothing here calls these
+  // With the special attack of the weapon. No weapon has a special attack, so this is the same as GetActionAttack().
   BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
-  BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);
-  BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);
+  BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);  // ms; -1: exactly waittime
+  BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);          // ms
 
  private:
-  BehaviorNode graph;  // without its gate
-  bool replaced = false, hasLastWords = false;
+  BehaviorNode ownRoot;       // from Build(), without its gate
+  bool isReplaced = false;    // another root runs, and ResumeRoot() brings ownRoot back
+  bool hasLastWords = false;  // SetLastWords() was called: the dead entity is ticked, too
   EntityEventHandles handles;
   HandlerList<> ActionPlayerAICallBack;
   std::vector<std::function<void()>> willDeadDele;
-  std::vector<Ref<EffectEntity>> RegisteredEffects;  // end with the tree
-  FP lastSetBlockedTime;
+  std::vector<Ref<EffectEntity>> RegisteredEffects;  // disposed when the tree ends
+  FP lastSetBlockedTime;                             // s, of the world
 };

@@ -49,7 +49,8 @@ void AIBehavior_attack::Initialize() {
   _isAttacking = false;
   auto* const self = dynamic_cast<AIEntity*>(Entity);
   if (self && self->AttackManager) self->AttackManager->UnLoad();
-  for (const char* const name : {"AttackPrev", "AttackEnd"}) {  // as fast as its weapon, whatever a pattern has set
+  // A pattern may have changed the speed of these clips. An ordinary attack is as fast as its weapon.
+  for (const char* const name : {"AttackPrev", "AttackEnd"}) {
     if (AniFSMState* const state = Machine().GetState(name)) state->ResetSpeedAdjust();
   }
   if (self && _needRotate) Turning().RotateUpdate(Target());
@@ -62,7 +63,8 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     return SUCCESS;
   }
   if (_isAttacking) return Turning().GetAttacking() ? RUNNING : SUCCESS;
-  if (_needRotate && !TurnOver()) {  // asked before it aims anew: who runs is never where it has turned to
+  // Tests the turn of the last frame first. Aiming at a running target begins another turn, which would never be over.
+  if (_needRotate && !TurnOver()) {
     Turning().RotateUpdate(Target());
     return RUNNING;
   }
@@ -76,7 +78,7 @@ AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP per
 
 void AIBehavior_ani::Initialize() {
   _shouldSuccess = false;
-  const Ref<AIBehavior_ani> self(this);  // the clip may outlive the tree
+  const Ref<AIBehavior_ani> self(this);  // for the callbacks: the clip may go on after the tree has ended
   Machine().PlayAni({.aniClipName = _aniClipName,
                      .isResume = true,
                      .canAbort = true,
@@ -90,7 +92,8 @@ void AIBehavior_ani::Initialize() {
                          },
                      .end = [self] { self->_shouldSuccess = true; },
                      .abort = [self](FP) { self->_shouldSuccess = true; }});
-  if (Machine().CurStateName() != "RAW") _shouldSuccess = true;  // refused
+  // While the clip plays, the state is "RAW". Another state has refused it, such as the one of a dying monster.
+  if (Machine().CurStateName() != "RAW") _shouldSuccess = true;
 }
 
 EAIBehaviorState AIBehavior_ani::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }

@@ -1,6 +1,6 @@
-// Leaves that act on the entity whose tree they stand in: their base, attacks and clips.
+// Leaves that act on the entity of their tree: their base class, attacks and clips.
 //
-// Whoever a leaf acts on can be gone in the next frame. A leaf whose target is gone has succeeded: the tree goes on.
+// The target of a leaf can be gone in the next frame. A leaf without a target succeeds, so that the tree goes on.
 #pragma once
 
 #include <string>
@@ -10,7 +10,10 @@
 #include "battle/ai/engine/behavior.h"
 #include "battle/world/event_mgr.h"
 
-enum class EntityTargetType { AttackTarget, CallerTarget };  // whom it fights, or who summoned it
+enum class EntityTargetType {
+  AttackTarget,  // whom the entity fights
+  CallerTarget   // who summoned the entity
+};
 
 class AIBehavior_entity : public AIBehavior_base {
  public:
@@ -19,28 +22,29 @@ class AIBehavior_entity : public AIBehavior_base {
 
  protected:
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
-  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus, until the tree or this node ends
+  // The events of the entity that this node listens to, also while it doesn't run, until the tree or the node ends.
+  virtual EntityEventHandles DicEntityEventNHandle();
   virtual void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) {}
   void OnCreated() override;
 
-  virtual ::Entity* Target() const;  // may search the world: read it once for each step
+  virtual ::Entity* Target() const;  // by targetType. May search the world: read it once for each step
   AniFSMMachine_entity& Machine() const;
   AttackControl& Turning() const;
-  bool TurnOver() const;   // or given up: without a target nobody turns
-  bool Living() const;     // neither dead nor dying nor leaving
+  bool TurnOver() const;   // the entity has turned where it wanted to, or has no target: then it can't turn
+  bool Living() const;     // neither dead nor dying nor removed
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
  private:
   void StopListening();
-  Weak<::Entity> bus;  // which may end before this node
+  Weak<::Entity> bus;  // Entity as the source of events. It may be freed before this node
   EntityEventHandles handles;
 };
 
-// Turns to the target when asked to, and attacks once with a weapon.
+// Attacks once with a weapon, and runs until the attack's animation is over.
 class AIBehavior_attack : public AIBehavior_entity {
  public:
-  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate)
+  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate)  // needRotate: turns to the target first
       : AIBehavior_entity(entity), _idWeapon(idWeapon), _needRotate(needRotate) {}
 
  protected:
@@ -50,11 +54,11 @@ class AIBehavior_attack : public AIBehavior_entity {
  private:
   const int _idWeapon;
   const bool _needRotate;
-  bool _isAttacking = false;
+  bool _isAttacking = false;  // has turned, and attacks now
 };
 
-// Plays a clip, after which the state from before comes back. Succeeds once a share of the clip has been played, or
-// something has interrupted it.
+// Plays a clip, after which the animation returns to its state from before. The node succeeds once a share of the clip
+// has been played, or when something interrupts the clip.
 class AIBehavior_ani : public AIBehavior_entity {
  public:
   // percent: the share, from 0 (succeeds as the clip begins) to 1.

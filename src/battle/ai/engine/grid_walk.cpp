@@ -26,7 +26,7 @@ void AIBehavior_gridWalk::Terminate() {
 
 std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector goal) const {
   CMapMgr& map = *CMapMgr::Get();
-  if (!map.GetCurRoomInstance()) return {};  // as in the town
+  if (!map.GetCurRoomInstance()) return {};  // the town has no rooms
   return map.WayFinding().FindingPath(from, goal);
 }
 
@@ -94,7 +94,7 @@ void AIBehavior_nearTarget::SetBlockedState() {
     return;
   }
   const TSVector cell = PlaceOf(path.front());
-  Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);
+  Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);  // past the obstacle, near the cell's middle
   path.erase(path.begin());
   if (path.empty()) WithoutPath(target->Position());
 }
@@ -125,15 +125,15 @@ EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
   return RUNNING;
 }
 
-// --- a plain map
+// --- a search on any grid
 
 std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
                                           Vector2Int endPosition) {
   struct MapNode {
     Vector2Int p;
-    int parent = -1;  // among the nodes
-    FP g = 0, h = 0;
-    bool close = false;
+    int parent = -1;     // index of the node before this one; -1: the start
+    FP g = 0, h = 0;     // the way from the start, and the straight way to the end
+    bool close = false;  // its neighbours are known
     FP f() const { return g + h; }
   };
   constexpr Vector2Int nearArray[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
@@ -142,7 +142,8 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
     return Sqrt(x * x + y * y);
   };
   std::vector<MapNode> nodes;
-  std::vector<int> openList;  // the cheapest first, of equal ones the oldest
+  std::vector<int> openList;  // indices of nodes, the smallest f() first, and of equal ones the oldest
+  // The index of each cell's node; -1: the cell has none yet.
   std::vector<std::vector<int>> mapList(map.size(), std::vector<int>(map.empty() ? 0 : map[0].size(), -1));
   const auto isFree = [&](Vector2Int p) {
     return p.x >= 0 && p.x < int(map.size()) && p.y >= 0 && p.y < int(map[std::size_t(p.x)].size()) &&
@@ -194,13 +195,14 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
   return {};
 }
 
-// --- when it is blocked
+// --- a walk that is blocked
 
-// A walk that got stuck goes on from the next cell of its way.
+// Frees a monster that got stuck on its way to its target, at most four times a second.
 void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int, const EventArgs&) {
   const FP now = WorldMgr::Get()->CurTime();
   if (now < lastSetBlockedTime + 0.25_fp) return;
   AIBehavior_base* node = GetRoot();
+  // The leaf that runs. Of other composites than sequences and selectors this is only a guess: their first child.
   while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
   if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
     walk->SetBlockedState();

@@ -1,4 +1,4 @@
-// Walks across a room, from cell to cell around what stands in it.
+// Walks across a room, from cell to cell, around obstacles.
 #pragma once
 
 #include <vector>
@@ -6,8 +6,8 @@
 #include "battle/ai/engine/pattern.h"
 #include "battle/level/vector2_int.h"
 
-// Heads for the next cell of its way. Each cell that it reaches makes it plan anew, so that it follows a goal that
-// moves.
+// The base of these walks. At each cell that the monster reaches, it plans the way to its goal again: the goal may
+// move.
 class AIBehavior_gridWalk : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -15,28 +15,34 @@ class AIBehavior_gridWalk : public AIBehavior_move {
  protected:
   void Initialize() override;
   void Terminate() override;
-  void Moving(TSVector goal, bool plan = true);        // a frame; plan: searches when it has no way
-  virtual FP ReachDistance() const { return 0.8_fp; }  // of a cell, on both axes
-  virtual void WithoutPath(TSVector goal);
-  std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;
-  static TSVector PlaceOf(Vector2Int cell);  // its middle
-  void Steer();
-  void HeadToCell(Vector2Int from, Vector2Int to);
+  // Walks for a frame. plan: searches a way if there is none; false: then it walks as WithoutPath() says.
+  void Moving(TSVector goal, bool plan = true);
+  virtual FP ReachDistance() const { return 0.8_fp; }  // on each axis; a cell that is nearer counts as reached
+  virtual void WithoutPath(TSVector goal);             // sets dir if no way leads to the goal: straight at it
+  std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
+  static TSVector PlaceOf(Vector2Int cell);                              // the middle of a room cell
+  void Steer();                                                          // walks along dir for a frame
+  void HeadToCell(Vector2Int from, Vector2Int to);                       // sets dir, unless both are the same
 
-  std::vector<Vector2Int> path;  // the cells still to walk
-  TSVector nextpos, dir;
+  std::vector<Vector2Int> path;  // the cells that are still to come
+  TSVector nextpos;              // where the monster is heading now
+  TSVector dir;                  // and the way there, of any length
 };
 
+// Walks up to the target.
 class AIBehavior_nearTarget : public AIBehavior_gridWalk {
  public:
+  // nearDistance: where it stops, 1.8 at least.
   AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
-  void SetBlockedState();  // it got stuck: half a unit before the next cell it goes on
+  // The monster got stuck. This puts it half a unit before the next cell of its way.
+  void SetBlockedState();
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
   const FP nearDistance;
 };
 
+// Walks to a place that doesn't move.
 class AIBehavior_FindPathToPosition : public AIBehavior_gridWalk {
  public:
   AIBehavior_FindPathToPosition(::Entity& entity, FP nearDistance, TSVector targetPos)
@@ -51,7 +57,7 @@ class AIBehavior_FindPathToPosition : public AIBehavior_gridWalk {
   const TSVector targetPos;
 };
 
-// Plans once, at its start.
+// The same, but plans the way only once, at the start. No monster uses it.
 class AIBehavior_givenPosition : public AIBehavior_gridWalk {
  public:
   AIBehavior_givenPosition(::Entity& entity, TSVector targetPos, FP nearDistance)
@@ -66,11 +72,12 @@ class AIBehavior_givenPosition : public AIBehavior_gridWalk {
   const TSVector targetPosition;
 };
 
-// The cheapest way across a plain map: 0 is free, and diagonals cost more. Cells are [column][row].
+// A search on any grid. Monsters use CWayFinding instead, which knows the rooms.
 class AStar {
  public:
   // --- nothing here calls these
-  // The cells after the start, up to the end. Empty when there is no way.
+
+  // The shortest way, without the start and with the end. Empty: there is no way. map[x][y] is 0 where a cell is free.
   static std::vector<Vector2Int> StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
                                             Vector2Int endPosition);
 };

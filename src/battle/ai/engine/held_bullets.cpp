@@ -1,4 +1,4 @@
-// Bullets that a pattern holds back, lets fly later, or carries along. They end with its run.
+// Bullets that a pattern holds back and lets fly later, and bullets that end with its run.
 #include "battle/ai/engine/pattern.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/entity.h"
@@ -7,15 +7,15 @@ void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as) {
   if (!bullet) return;
   if (as.still) bullet->EnableMoving(false);
   if (!as.visible) bullet->SetActive(false);
-  held.push_back(bullet);
+  heldBullets.push_back(bullet);
   AtEnd("held bullets", [this] {
     if (Living()) return LetFly();
-    for (const auto& left : std::exchange(held, {})) left->DisposeAll();
+    for (const auto& left : std::exchange(heldBullets, {})) left->DisposeAll();
   });
 }
 
 void AIBehavior_move::LetFly() {
-  for (const auto& bullet : std::exchange(held, {})) {
+  for (const auto& bullet : std::exchange(heldBullets, {})) {
     if (IsGone(bullet.Get())) continue;
     bullet->EnableMoving(true);
     bullet->SetActive(true);

@@ -47,7 +47,8 @@ void Mark::Hide() {
   if (std::exchange(shown, false)) effect->SetActive(false);
 }
 
-void Mark::Stretch(TSVector2 line) {  // in each frame: its view may come late
+// To be called in each frame: the view of the effect may come later than the effect, and then misses the first calls.
+void Mark::Stretch(TSVector2 line) {
   if (const PureEffectEntity* const mark = Effect())
     X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = line, .path = "line"});
 }

@@ -1,4 +1,4 @@
-// Marks on the floor and other effects that a pattern or a tree shows now and then.
+// Effects that a pattern or a tree shows again and again, above all marks on the floor that warn of a blow.
 #pragma once
 
 #include <string>
@@ -8,24 +8,27 @@
 #include "platform/fixed.h"
 #include "platform/object.h"
 
-// How wide the hurt of a bullet's row is, divided by a number; 1 and an error record for a row that does not say.
+// The range within which a bullet hurts, by its row, divided by a number. Without a range in the row: 1, and an error
+// in the log.
 FP AoeRange(int bulletID, float divisor = 1);
 
-// Its effect is made when it is first needed, and ends with the tree.
+// One effect of an entity. The effect entity is created when it is first needed, and is disposed when the behaviour
+// tree of its owner ends.
 class Mark {
  public:
-  Mark(::Entity& owner, int effectId, FP size = 1);  // 0: none
+  // size: scales the effect along the ground
+  Mark(::Entity& owner, int effectId, FP size = 1);  // effectId 0: shows nothing
   Mark(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
-  void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // 0: until it is hidden
-  void Show(TSVector position, Rotation rotation) { Show(position, 0, rotation); }   // until it is hidden
-  void Hide();
-  void Stretch(TSVector2 line);  // length and width of one that is a line
-  PureEffectEntity* Effect();    // none where the world has none
+  void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // ms 0: until Hide()
+  void Show(TSVector position, Rotation rotation) { Show(position, 0, rotation); }   // until Hide()
+  void Hide();                   // only what is shown until then. A mark with a time ends by itself
+  void Stretch(TSVector2 line);  // length and width, for effects that are a line
+  PureEffectEntity* Effect();    // null: no effect, or the owner is gone
 
  private:
-  ::Entity* const owner;  // of the tree, too
+  ::Entity* const owner;  // also owns the tree that has this mark
   const std::string path;
-  const FP size;  // along the ground
+  const FP size;
   Ref<PureEffectEntity> effect;
-  bool shown = false;  // until it is hidden
+  bool shown = false;  // and stays until Hide()
 };

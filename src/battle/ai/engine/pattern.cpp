@@ -31,8 +31,8 @@ AIBehavior_move::AIBehavior_move(::Entity& entity) : AIBehavior_entity(entity), 
 void AIBehavior_move::Initialize() {
   isRotateFinish = false;
   startRotateTime = Now();
-  takenUp = nullptr;
-  ++run;
+  weaponOfRun = nullptr;
+  ++runNumber;
 }
 
 void AIBehavior_move::Terminate() {
@@ -40,6 +40,7 @@ void AIBehavior_move::Terminate() {
   if (Living()) LastAct();
 }
 
+// args[0]: whether the entity is stunned, or no longer. A stun also stops a walk that this pattern hasn't started.
 void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
   if (!args.empty() && args[0].Is<bool>() && args[0].As<bool>() && Entity->WalkCtrl) {
     Entity->WalkCtrl->OnMoveEnd(m_MoveData);
@@ -61,7 +62,7 @@ void AIBehavior_move::AtEnd(std::string what, std::function<void()> takeBack) {
 }
 
 void AIBehavior_move::TakeBack() {
-  if (State() == RUNNING) ++run;  // cut short
+  if (State() == RUNNING) ++runNumber;  // the run is cut short: at its own end, State() already tells the result
   for (auto all = std::exchange(changes, {}); !all.empty(); all.pop_back()) {
     try {
       all.back().takeBack();
@@ -88,7 +89,7 @@ void AIBehavior_move::Hide() {
   Entity->SetHide(true);
   AtEnd("hidden", [this] {
     Entity->SetHide(false);
-    CMapMgr::Get()->PutOnFreeCell(*Entity);  // rocks don't stop who is hidden
+    CMapMgr::Get()->PutOnFreeCell(*Entity);  // a hidden monster may have walked into a rock
   });
 }
 
@@ -104,7 +105,8 @@ void AIBehavior_move::Land() {
 
 void AIBehavior_move::SetLayer(int layer) {
   if (!Entity->GoLogic) return;
-  const int own = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();  // whoever has changed it
+  // The layer that comes back. For a monster this isn't its current one, which another pattern may have set.
+  const int own = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();
   AtEnd("layer", [this, own] { Entity->GoLogic->SetLayer(own); });
   Entity->GoLogic->SetLayer(layer);
 }
@@ -163,8 +165,8 @@ void AIBehavior_move::Later(FP delay, std::function<void()> action) {
 
 void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
-      [self = Ref(this), owner = Ref<::Entity>(Entity), asked = run, action = std::move(action)](FP) {
-        if (asked == self->run && !owner->IsDisposed()) action();
+      [self = Ref(this), owner = Ref<::Entity>(Entity), inRun = runNumber, action = std::move(action)](FP) {
+        if (inRun == self->runNumber && !owner->IsDisposed()) action();
       },
       delay);
 }
@@ -208,7 +210,7 @@ void AIBehavior_move::ShowEffect(int effectId) {
 }
 
 void AIBehavior_move::PlayAttackAnimation(FP prevSpeed, FP endSpeed) {
-  Entity->playAttackWhenAniEnd = false;
+  Entity->playAttackWhenAniEnd = false;  // the end of the clip fires nothing
   Machine().SetAniSpeed("AttackPrev", prevSpeed);
   Machine().SetAniSpeed("AttackEnd", endSpeed);
   Machine().ChangeState("AttackPrev");
@@ -221,12 +223,13 @@ void AIBehavior_move::PlayState(const char* state) {
 
 void AIBehavior_move::TakeUp(int id) {
   Entity->ChangeWeapon(id);
-  takenUp = Entity->Weapon;
+  weaponOfRun = Entity->Weapon;
 }
+
 CWeaponBulletCreater* AIBehavior_move::Muzzle() {
-  if (!takenUp && !Entity->Weapon) Entity->ChangeWeapon(Entity->RowWeapon());
-  WpObj_Base* const held = takenUp ? takenUp.Get() : Entity->Weapon.Get();
-  return held ? &held->BulletCreater() : nullptr;
+  if (!weaponOfRun && !Entity->Weapon) Entity->ChangeWeapon(Entity->RowWeapon());
+  WpObj_Base* const weapon = weaponOfRun ? weaponOfRun.Get() : Entity->Weapon.Get();
+  return weapon ? &weapon->BulletCreater() : nullptr;
 }
 
 Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
@@ -242,7 +245,7 @@ Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rot
   return muzzle ? muzzle->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }
 
-// --- told patterns
+// --- patterns that are routines
 
 Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
   const FP end = Now() + seconds;
@@ -270,20 +273,21 @@ Wait AIBehavior_told::Turned() {
 void AIBehavior_told::Initialize() {
   AIBehavior_move::Initialize();
   acted = 0;
-  told.emplace(Run());
+  routine.emplace(Run());
   GoOn();
 }
 
 EAIBehaviorState AIBehavior_told::FrameTick(FP deltaTime) {
   acted += deltaTime;
-  if (!told) return SUCCESS;  // what comes before its beginning has failed
+  if (!routine) return SUCCESS;  // the Initialize of a subclass threw before it called the one above
   EachFrame();
   if (!GoesOn()) return SUCCESS;
-  if (Now() > waitsSince && told->IsDue() && State() == RUNNING) GoOn();  // what it does meanwhile may abort it
-  return told->IsOver() ? SUCCESS : RUNNING;
+  // A wait lasts until the next frame at least. IsDue() calls what the pattern does meanwhile, and that may abort it.
+  if (Now() > waitsSince && routine->IsDue() && State() == RUNNING) GoOn();
+  return routine->IsOver() ? SUCCESS : RUNNING;
 }
 
 void AIBehavior_told::GoOn() {
   waitsSince = Now();
-  told->Resume();
+  routine->Resume();
 }

@@ -1,9 +1,10 @@
-// The base of every move and attack pattern: what a monster can do while one runs, and how it ends.
+// The base classes of patterns. A pattern is a leaf of a behaviour tree in which a monster moves or attacks.
 //
-// What a run changes on its monster by the functions below is taken back when it ends, whatever ends it: also a stun, a
-// lure, a room that is left, or the monster's death. So hardly any pattern needs an end of its own.
+// A pattern changes its monster by the functions below, such as Hide() or SetClip(). These changes are taken back when
+// the run ends, whatever ends it: also a stun, a lure, heroes who leave the room, or the monster's death. So hardly any
+// pattern needs code for its end.
 //
-// What a monster does one thing after the other is told so:
+// A pattern that does several things one after the other is written as a routine:
 //   struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its target stands, and strikes there
 //     explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), mark(entity, 4000163) {}
 //     Routine Run() override {
@@ -44,118 +45,130 @@ class AIBehavior_move : public AIBehavior_entity {
   void Initialize() override;
   void Terminate() override;
   void TakeBack() override;
-  // A run's last strike. It comes also when the run is cut short, but not when the monster dies or leaves with its map.
-  // Who was in the air has landed.
+  // The last act of a run, such as the strike after a leap. It also comes if a stun cuts the run short, but not if the
+  // monster dies or is removed. The monster is on the ground by then.
   virtual void LastAct() {}
   void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
 
-  FP Now() const;  // of the world
+  FP Now() const;  // s, of the world
   bool IsExpire(FP startTime, FP interval) const { return Now() > startTime + interval; }
 
-  // --- turning: a step each frame until isRotateFinish, which comes after maxRotateTime at the latest
-  virtual FP maxRotateTime() const { return 0.8_fp; }
+  // --- turning to a target, a step in each frame
   virtual void Rotate() { Rotate(Target()); }
   virtual void Rotate(::Entity* target);
-  bool isRotateFinish = false;
-  FP startRotateTime;
+  bool isRotateFinish = false;                         // it has turned, or its time is up
+  virtual FP maxRotateTime() const { return 0.8_fp; }  // s, from startRotateTime
+  FP startRotateTime;                                  // when the run began, also if it turns several times
 
-  // --- what a run changes
-  void StartWalk(bool playRunAnim = true);  // see below
-  void ChangeSpeed(FP speed);               // times its own, from 0.1 to 999
-  void SetSpeedFactor(FP speed);            // without bounds
-  void Hide();                              // nobody sees or hits it
-  void LeaveGround();                       // it may move up and down, and lands in the end
-  void SetLayer(int layer);                 // of its body
-  void SetSize(FP size);                    // times its own
-  void SetClip(const char* state, std::string clip);
-  void SetClipSpeed(const char* state, FP speed);   // runs a second
-  void SetExtraSpeed(const char* state, FP extra);  // of one state at a time
+  // --- changes to the monster. They last until the run ends
+  void StartWalk(bool playRunAnim = true);            // see "walking" below. Does nothing while it walks already
+  void ChangeSpeed(FP speed);                         // 1: its own speed. Limited to 0.1 to 999
+  void SetSpeedFactor(FP speed);                      // the same without limits
+  void Hide();                                        // it can't be seen or hit
+  void LeaveGround();                                 // it may move up and down. At the end it lands
+  void SetLayer(int layer);                           // of its body. On CLayerMgr::Bullet nothing hits it
+  void SetSize(FP size);                              // 1: its own size
+  void SetClip(const char* state, std::string clip);  // the clip that the animation plays in this state
+  void SetClipSpeed(const char* state, FP speed);     // the clip of this state then takes 1 / speed s
+  void SetExtraSpeed(const char* state, FP extra);    // added to the speed factor of a state. Only one state at a time
   void ForbidTurning();
-  void ForbidFlinching();                                        // hits play no clip
-  void AtEnd(std::string what, std::function<void()> takeBack);  // anything else: once for each "what", last one first
+  void ForbidFlinching();  // hits play no clip
+  // Anything else that has to be done at the end of the run, the last one first. A second call with the same name is
+  // ignored.
+  void AtEnd(std::string what, std::function<void()> takeBack);
 
-  // --- bullets of a run
-  // They wait until LetFly. Who is cut short lets them fly, and with him who dies they go.
+  // --- bullets
+  // Holds a bullet back until LetFly(). If the run ends before, the bullet flies then; if the monster dies, the bullet
+  // is disposed.
   void Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as = {});
-  void LetFly();
-  Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // it ends with the run
+  void LetFly();                                              // all that are held
+  Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // disposes the bullet when the run ends
 
-  // --- later
-  void Later(FP delay, std::function<void()> action);       // for as long as the monster lives
-  void LaterInRun(FP delay, std::function<void()> action);  // unless the run is cut short, or another one has begun
+  // --- later. The delays are in seconds
+  void Later(FP delay, std::function<void()> action);       // also after the run, if the monster still lives
+  void LaterInRun(FP delay, std::function<void()> action);  // the same, unless the run is cut short or another begins
 
-  // --- walking, the way a stick walks a hero
-  void Head(TSVector direction);  // turns there; the length of the direction counts
-  void Walk();                    // a frame. Nothing before StartWalk
+  // --- walking. A pattern moves its monster as a stick moves a hero: StartWalk() once, and then Walk() in each frame
+  void Head(TSVector direction);  // turns there. The length is a factor of the speed, 1 for its own
+  void Walk();                    // does nothing without StartWalk()
   void EndWalk();
+  // The stick. Without _moveDirection the monster walks the way it faces; with it, it walks there, whatever it faces,
+  // and the length of _moveDirection is the factor of the speed.
   JoyData m_MoveData;
 
-  void Land();                       // on the ground below
-  void AppearAt(TSVector position);  // the view does not glide there
+  void Land();                       // on the floor, on the nearest free cell
+  void AppearAt(TSVector position);  // its view jumps there, instead of gliding
 
-  // --- effects, which the tree owns. Hidden until they are placed
+  // --- effects. They are hidden at first, and are disposed when the behaviour tree ends. Null: the world makes none
   Ref<PureEffectEntity> LoadEffect(const std::string& path);
   Ref<PureEffectEntity> LoadEffect(int effectId);
 
-  // --- attacks. Who has nothing in its hand shoots with the weapon of its row; without one there is no bullet.
+  // --- attacks. A monster without a weapon in its hand shoots with the weapon of its row. Without that there is no
+  // bullet, and the functions return null
 
-  // Shoots with it in this run, whatever comes into its hand meanwhile. It stays in the hand afterwards: the next
-  // pattern that takes up nothing shoots with it, too.
+  // Takes a weapon for this run, which shoots with it even if another weapon comes into the hand meanwhile. The weapon
+  // stays in the hand after the run, and the next pattern that takes none shoots with it, too.
   void TakeUp(int weapon);
-  void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
-  void PlayState(const char* state);                            // a skill's, with the clip of its own name
-  // The offset is to the monster's right, up and forward. The angle is in degrees from the way it faces.
+  // Only shows an attack: the pattern makes the bullets itself. The speeds are runs a second, and hold until the
+  // monster's next ordinary attack.
+  void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);
+  void PlayState(const char* state);  // with the clip that has the name of the state
+  // offset: to the monster's right, up and ahead. angle: degrees to the right of where it faces.
   Ref<BulletBaseEntity> Shoot(TSVector offset = {}, FP angle = 0);
-  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0);   // spread at random, and told its target
-  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // a place in the world
+  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0);   // with a random spread, and for the target
+  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // from a place in the world
 
   WorldMgr* const worldMgr;
 
   // --- nothing here calls these
-  void ShowEffect(int effectId);  // where it stands
+  void ShowEffect(int effectId);  // at the monster's place
 
  private:
-  CWeaponBulletCreater* Muzzle();  // of what it holds. It arms who has nothing in its hand
+  CWeaponBulletCreater* Muzzle();  // makes the bullets of the weapon. Null: there is no weapon
   struct Change {
     std::string what;
     std::function<void()> takeBack;
   };
-  std::vector<Change> changes;
-  std::vector<Ref<BulletBaseEntity>> held;
-  Ref<WpObj_Base> takenUp;  // none: it shoots with what is in its hand
-  FP extraSpeed;
-  int run = 0;  // another number once it was cut short
+  std::vector<Change> changes;  // of this run
+  std::vector<Ref<BulletBaseEntity>> heldBullets;
+  Ref<WpObj_Base> weaponOfRun;  // null: TakeUp() was not called, and the weapon in the hand shoots
+  FP extraSpeed;                // what SetExtraSpeed() has added
+  int runNumber = 0;            // changes when a run begins, and when one is cut short
 };
 
-// A pattern that succeeds when its routine has ended. It can be cut short wherever the routine waits, and then goes on
-// no more: each run begins anew.
+// A pattern that is written as a routine. It succeeds when the routine has ended. If the run is cut short, the routine
+// never goes on from its current wait: the next run begins a new routine.
 class AIBehavior_told : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
 
  protected:
-  // Up to its first wait in the frame in which the pattern begins. A bare NextFrame() at its end is no leftover: the
-  // tree goes on a frame later.
+  // The first frame goes up to the first wait. Some routines end with a bare co_await NextFrame(): then the tree goes
+  // on a frame later, and this frame is part of the monster's timing.
   virtual Routine Run() = 0;
-  virtual void EachFrame() {}             // what it does besides, also in the first one
-  virtual bool GoesOn() { return true; }  // asked after that; else the run is over
+  virtual void EachFrame() {}  // called in each frame: in the first one after the routine, and then before it
+  virtual bool GoesOn() { return true; }  // tested after EachFrame(). False: the run succeeds at once
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
-  // --- what it waits for, besides NextFrame() and Until(...)
-  // Time of the world. "meanwhile" is done in each frame, from this one to the one in which it goes on.
+  // --- waits, besides NextFrame() and Until(...)
+
+  // Waits by the time of the world. "meanwhile" is called in each frame, from this one to the one in which the routine
+  // goes on.
   Wait For(FP seconds, std::function<void()> meanwhile = {}) const;
   template <OwnsSomething Closure>
-  Wait For(FP seconds, const Closure&& meanwhile) const = delete;  // it gets a name first, as in Until
-  Wait Pause(FP seconds) const;         // time in which it acts: none passes while everybody stands still
-  FP Acted() const { return acted; }    // s, with this frame; 0 while it begins
-  void Seconds(double) const = delete;  // go by the clock of views, which is each device's own
-  // Has turned by Rotate, and goes on in the frame after that. Who goes on in the same one:
+  Wait For(FP seconds, const Closure&& meanwhile) const = delete;  // put the closure into a variable first, see Until
+  // Waits by Acted(). This time stands still while all monsters have to, as when a boss is introduced.
+  Wait Pause(FP seconds) const;
+  FP Acted() const { return acted; }    // s of this run, with this frame. 0 up to the first wait
+  void Seconds(double) const = delete;  // the clock of views, which differs between the devices of a team
+  // Turns by Rotate(), and goes on in the frame after the turn. A routine that has to go on in the same frame says:
   //   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   Wait Turned();
 
  private:
   void GoOn();
-  std::optional<Routine> told;
-  FP waitsSince, acted;
+  std::optional<Routine> routine;
+  FP waitsSince;  // s, of the world: when the routine was last resumed
+  FP acted;
 };

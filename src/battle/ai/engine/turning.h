@@ -1,8 +1,9 @@
-// Leaves that turn somebody, or keep him turned to his target for a while.
+// Leaves in which an entity only turns.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
 
+// Keeps the entity turned to its target for some seconds, or until it has no target.
 class AIBehavior_aim : public AIBehavior_move {
  public:
   AIBehavior_aim(::Entity& entity, FP timeAim) : AIBehavior_move(entity), _timeAim(timeAim) {}
@@ -12,27 +13,29 @@ class AIBehavior_aim : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const FP _timeAim;
+  const FP _timeAim;  // s
   FP _tickAimed;
 };
 
-// Turns once. The subclasses say where to.
+// Turns once. The subclasses set the direction in Initialize.
 class AIBehavior_rotate : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
   EAIBehaviorState FrameTick(FP) override { return TurnOver() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING; }
 };
 
-class AIBehavior_rotateAngle : public AIBehavior_rotate {
+class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses it
  public:
-  AIBehavior_rotateAngle(::Entity& entity, FP angle) : AIBehavior_rotate(entity), _angle(angle) {}
+  AIBehavior_rotateAngle(::Entity& entity, FP angle)  // a heading in degrees: 0 to +z, 90 to +x
+      : AIBehavior_rotate(entity), _angle(angle) {}
 
  private:
   void Initialize() override;
   const FP _angle;
 };
 
-class AIBehavior_rotateToEntity : public AIBehavior_rotate {  // where that stands at the start
+// Turns to where the target stands at the start, and doesn't follow it.
+class AIBehavior_rotateToEntity : public AIBehavior_rotate {
  public:
   explicit AIBehavior_rotateToEntity(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
       : AIBehavior_rotate(entity) {
@@ -43,7 +46,7 @@ class AIBehavior_rotateToEntity : public AIBehavior_rotate {  // where that stan
   void Initialize() override;
 };
 
-class AIBehavior_rotateToPosi : public AIBehavior_rotate {
+class AIBehavior_rotateToPosi : public AIBehavior_rotate {  // no monster uses it
  public:
   AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_rotate(entity), _posi(posi) {}
 
@@ -52,6 +55,7 @@ class AIBehavior_rotateToPosi : public AIBehavior_rotate {
   const TSVector _posi;
 };
 
+// The same as AIBehavior_aim, but by the time of the world: that also goes on while all monsters have to stand still.
 class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
  public:
   AIBehavior_keepRotateToEntity(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
@@ -61,6 +65,6 @@ class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const FP keepTime;
+  const FP keepTime;  // s
   FP statrTime;
 };

@@ -22,7 +22,8 @@ FP LogicTime() { return TimerSystem::Get()->AliveTime(); }
 
 TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
 
-// Toward a target, or anywhere when that stands in the same place.
+// The direction to a target, along the ground and of length 1. If both stand in the same place, it is drawn at random.
+// jitter: moves the place of the target.
 TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter = {}) {
   const TSVector away = target.Position() - self.Position();
   const TSVector2 direction = (TSVector2{away.x, away.z} + jitter).Normalized();
@@ -69,10 +70,10 @@ Routine AIBehavior_sprint::Run() {
   starttime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
-  const TSVector2 jitter = DrawDirection(2);
+  const TSVector2 jitter = DrawDirection(2);  // it misses a target that stands still by up to 2 units on each axis
   const TSVector direction = Ground(DirectionTo(*Entity, *target, jitter));
   for (; LogicTime() - starttime < plan.backTime; co_await NextFrame()) {
-    if (Entity->WalkCtrl->GetMoving()) {
+    if (Entity->WalkCtrl->GetMoving()) {  // else this is the first frame, or something has stopped the walk
       Walk();
       continue;
     }
@@ -82,10 +83,10 @@ Routine AIBehavior_sprint::Run() {
     StartWalk();
   }
   m_MoveData.direction = direction * plan.moveRatio;
-  m_MoveData._moveDirection = {};
+  m_MoveData._moveDirection = {};  // the way it faces
   SetRun("Run", 0);
-  Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
-  for (;; co_await NextFrame()) Walk();
+  Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");  // the clip of the sprint
+  for (;; co_await NextFrame()) Walk();                       // until GoesOn() ends it
 }
 
 // --- chases
@@ -123,7 +124,7 @@ void AIBehavior_chase::UpdateMoveData() {
   const ::Entity* const target = Target();
   if (!target) return;
   nextpos = path.empty() ? target->Position() : PlaceOf(path.front());
-  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < reach) {
+  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < reachDistance) {
     path.erase(path.begin());
     if (turnAtOnce && !path.empty()) nextpos = PlaceOf(path.front());
   }
@@ -149,17 +150,17 @@ EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
 
 AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int min, int max)
     : AIBehavior_chase(entity, 0.2_fp, true), nMin(min), nMax(max) {
-  DrawEnd();
+  DrawUnusedTime();
 }
 
-// Nobody reads this time, but every device has to draw it.
-void AIBehavior_move1018::DrawEnd() const {
+// Nothing reads this time. But without the draw, all later random numbers of the battle would be others.
+void AIBehavior_move1018::DrawUnusedTime() const {
   if (nMin >= 1) RandomMgr::Get().Range(FP(nMin) / 1000, FP(nMax) / 1000);
 }
 
 void AIBehavior_move1018::Initialize() {
   Start(0.4_fp);
-  DrawEnd();
+  DrawUnusedTime();
 }
 
 EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
@@ -192,7 +193,7 @@ EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
     bNear = true;
     return RUNNING;
   }
-  movetime += LogicFrameDeltaFP;
+  movetime += LogicFrameDeltaFP;  // after 3.3 s it runs at twice its speed, and gets no faster
   UpdateFindPath();
   UpdateMoveData();
   m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * Min(1 + movetime * 0.3_fp, 2);
@@ -205,7 +206,7 @@ bool AIBehavior_move1022::IsNear() const {
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
   if (way.Length() >= NearPos) return false;
-  // Only what comes first is in the way: a target with its back to a rock is not behind it.
+  // Only the first hit counts: a rock behind the target isn't in the way.
   const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), NearPos, ~0u, Entity);
   if (hits.empty()) return true;
   const int first = hits.front().gameObject->Layer();
@@ -220,7 +221,8 @@ void AIBehavior_move1022::AIMoveEnd() {
 void AIbehavior_move11000101::Initialize() {
   AIBehavior_move::Initialize();
   Machine().ForceState("Run");
-  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {  // a place that nobody goes to
+  // Nothing reads these numbers. But without the draws, all later ones of the battle would be others.
+  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
     RandomMgr::Get().Range(1, room->RoomWidth() - 1);
     RandomMgr::Get().Range(1, room->RoomHeight() - 1);
   }

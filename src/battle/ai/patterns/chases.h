@@ -1,11 +1,11 @@
-// Ways to a target: runs, sprints and chases.
+// Patterns in which a monster runs to its target: straight runs, sprints, and chases around obstacles.
 #pragma once
 
 #include <string>
 
 #include "battle/ai/engine/grid_walk.h"
 
-// Runs straight at its target, for as long as whoever holds this node lets it.
+// Runs straight at its target, and never ends by itself. AIBehaviorUtility::GetMove100106 gives it a time limit.
 class AIBehavior_move100106 : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -13,10 +13,12 @@ class AIBehavior_move100106 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual void SetHatred() {}
+
+  // --- nothing here overrides this
+  virtual void SetHatred() {}  // called at each start, to choose another target
 };
 
-// Stands ready to run. Where to is a subclass's business.
+// Starts a walk and never ends by itself. No monster uses it: a subclass would have to say where the walk leads.
 class AIBehavior_move1052 : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -26,25 +28,26 @@ class AIBehavior_move1052 : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
 };
 
-// Moves at its own speed first, then sprints the way it faces.
+// First walks towards its target or away from it, at its own speed. Then sprints the way it faces.
 class AIBehavior_sprint : public AIBehavior_told {
  protected:
   struct Plan {
-    FP backTime, durationTime;        // the sprint's start and end
-    FP moveRatio;                     // the sprint's speed
-    FP firstLength;                   // of the stick in the first phase
-    bool away = false;                // backs off in the first phase, its face to the target
-    const char* firstClip = nullptr;  // of the state "Run" in the first phase; none: the animation stays
+    FP backTime;        // s from the start to the sprint
+    FP durationTime;    // s from the start to the end of the sprint
+    FP moveRatio;       // the sprint's speed, times the monster's own
+    FP firstLength;     // how far the stick is moved in the first phase. Doesn't change the speed of the walk
+    bool away = false;  // in the first phase it walks backwards, its face to the target
+    const char* firstClip = nullptr;  // of the state "Run" in the first phase. Null: the animation stays as it is
   };
   AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_told(entity), plan(plan) {}
   Routine Run() override;
   bool GoesOn() override;
 
  private:
-  void SetRun(const char* clip, FP extraSpeed);  // unless the plan leaves the animation alone
+  void SetRun(const char* clip, FP extraSpeed);  // of the state "Run". Does nothing without a firstClip
 
   const Plan plan;
-  FP starttime;
+  FP starttime;  // s, of the timer system
 };
 struct AIBehavior_move5049 : AIBehavior_sprint {
   explicit AIBehavior_move5049(::Entity& entity)
@@ -56,37 +59,40 @@ struct AIBehavior_move10510501 : AIBehavior_sprint {
             entity, {.backTime = 0.5_fp, .durationTime = 3, .moveRatio = 2, .firstLength = 2, .firstClip = "Run"}) {}
 };
 
-// Follows its target around what stands in the room, and looks for a new way every now and then.
+// The base of the chases: follows the target around obstacles, and searches the way again at intervals.
 class AIBehavior_chase : public AIBehavior_gridWalk {
  protected:
-  AIBehavior_chase(::Entity& entity, FP reach, bool turnAtOnce)
-      : AIBehavior_gridWalk(entity), reach(reach), turnAtOnce(turnAtOnce) {}
-  void Start(FP delay);  // between two searches
-  void UpdateFindPath();
-  void UpdateMoveData();
-  virtual void UpdateDirection();
-  FP findTime;
+  AIBehavior_chase(::Entity& entity, FP reachDistance, bool turnAtOnce)
+      : AIBehavior_gridWalk(entity), reachDistance(reachDistance), turnAtOnce(turnAtOnce) {}
+  void Start(FP delay);            // searches the way and starts the walk. delay: s between two searches
+  void UpdateFindPath();           // searches the way again if it is time
+  void UpdateMoveData();           // heads for the next cell of the way, or straight for the target without one
+  virtual void UpdateDirection();  // turns the walk towards nextpos
+  FP findTime;                     // s, of the timer system: the last search
 
  private:
   void Find();
-  const FP reach;         // at which a cell counts as passed
-  const bool turnAtOnce;  // to the next one; else a frame later
-  FP findDelay;
+  const FP reachDistance;  // a cell that is nearer counts as passed
+  const bool turnAtOnce;   // to the next cell, in the frame in which a cell is passed. False: a frame later
+  FP findDelay;            // s between two searches
 };
 
-class AIBehavior_move1011 : public AIBehavior_chase {  // for a time, or for ever
+// Chases for a time that is drawn once, in the constructor.
+class AIBehavior_move1011 : public AIBehavior_chase {
  public:
-  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms; min 0: for ever, max 0: as min
+  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms. min 0: for ever. max 0: exactly min
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  FP updatetime = -1, starttime;
+  FP updatetime = -1;  // s that the chase lasts; -1: for ever
+  FP starttime;
 };
 
-class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
+// Chases until it is within 1.5 units of the target.
+class AIBehavior_move1018 : public AIBehavior_chase {
  public:
   AIBehavior_move1018(::Entity& entity, int min, int max);
 
@@ -95,13 +101,16 @@ class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  void DrawEnd() const;
-  const int nMin, nMax;
+  void DrawUnusedTime() const;
+  const int nMin, nMax;  // ms. Only for that draw
 };
 
-class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster until it is near, then it stands there
+// Chases faster and faster until the target is near, with no rock or water between them. Then it stands there for a
+// while.
+class AIBehavior_move1022 : public AIBehavior_chase {
  public:
-  // timeDelayAttack: s that it stands. speedRunIncrease: of the clip "Run".
+  // nearpos: the distance at which it stops. timeDelayAttack: s that it stands. speedRunIncrease: added to the speed of
+  // the clip "Run", not to its own.
   AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack = 0, FP speedRunIncrease = 0)
       : AIBehavior_chase(entity, 0.5_fp, false),
         NearPos(nearpos),
@@ -118,11 +127,12 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
   void AIMoveEnd();
 
   const FP NearPos, _timeDelayAttack, _speedRunIncrease;
-  FP movetime, neardelaytime;
-  bool bNear = false;
+  FP movetime;         // s that it has run
+  FP neardelaytime;    // s that it still has to stand
+  bool bNear = false;  // it has arrived, and stands
 };
 
-// Plans its way once. Where that ends it runs straight at its target.
+// Searches the way once, at its start. At the end of that way it runs straight at its target. No monster uses it.
 class AIbehavior_move11000101 : public AIBehavior_gridWalk {
  public:
   using AIBehavior_gridWalk::AIBehavior_gridWalk;
@@ -135,7 +145,7 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
   void Turn(const ::Entity& target);
 };
 
-// For those who do something on arrival; it does not walk itself.
+// Only calls OnArrive(), in its first frame: it doesn't walk. No monster uses it.
 class AIBehavior_approach : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -147,7 +157,7 @@ class AIBehavior_approach : public AIBehavior_move {
   bool _isArrive = false;
 };
 
-// Waits until somebody is in sight, and walks up to him.
+// Waits until a target is in scout range, also behind rocks, and then walks up to it.
 class AIBehavior_move120003 : public AIBehavior_move {
  public:
   AIBehavior_move120003(::Entity& entity, FP distance)

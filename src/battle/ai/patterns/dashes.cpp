@@ -40,7 +40,7 @@ void AIBehavior_impact::StartRush() {
   }
   SetSpeedFactor(FP(speedPercent) / 100);
   if (isStartMoveFirst) AIMoveStart();
-  SetLayer(CLayerMgr::Monster);
+  SetLayer(CLayerMgr::Monster);  // bullets hit it, even if another pattern has just made it invulnerable
 }
 
 void AIBehavior_impact::AIMoveStart() {
@@ -73,9 +73,7 @@ void AIBehavior_impact::BorderFixing() {
 
 EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
 
-bool AIBehavior_impact::CheckEnd() {
-  return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget();
-}
+bool AIBehavior_impact::CheckEnd() { return IsCloseToBound() || Now() > endTime || !Entity->AttackTarget(); }
 
 bool AIBehavior_impact::IsCloseToBound() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -104,7 +102,8 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
   if (!TurnOver()) return RUNNING;
   if (!std::exchange(m_SetDir, true)) {
     SetRushDirection();
-    if (!Entity->WalkCtrl->GetMoving()) StartRush();  // it has turned away from the end of the room
+    // If it faced the end of the room at first, the rush has not begun yet.
+    if (!Entity->WalkCtrl->GetMoving()) StartRush();
     m_BaseEntity = Carry(Shoot({0, 0, BulletForward()}));
   }
   if (CheckEnd() || rushStop) return SUCCESS;
@@ -116,7 +115,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
   return MoveNormal();
 }
 
-// --- dash along a way
+// --- dash along three points
 
 void AIBehavior_move15000102_Dash::Initialize() {
   AIBehavior_move::Initialize();
@@ -128,8 +127,8 @@ void AIBehavior_move15000102_Dash::Initialize() {
   const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
-  maxTime = length / 18 + 0.08_fp;
-  SetLayer(CLayerMgr::Bullet);
+  maxTime = length / 18 + 0.08_fp;  // 18 units a second
+  SetLayer(CLayerMgr::Bullet);      // nothing hits it
   ShowTrail();
   ResetTrailRenderer();
   AtEnd("trail", [this] { canying_Eff.Hide(); });
@@ -137,7 +136,8 @@ void AIBehavior_move15000102_Dash::Initialize() {
 
 void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
-void AIBehavior_move15000102_Dash::ResetTrailRenderer() {  // else it would begin where the last dash has ended
+// Begins a new trail. Without this, a line would lead here from the end of the last dash.
+void AIBehavior_move15000102_Dash::ResetTrailRenderer() {
   PureEffectEntity* const trail = canying_Eff.Effect();
   if (!trail || !trail->BaseEntView) return;
   trail->SyncViewPos();
@@ -146,7 +146,7 @@ void AIBehavior_move15000102_Dash::ResetTrailRenderer() {  // else it would begi
 
 void AIBehavior_move15000102_Dash::ChangeDirection() {
   const ::Entity* const target = targetPosIndex == 2 ? Entity->AttackTarget() : nullptr;
-  if (target) targetPos[2] = target->Position();  // else where it was planned
+  if (target) targetPos[2] = target->Position();  // without a target, the planned place stays
   Head((targetPos[targetPosIndex] - Entity->Position()).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   ChangeSpeed(maxSpeed);
@@ -161,7 +161,7 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
   ShowTrail();
   if (isOnTargetPos) {
     if (IsExpire(arrivalTime, 0.25_fp)) ReStart();
-  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {
+  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {  // it could run past
     arrivalTime = Now();
     if (++targetPosIndex == targetPos.size()) {
       End();
@@ -210,15 +210,15 @@ void AIBehavior_move120028::Vanish() {
 
 // --- the way of a dash
 
-static constexpr int toEdge = 3;  // cells
+static constexpr int toEdge = 3;  // cells that a dash stays away from the walls
 
-// Where the way from one place to another leaves the inner part of the room, or the other place when that lies in it.
+// Shortens the way between two places so that it ends in the inner part of the room, and returns its end.
 static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to) {
-  const Vector2Int o = room.GetRoomXY(from), d = room.GetRoomXY_NoClamp(to);
+  const Vector2Int o = room.GetRoomXY(from), d = room.GetRoomXY_NoClamp(to);  // cells of origin and destination
   const int right = room.RoomWidth() - toEdge, bottom = room.RoomHeight() - toEdge;
   const auto isOut = [](int cell, int end) { return cell <= toEdge || cell >= end; };
   const auto edge = [](int cell, int end) { return cell <= toEdge ? toEdge : end; };
-  const auto share = [](int start, int border, int end) {
+  const auto share = [](int start, int border, int end) {  // of the way, up to the border
     return start == end ? FP(0) : FP(std::abs(start - border)) / std::abs(start - end);
   };
   FP x, y;
@@ -236,11 +236,11 @@ static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to
 }
 
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
-  constexpr FP length = 13;
+  constexpr FP length = 13;  // of each of the first two legs, before they are shortened
   const Entity* const target = entity.AttackTarget();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!target || !room) return std::nullopt;
-  const auto reach = [&](TSVector from, TSVector toward, int aside) {
+  const auto reach = [&](TSVector from, TSVector toward, int aside) {  // aside: degrees off that direction
     const FP angle = MathUtils::getAngle(toward - from) + aside;
     return StayInside(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
   };
@@ -265,7 +265,7 @@ BehaviorNode AIBehavior_move15000102_Dash::Plan() {
   });
 }
 
-// --- runs that push
+// --- run after a target
 
 void AIBehavior_move_ImpactFollowed::Initialize() {
   AIBehavior_move::Initialize();

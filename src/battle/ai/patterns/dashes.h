@@ -1,4 +1,4 @@
-// Dashes that many monsters share: straight ahead, along a way, and after their target.
+// Dashes that several monsters use: straight ahead, along three points, and after their target.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// Rushes straight ahead until its time is over, the room ends, its target is gone or something solid is in the way.
+// Rushes straight ahead until its time is over, the room ends, its target is gone, or it runs into a wall or a rock.
 class AIBehavior_impact : public AIBehavior_move {
  public:
   AIBehavior_impact(::Entity& entity, int speedPercent)  // 100: as fast as it walks
@@ -18,30 +18,30 @@ class AIBehavior_impact : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
-  virtual FP rushDuration() const { return 1.2_fp; }
-  virtual bool playRunAnim() const { return true; }
-  virtual void SetRushDirection();
-  void StartRush();
-  virtual void AIMoveStart();
-  bool IsCloseToBound();
-  virtual bool CheckEnd();
-  EAIBehaviorState MoveNormal();
-  void UpdateMoveData();
+  virtual FP rushDuration() const { return 1.2_fp; }  // s
+  virtual bool playRunAnim() const { return true; }   // false: the subclass shows another clip
+  virtual void SetRushDirection();                    // sets rushDir: the way it faces
+  void StartRush();                                   // raises the speed, and starts the walk if isStartMoveFirst
+  virtual void AIMoveStart();                         // starts the walk
+  bool IsCloseToBound();                              // the place 2 units ahead is outside of the room
+  virtual bool CheckEnd();                            // the dash is over, apart from rushStop
+  EAIBehaviorState MoveNormal();                      // rushes on for a frame
+  void UpdateMoveData();                              // turns the walk to rushDir
 
   const int speedPercent;
   TSVector rushDir;
-  bool rushStop = false;
-  FP startTime, endTime;
-  bool isStartMoveFirst = true;
+  bool rushStop = false;         // it has run into a wall or a rock
+  FP startTime, endTime;         // s, of the world
+  bool isStartMoveFirst = true;  // StartRush() starts the walk, too. False: the subclass calls AIMoveStart() later
 
   // --- nothing here calls these
-  void BorderFixing();  // puts it back into the room
+  void BorderFixing();  // puts a monster that has left the room back to its edge
 
  private:
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
 };
 
-// Turns, and rushes with a bullet ahead of it.
+// Turns to its target, and then rushes with a bullet in front of it that hurts whoever is in the way.
 class AIBehavior_move110022 : public AIBehavior_impact {
  public:
   using AIBehavior_impact::AIBehavior_impact;
@@ -49,17 +49,19 @@ class AIBehavior_move110022 : public AIBehavior_impact {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP BulletForward() const { return 3.5_fp; }
+  virtual FP BulletForward() const { return 3.5_fp; }  // units from the monster to the bullet
 
  private:
   Ref<BulletBaseEntity> m_BaseEntity;  // the bullet
-  bool m_SetDir = false;               // it has turned
+  bool m_SetDir = false;               // it has turned, and the bullet is there
 };
 
-// Dashes to three points in turn, the last of which is where its target stands by then, and strikes at the end. Nothing
-// hits it meanwhile, and a bullet in front hurts who is in the way.
+// Dashes to three points one after the other, and strikes at the end. The last point is where its target stands by
+// then. Meanwhile nothing hits the monster, and the bullet that it carries hurts whoever is in the way.
 class AIBehavior_move15000102_Dash : public AIBehavior_move {
  public:
+  // maxSpd: times its own speed. canyingEff: path of the trail's effect; empty: no trail. dashweaponID: of the carried
+  // bullet; 0: the weapon in its hand. endweaponID: of the strike; 0: no strike.
   AIBehavior_move15000102_Dash(::Entity& entity, FP maxSpd, std::string canyingEff, int dashweaponID, int endweaponID)
       : AIBehavior_move(entity),
         maxSpeed(maxSpd),
@@ -67,16 +69,17 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
         EndWeaponID(endweaponID),
         canying_Eff(entity, std::move(canyingEff)) {}
   std::array<TSVector, 3> targetPos;  // set before each run
-  BehaviorNode Plan();                // a node that does so, by GetDashPath; it fails without a target
+  BehaviorNode Plan();                // a node that sets them by GetDashPath(). Fails without a target
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP startDelay() const { return 0; }
-  virtual void ReStart();  // off to the next point
-  virtual void End();
+  virtual FP startDelay() const { return 0; }  // s
+  virtual void ReStart();                      // sets out for the next point
+  virtual void End();                          // stops and strikes
 
-  FP startTime, maxTime;  // maxTime: s for the whole way
+  FP startTime;
+  FP maxTime;  // s for the whole way. After them the dash ends wherever it is
 
  private:
   void ChangeDirection();
@@ -84,14 +87,15 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
   void ResetTrailRenderer();
 
   const FP maxSpeed;
-  const int DashWeaponID, EndWeaponID;  // 0: the one in its hand, no strike
+  const int DashWeaponID, EndWeaponID;
   Mark canying_Eff;
-  std::size_t targetPosIndex = 0;
-  FP arrivalTime;
-  bool isMoving = false, isOnTargetPos = false;
+  std::size_t targetPosIndex = 0;  // the point that it is heading for
+  FP arrivalTime;                  // at the last point
+  bool isMoving = false;           // the start's delay is over
+  bool isOnTargetPos = false;      // it rests at a point for a moment
 };
 
-// Dashes unseen. A flash shows where it has vanished.
+// The same dash, but the monster is invisible. A flash shows where it has vanished at each point.
 class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
  public:
   AIBehavior_move120028(::Entity& entity, FP maxSpd, int dashweaponID, int endweaponID)
@@ -108,11 +112,13 @@ class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
   Mark moveEff;
 };
 
-// The places of such a dash: past its target, across between both, and to where that stands, all at some distance from
-// the room's walls. None without a target.
+// Plans the three points of such a dash. The first leg leads past the target, 30 to 89 degrees beside it. The second
+// one crosses the line between the monster and its target, and the third one ends at the target. All points are 3 cells
+// from the room's walls at least. Null: there is no target or no room.
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
 
-// Runs at its target for a time, stands while it is beside it, and strikes in the end, or as soon as isAborted is set.
+// Runs after its target for a time, stands still while it is beside it, and then strikes. The target is chosen at the
+// start.
 class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
  public:
   AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP dashduration)  // times its walk; s
@@ -121,12 +127,12 @@ class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP StopDistance() const { return 1.1_fp; }
-  virtual void Attack() {}
-  virtual void Moving();
+  virtual FP StopDistance() const { return 1.1_fp; }  // from the target. Nearer than that it stands still
+  virtual void Attack() {}                            // the strike
+  virtual void Moving();                              // runs for a frame
 
   const FP dashSpd, dashDuration;
   Weak<::Entity> attackTarget;
   FP startTime;
-  bool isAborted = false;
+  bool isAborted = false;  // set by subclasses: it strikes in this frame, before its time is over
 };

@@ -30,7 +30,7 @@ bool AIBehavior_leap::Fly(FP passed) {
     Land();
     return true;
   }
-  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
+  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);  // 0, g in the middle, 0
   Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
   return false;
 }
@@ -53,7 +53,7 @@ Routine AIBehavior_move100101::Run() {
 void AIBehavior_move100101::Aim() {
   AtEnd("warning", [this] { mWarning.Hide(); });
   const ::Entity* const target = Target();
-  if (!target) return;  // as far as the last time
+  if (!target) return;  // leaps as far as the last time
   const TSVector toTarget = target->Position() - startpos;
   if (toTarget.Length() < findrange) {
     way = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
@@ -103,7 +103,7 @@ AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, i
 
 Routine AIBehavior_FixedParabola::Run() {
   target = Entity->AttackTarget();
-  endPos = Entity->Position();  // until it takes off
+  endPos = Entity->Position();  // where a strike comes if it never takes off
   if (!GoesOn()) co_return;
   for (Rotate(target.Get()); !isRotateFinish; Rotate(target.Get())) co_await NextFrame();
   TakeOff();
@@ -140,6 +140,7 @@ void AIBehavior_FixedParabola::StartParabola() {
 Wait AIBehavior_FixedParabola::Landed() {
   return {[this] {
     const FP height = Entity->Position().y, passed = Now() - startTime;
+    // The curve begins near the ground, too, so the first 0.8 s don't count. After 10 s, something holds it in the air.
     if (passed >= 0.8_fp && (passed > 10 || height < 0.5_fp)) return true;
     Fly();
     return false;
@@ -149,7 +150,7 @@ Wait AIBehavior_FixedParabola::Landed() {
 void AIBehavior_FixedParabola::Fly() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && !room->IsInside(Entity->Position(), 0.8_fp)) isCloseToBound = true;
-  if (isCloseToBound) {
+  if (isCloseToBound) {  // sinks by 2 units a second
     const TSVector position = Entity->Position();
     if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * 2));
     return;
@@ -223,7 +224,7 @@ AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, 
       speed(spd),
       startHeight(startheight),
       risingAngle(riseAngle),
-      fallingAngle(std::min(fallAngle, 89)),  // who falls straight down gets nowhere
+      fallingAngle(std::min(fallAngle, 89)),  // straight down, it would never get to its target
       mWarning(entity, 4000163),
       landingEff(entity, effectID) {}
 
@@ -232,7 +233,7 @@ void AIBehavior_Parabola::Initialize() {
   target = Entity->AttackTarget();
   if (!target) return;
   InitTotalDistance();
-  startAngle = -90;
+  startAngle = -90;  // any steep one: it is set in the first frame of the flight
   isRising = true;
   isStart = bIsCloseToBound = bFixedPos = false;
   LeaveGround();
@@ -275,7 +276,7 @@ void AIBehavior_Parabola::CheckBound() {
 
 void AIBehavior_Parabola::Rising() {
   const TSVector position = Entity->Position();
-  isRising = Abs(startAngle) > 2;
+  isRising = Abs(startAngle) > 2;  // degrees: it is nearly level now
   if (!isRising) return;
   constexpr FP maxHeight = 3;
   if (position.y > maxHeight) isRising = false;
@@ -287,7 +288,7 @@ void AIBehavior_Parabola::Rising() {
 bool AIBehavior_Parabola::Falling() {
   const TSVector position = Entity->Position();
   const FP half = totalDistance / 2, passed = startPos.DistanceTo({position.x, 0, position.z});
-  const bool isThere = half <= 0 || Abs(passed - totalDistance) < 0.7_fp;
+  const bool isThere = half <= 0 || Abs(passed - totalDistance) < 0.7_fp;  // then it falls straight down
   Fly(isThere ? FP(89) : Clamp((passed - half) / half, 0, 1) * fallingAngle, -TSVector::up);
   const FP height = Entity->Position().y;
   return height < 0 || Abs(height) < speed * 0.2_fp;
@@ -307,7 +308,7 @@ void AIBehavior_Parabola::LastAct() {
   if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
 }
 
-// --- up, and down on somebody
+// --- a dive
 
 Routine AIBehavior_move_FlyAndFallAttack::Run() {
   TakeUp(15000302);
@@ -338,10 +339,10 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   for (FP last = Entity->Position().y + 1;;) {
     co_await NextFrame();
     const FP height = Entity->Position().y;
-    if (height < 1 || height >= std::exchange(last, height)) break;
+    if (height < 1 || height >= std::exchange(last, height)) break;  // on the ground, or held by something
     Walk();
   }
-  EndWalk();  // also where something holds it
+  EndWalk();
   Land();
 }
 

@@ -1,26 +1,30 @@
-// Who leaves the ground. Whoever is interrupted in the air comes down at once, and strikes if he strikes at all.
+// Patterns in which a monster leaves the ground. If one is cut short in the air, the monster lands at once, and then
+// does its strike.
 #pragma once
 
 #include <string>
 
 #include "battle/ai/engine/pattern.h"
 
-// Flies along an arc to the place that the subclass chooses.
+// The base of the leaps along an arc. The subclass sets the way.
 class AIBehavior_leap : public AIBehavior_told {
  protected:
   AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_told(entity), g(g), alltime(alltime) {}
   void Initialize() override;
-  bool Fly(FP passed);  // s since it took off. Whether it has landed
-  void FindFreeSpot();  // within 5 cells; without a room the way stays as it was
+  bool Fly(FP passed);  // flies for a frame. passed: s since it took off. True: it has landed
+  void FindFreeSpot();  // sets the way to a random free place within 5 cells
 
-  FP g, alltime;  // height and time of the flight
-  TSVector startpos, way;
+  FP g;               // height of the arc, in units
+  FP alltime;         // s that the flight lasts
+  TSVector startpos;  // where the run began
+  TSVector way;       // from startpos to where it lands
 };
 
-// Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
-// floor shows the place.
+// Leaps onto its target, and strikes where it lands. If the target is far away, it leaps to a free place near itself. A
+// mark on the floor shows the place before.
 class AIBehavior_move100101 : public AIBehavior_leap {
  public:
+  // findrange: a target beyond it is far away. maxjumprange: the longest leap, along each axis.
   explicit AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange = 8)
       : AIBehavior_leap(entity, 3, 0.8_fp),
         findrange(findrange),
@@ -30,16 +34,16 @@ class AIBehavior_move100101 : public AIBehavior_leap {
  protected:
   Routine Run() override;
   void LastAct() override;
-  virtual void ShowWarning();
-  void Aim();
+  virtual void ShowWarning();  // in each frame before the leap
+  void Aim();                  // sets the way
 
-  static constexpr FP untilLeap = 0.15_fp;  // s, in which the mark is shown
-  const FP findrange, maxJumpRange;         // along each axis
-  TSVector disOffset;
+  static constexpr FP untilLeap = 0.15_fp;  // s from the start to the leap
+  const FP findrange, maxJumpRange;
+  TSVector disOffset;  // from where it lands to the mark: half a unit towards the target
   Mark mWarning;
 };
 
-class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
+class AIBehavior_move105105 : public AIBehavior_move100101 {  // the same leap, slower
  public:
   AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange) { alltime = 1; }
 
@@ -47,7 +51,7 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
   void Initialize() override;
 };
 
-// Leaps to a free place of the room.
+// Leaps to a random free place nearby, and strikes there.
 class AIBehavior_move101103 : public AIBehavior_leap {
  public:
   explicit AIBehavior_move101103(::Entity& entity) : AIBehavior_leap(entity, 6, 1) {}
@@ -56,35 +60,37 @@ class AIBehavior_move101103 : public AIBehavior_leap {
   Routine Run() override;
 };
 
-// Turns to its target and jumps half a unit short of it, or as far as it can see. A mark shows where it will land. Near
-// the edge of the room it sinks down where it is.
+// Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark shows
+// where it will land. If it comes near the edge of the room, it stops there and sinks to the ground.
 class AIBehavior_FixedParabola : public AIBehavior_told {
  public:
-  // speed: units a second. bulletID: the mark is as wide as this bullet's range.
+  // speed: units a second. The flight takes the time of a straight way to the control point above the middle of the
+  // curve. bulletID: the range of this bullet sets the size of the mark.
   explicit AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID = 1500050501);
 
  protected:
   Routine Run() override;
   bool GoesOn() override;            // while its target lives
   virtual void InitTotalDistance();  // sets distance
-  virtual void StartParabola();
-  void TakeOff();
-  void Fly();
-  Wait Landed();  // flies on until then
+  virtual void StartParabola();      // shows the mark
+  void TakeOff();                    // plans the curve
+  void Fly();                        // for a frame
+  Wait Landed();                     // flies until it has landed
 
   const FP parabolaSpd, maxDistance;
-  FP startHeight = 0;  // where the curve begins, above the ground
-  TSVector beginPos, endPos, bezierControlPos;
-  FP distance, totalDuration, startTime;
-  bool isCloseToBound = false;
+  FP startHeight = 0;                           // units above the ground, where the curve begins
+  TSVector beginPos, endPos, bezierControlPos;  // of the curve
+  FP distance;                                  // of the jump, along the ground
+  FP totalDuration, startTime;                  // s
+  bool isCloseToBound = false;                  // it has stopped at the edge of the room
   Weak<::Entity> target;
   Mark mWarning;
 };
 
-// Strikes where it lands. Its run lasts as long as the jump.
+// The same jump with a strike where it should land. The clip "Run" plays as long as the jump takes.
 class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  public:
-  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // below 0: lands short of it
+  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // below 0: in front of the target
       : AIBehavior_FixedParabola(entity, speed), distanceOffset(beyondTarget) {}
 
  protected:
@@ -96,7 +102,8 @@ class AIBehavior_move120023 : public AIBehavior_FixedParabola {
   const FP distanceOffset;
 };
 
-class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {  // the same strike after a plain jump
+// The plain jump with the same strike. No monster uses it.
+class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
  public:
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
 
@@ -104,7 +111,8 @@ class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {  // the sam
   void LastAct() override;
 };
 
-// The entrance of a monster that a boss splits off: it appears, and tumbles out of him the way he faces.
+// The entrance of a monster that a boss splits off. The monster was hidden until now. It appears at the boss and
+// tumbles away in the direction in which the boss faces.
 class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  public:
   explicit AIBehavior_move_DivideFrom150001(::Entity& entity);
@@ -114,14 +122,15 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
   void EachFrame() override;  // it spins
   void LastAct() override;
   Mark landingEff;
-  TSVector curEuler, startEuler;  // degrees
+  TSVector curEuler, startEuler;  // degrees. startEuler: comes back after the spin
 };
 
-// Turns to its target and flies there by its own speed: steeply at first, level in the middle, and down again. A mark
-// shows where that leads. At the edge of the room it goes straight up and down.
+// Turns to its target and flies there as it walks, but up and down, too: steeply up at first, level in the middle, and
+// then down. A mark shows where it will land. At the edge of the room it goes straight up or down. No monster uses it.
 class AIBehavior_Parabola : public AIBehavior_move {
  public:
-  // spd: times its own. riseAngle, fallAngle: degrees at the steepest. effectID: shown where it has landed; 0: none.
+  // spd: times its own speed. riseAngle, fallAngle: degrees at the steepest. effectID: of the effect where it lands; 0:
+  // none.
   AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle, FP startheight = 0,
                       int effectID = 0);
 
@@ -136,20 +145,26 @@ class AIBehavior_Parabola : public AIBehavior_move {
   Weak<::Entity> target;
 
  private:
-  bool IsInRoom(TSVector position, FP margin) const;
-  void CheckBound();
-  void Rising();
-  bool Falling();                       // whether it has landed
-  void Fly(FP pitch, TSVector atEdge);  // degrees, positive ones lead down
+  bool IsInRoom(TSVector position, FP margin) const;  // margin: units from the walls. True without a room
+  void CheckBound();                                  // sets bIsCloseToBound and validPos
+  void Rising();                                      // for a frame
+  bool Falling();                                     // for a frame. True: it has landed
+  // Flies for a frame. pitch: degrees, of which positive ones lead down. atEdge: the direction at the edge of the room.
+  void Fly(FP pitch, TSVector atEdge);
 
   const FP maxRange, speed, startHeight, risingAngle, fallingAngle;
-  FP startAngle;
-  TSVector startPos, validPos;  // validPos: the last one away from the edge
-  bool isRising = true, isStart = false, bEnableBoundCheck = false, bIsCloseToBound = false, bFixedPos = false;
+  FP startAngle;                   // the current pitch while it rises, from -risingAngle to 0
+  TSVector startPos;               // on the ground
+  TSVector validPos;               // its last place that wasn't at the edge of the room
+  bool isRising = true;            // false: it falls
+  bool isStart = false;            // the walk has begun
+  bool bEnableBoundCheck = false;  // the flight would end outside of the room
+  bool bIsCloseToBound = false;
+  bool bFixedPos = false;  // it was put back to validPos
   Mark mWarning, landingEff;
 };
 
-// Rises, hovers, and dives to a point beside its target. Nothing hits it until a moment after it has landed.
+// Rises, hovers for a second, and dives to a place beside its target. Nothing can hit it until 1.5 s after the run.
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
  public:
   AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
@@ -160,8 +175,9 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
 
  private:
   void Dive();
-  void BeHitAgain(FP delay);  // but not while it is unseen in its next dash
+  void BeHitAgain(FP delay);  // in so many seconds, or later if it is hidden then
 
-  const FP upSpeed, maxHeight;     // upSpeed: times its own
+  const FP upSpeed;                // times its own speed
+  const FP maxHeight;              // units, where it hovers
   const char* const FallAnimName;  // the state before and during the dive
 };

@@ -24,7 +24,7 @@ Routine AIBehavior_move110021::Run() {
   Turning().RotateUpdate(Target());
   PlayAttackAnimation();
   for (int shot = 0; shot < shots; ++shot) {
-    const FP loaded = Acted() + m_WareTimeRate;
+    const FP loaded = Acted() + m_WareTimeRate;  // the turn counts as a part of this time
     if (shot > 0) co_await NextFrame();
     co_await Turned();
     while (Acted() < loaded) co_await NextFrame();
@@ -132,7 +132,7 @@ void AIBehavior_move120029::FireFan() {
     return;
   }
   for (int i = 0; i < m_BulletCount / 2; ++i) {
-    const int angle = i * step + step / 2;
+    const int angle = i * step + step / 2;  // 7, 22, ...: whole degrees
     fire(angle);
     fire(-angle);
   }
@@ -197,6 +197,7 @@ Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
   return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
 }
 
+// args: place and direction of the bullet that splits, how often it has split before, and its owner.
 void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
   if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
   if (Entity->IsDeleate() || Entity->IsDisposed()) return;

@@ -1,4 +1,4 @@
-// Shots, fans and rings that several monsters fire.
+// Patterns in which a monster shoots: single shots, fans, rings and other figures.
 #pragma once
 
 #include <array>
@@ -8,7 +8,8 @@
 #include "battle/ai/engine/pattern.h"
 #include "battle/entity/entity.h"
 
-// Turns to its target. Its shot comes 0.3 s after this has ended.
+// Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. (AIBehavior_move110021 below is
+// another pattern.)
 class AIBehvaior_Move110021 : public AIBehavior_told {
  public:
   AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_told(entity), m_WeaponID(weaponID) {}
@@ -18,10 +19,10 @@ class AIBehvaior_Move110021 : public AIBehavior_told {
   const int m_WeaponID;
 };
 
-// Shots one after the other. It aims anew before each.
+// Shoots several times, and turns to its target before each shot.
 class AIBehavior_move110021 : public AIBehavior_told {
  public:
-  AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)
+  AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)  // s between two shots, at least
       : AIBehavior_told(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
 
  protected:
@@ -31,10 +32,10 @@ class AIBehavior_move110021 : public AIBehavior_told {
 
  private:
   const int shots;
-  const FP m_WareTimeRate;  // s between two at least
+  const FP m_WareTimeRate;
 };
 
-// One shot at once.
+// Shoots once, without turning.
 class AIBehavior_move110028 : public AIBehavior_move {
  public:
   AIBehavior_move110028(::Entity& entity, int weapon, TSVector offset = {})
@@ -49,7 +50,7 @@ class AIBehavior_move110028 : public AIBehavior_move {
   const TSVector offset;
 };
 
-// Faces its target while it winds up, and fires one bullet. A flash follows ahead of it.
+// Winds up while it faces its target, and then fires one bullet. A flash in front of it follows.
 class AIBehavior_move110012 : public AIBehavior_told {
  public:
   AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
@@ -61,12 +62,14 @@ class AIBehavior_move110012 : public AIBehavior_told {
   virtual void CreateBullet() { Shoot(); }
 
  private:
-  const FP attackInterval, attackAnimSpd, attackDistance;  // s; runs a second; units
-  const int bulletID;
+  const FP attackInterval;  // s from the start to the shot
+  const FP attackAnimSpd;   // runs of the attack's clip in a second
+  const FP attackDistance;  // units from the monster to the flash
+  const int bulletID;       // the weapon
   Mark attackEff;
 };
 
-// Shows an attack for a second, for patterns that only make bullets.
+// Only shows an attack, for a second. It stands beside patterns that only make bullets.
 class AIBehavior_move120010_Anim : public AIBehavior_told {
  public:
   using AIBehavior_told::AIBehavior_told;
@@ -75,7 +78,7 @@ class AIBehavior_move120010_Anim : public AIBehavior_told {
   Routine Run() override;
 };
 
-// Draws a weapon, turns to its target, and fires all at once.
+// Takes a weapon, turns to its target, and fires. The subclass says what.
 class AIBehavior_aimedShots : public AIBehavior_told {
  public:
   AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_told(entity), weapon(weapon) {}
@@ -88,9 +91,10 @@ class AIBehavior_aimedShots : public AIBehavior_told {
   const int weapon;
 };
 
-// Four bullets that circle around a fifth.
+// Fires a bullet with four others that circle around it.
 class AIBehavior_move120011 : public AIBehavior_move {
  public:
+  // size: side of the square that the four begin in
   AIBehavior_move120011(::Entity& entity, FP size) : AIBehavior_move(entity), sizeOfSquare(size) {
     entity.playAttackWhenAniEnd = false;
   }
@@ -99,13 +103,14 @@ class AIBehavior_move120011 : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
   virtual void GenerateBullets();
-  std::array<TSVector, 4> Corners() const;  // of the square around itself
-  void SendOut(TSVector offset);            // a bullet that circles around nobody: its middle flies on by itself
+  std::array<TSVector, 4> Corners() const;  // of the square, from its middle
+  // For subclasses: fires a bullet that circles, but without another bullet in the middle. The middle flies by itself.
+  void SendOut(TSVector offset);
 
   const FP sizeOfSquare;
 };
 
-// Turns, winds up, and fires three bullets side by side.
+// Turns to its target, winds up, and fires a fan of three bullets.
 class AIBehavior_move12000801 : public AIBehavior_told {
  public:
   AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon)
@@ -113,11 +118,12 @@ class AIBehavior_move12000801 : public AIBehavior_told {
 
  private:
   Routine Run() override;
-  const FP offsetAngle, attackInterval;  // degrees; s
+  const FP offsetAngle;     // degrees between two bullets
+  const FP attackInterval;  // s from the turn to the shots
   const int weapon;
 };
 
-// Turns, and fires a fan of the weapon in its hand.
+// Turns to its target, and fires a fan with the weapon in its hand.
 class AIBehavior_move120029 : public AIBehavior_told {
  public:
   AIBehavior_move120029(::Entity& entity, int bulletCount) : AIBehavior_told(entity), m_BulletCount(bulletCount) {}
@@ -138,7 +144,7 @@ class AIBehavior_move120025 : public AIBehavior_told {
   Routine Run() override;
 };
 
-// A ring. playAni: what it shows meanwhile.
+// Turns to its target, and fires a ring of bullets. playAni: called before, to show a clip; may be empty.
 class AIBehavior_move14001002 : public AIBehavior_told {
  public:
   AIBehavior_move14001002(::Entity& entity, int bulletCount, int weaponId, std::function<void()> playAni)
@@ -152,7 +158,8 @@ class AIBehavior_move14001002 : public AIBehavior_told {
   const std::function<void()> m_PlayAni;
 };
 
-// Fires a bullet that splits on its way, and makes those that it splits into, also after this has ended.
+// Fires a bullet that splits on its way. Whenever one splits, the bullet raises an event on the monster, and this
+// pattern makes the new bullet, even if its run has ended.
 class AIBehvaior_move13001501 : public AIBehavior_move {
  public:
   AIBehvaior_move13001501(::Entity& entity, int weaponid, int maxBulletCount)
@@ -162,17 +169,18 @@ class AIBehvaior_move13001501 : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
-  virtual TSVector bulletOffset() const { return TSVector::up; }  // in the world
+  virtual TSVector bulletOffset() const { return TSVector::up; }  // from the monster, along the axes of the world
   virtual Ref<BulletBaseEntity> ShootFirst();
   virtual void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
 
-  const int weaponID, maxBulletCount;  // in all, of a run
-  int bulletCount = 0;
-  bool HasAtk = false;
-  FP m_Timmer, m_DivideMaxTime = 1;  // s: since the last bullet was made, and how long it waits for the next
+  const int weaponID, maxBulletCount;
+  int bulletCount = 0;     // of this run, up to maxBulletCount
+  bool HasAtk = false;     // the first bullet is fired
+  FP m_Timmer;             // s since the run began, or since a bullet last split
+  FP m_DivideMaxTime = 1;  // s. If no bullet splits for so long, the run is over
 };
 
-// Sends out a formation of bullets.
+// Fires the bullets of a weapon as a formation, a polygon that flies as one.
 class AIBehavior_move130020 : public AIBehavior_move {
  public:
   AIBehavior_move130020(::Entity& entity, int weaponid) : AIBehavior_move(entity), weaponID(weaponid) {}

@@ -15,7 +15,7 @@
 
 using enum EAIBehaviorState;
 
-// --- quotas and halves
+// --- quotas, and monsters that split
 
 int CallData::NumCanCall() const {
   return maxNumCall - CurNumCall >= perNumCall && maxNumAlive - CurNumAlive >= perNumCall ? perNumCall : 0;
@@ -56,7 +56,7 @@ void CallManager::Call(int64_t uid) {
 void CallManager::Call(int idCall, TSVector2 position) {
   const TSVector ground{position.x, 0, position.y};
   const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
-  if (monster) monster->SetParent(Entity);  // who hears of its death
+  if (monster) monster->SetParent(Entity);  // at its death, Die() of this manager is called
 }
 
 void CallManager::Die(int idCall, int numDead) {
@@ -117,7 +117,7 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
   return EAIBehaviorState::SUCCESS;
 }
 
-// --- monsters around it
+// --- monsters around a boss
 
 AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
                                                  std::vector<int> spawnID, FP DomainRange)
@@ -131,7 +131,7 @@ AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninter
 
 bool AIBehavior_move15000205::GoesOn() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && room->GetCurRoomMonsterCount() <= 4;
+  return room && room->GetCurRoomMonsterCount() <= 4;  // with the boss
 }
 
 Routine AIBehavior_move15000205::Run() {
@@ -147,9 +147,10 @@ Routine AIBehavior_move15000205::Run() {
   }
 }
 
-// On a square around it, but on no side where a wall is near.
+// Draws a place within the square for each monster, and then moves it to a distance of 4 units on its longer axis. No
+// place lies on a side where a wall is near.
 void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
-  constexpr FP half = 4;
+  constexpr FP distance = 4;
   const Vector2Int cell = room.GetRoomXY(Entity->Position());
   const FP margin = domainRange + 2;
   const auto low = [&](int at) { return FP(at) < margin ? FP(0) : -domainRange; };
@@ -159,7 +160,7 @@ void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
     FP x = RandomMgr::Get().Range(low(cell.x), high(cell.x, room.RoomWidth()));
     FP y = RandomMgr::Get().Range(low(cell.y), high(cell.y, room.RoomHeight()));
     FP& longer = Abs(x) > Abs(y) ? x : y;
-    longer = longer < 0 ? -half : half;
+    longer = longer < 0 ? -distance : distance;
     spawnPos.push_back(Entity->Position() + TSVector{x, 0, -y});
   }
 }
@@ -180,10 +181,11 @@ Routine AIBehavior_move15000802::Run() {
   }
 }
 
-// --- places, and who comes there
+// --- places, and a monster for one
 
 TSVector RandomPosition(const CRoomInstance& room) {
   enum Band { Low, Middle, High };
+  // The zones around the middle of the room, as columns and rows.
   static constexpr std::array<std::array<Band, 2>, 8> zones{{{Low, Low},
                                                              {Middle, Low},
                                                              {High, Low},
@@ -204,7 +206,8 @@ TSVector RandomPosition(const CRoomInstance& room) {
 }
 
 Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place) {
-  // Its cell is found before it is there: who appears outside of all rooms belongs to none, and never acts.
+  // The free cell is searched before the monster is created. A monster that appears outside of all rooms belongs to
+  // none, and would never act.
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
     place = room->NearestFree({place.x, 0, place.z});
   }

@@ -1,5 +1,5 @@
-// Who calls others, and who becomes several: how many a summoner may have, how one splits, and the skills with which
-// several bosses call monsters. Nobody comes into a room that is full already.
+// Monsters that summon other monsters, or split into several: quotas, and the skills with which bosses call monsters. A
+// boss calls nobody into a room that is full already.
 #pragma once
 
 #include <functional>
@@ -8,31 +8,36 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// How many summoned monsters of a kind may live at once, and how many there may be in all.
+// The quota of a summoner for one kind of monster.
 struct CallData {
-  int64_t UID = 0;
-  int IDCall = 0, maxNumAlive = 0, maxNumCall = 0, perNumCall = 0, minRadiusCall = 0, maxRadiusCall = 0;
-  std::function<TSVector2(int index)> calPosiCall;
+  int64_t UID = 0;                                  // of this quota, from CallManager::ApplyUIDCalldata()
+  int IDCall = 0;                                   // the kind: a config id
+  int maxNumAlive = 0;                              // how many may live at once
+  int maxNumCall = 0;                               // how many may be summoned in all
+  int perNumCall = 0;                               // how many come at a time: all of them, or none
+  int minRadiusCall = 0, maxRadiusCall = 0;         // nothing reads these
+  std::function<TSVector2(int index)> calPosiCall;  // the place of each, on the ground. Empty: nobody comes
   int CurNumAlive = 0, CurNumCall = 0;
 
   bool CanCall() const { return NumCanCall() > 0; }
-  int NumCanCall() const;
-  void UpdateNumCall(int delta);
+  int NumCanCall() const;         // perNumCall or 0
+  void UpdateNumCall(int delta);  // above 0: so many were summoned; below 0: so many have died
 };
 
+// The quotas of one monster. Every monster has a manager, also if it summons nobody.
 class CallManager : public Object {
  public:
   explicit CallManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
   int64_t ApplyUIDCalldata() { return _uidCalldataDispatcher++; }
   void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
-  const CallData* GetCalldata(int64_t uid) const;
+  const CallData* GetCalldata(int64_t uid) const;  // null: not registered
   bool CanCall(int64_t uid) const;
-  void Call(int64_t uid);  // as many as a call brings, or nobody
-  void Call(int idCall, TSVector2 position);
-  void Die(int idCall, int numDead);
+  void Call(int64_t uid);                     // summons as the quota allows
+  void Call(int idCall, TSVector2 position);  // summons one, whatever the quotas say
+  void Die(int idCall, int numDead);          // summoned monsters have died
 
   // --- nothing here calls these
-  bool GetCanCall(int idCall) const;  // also for a kind without a quota
+  bool GetCanCall(int idCall) const;  // true for a kind without a quota
 
  private:
   AIEntity* const Entity;  // owns this
@@ -40,22 +45,25 @@ class CallManager : public Object {
   std::map<int64_t, CallData> _dicCall;
 };
 
+// Splits one monster into several. Every monster has a manager, also if it never splits.
 class DivideManager : public Object {
  public:
   struct DivideData {
-    int divideId = 0;
+    int divideId = 0;  // config id of the new monster
     TSVector position;
     Rotation quaternion = Rotation::identity;
   };
   explicit DivideManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
-  void Divide(bool isLastDivide, const std::vector<DivideData>& parts);  // each hears of its parent and of all parts
-  static TSVector DividePos(const ::Entity& entity);                     // a free place beside it
+  // Creates the parts. Then each part gets an event that has this monster and all parts. isLastDivide: this monster is
+  // dying, so the parts never become one again.
+  void Divide(bool isLastDivide, const std::vector<DivideData>& parts);
+  static TSVector DividePos(const ::Entity& entity);  // a free place beside the entity
 
  private:
   AIEntity* const Entity;  // owns this
 };
 
-// Summons while its entity lives.
+// Summons once a run, as its quota allows. No monster uses it.
 class AIBehavior_call : public AIBehavior_entity {
  public:
   AIBehavior_call(::Entity& entity, CallData quota);
@@ -65,10 +73,10 @@ class AIBehavior_call : public AIBehavior_entity {
 
  private:
   CallManager* Calls() const;
-  int64_t uid = 0;
+  int64_t uid = 0;  // of the quota
 };
 
-// Splits its entity.
+// Splits its entity into equal monsters. No monster uses it.
 class AIBehavior_divide : public AIBehavior_entity {
  public:
   AIBehavior_divide(::Entity& entity, int idDivide, int numDivide)
@@ -83,9 +91,11 @@ class AIBehavior_divide : public AIBehavior_entity {
 
 // --- skills of bosses
 
-// Monsters around the place where it stands, one after the other.
+// Calls monsters one after the other, to a square around the boss.
 class AIBehavior_move15000205 : public AIBehavior_told {
  public:
+  // spawninterval, delay: s between two monsters, and before the first one. spawnID: the kinds to draw from.
+  // DomainRange: half the side of the square in which the places are drawn.
   AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
                           std::vector<int> spawnID = {140001, 140002, 140003, 140004}, FP DomainRange = 4);
 
@@ -94,17 +104,18 @@ class AIBehavior_move15000205 : public AIBehavior_told {
   bool GoesOn() override;  // until the room is full
   void SetSpawnPos(const CRoomInstance& room);
 
-  const FP spawnInterval, delayTime;  // s
+  const FP spawnInterval, delayTime;
   const int totalCount;
-  const std::vector<int> spawnID;  // of which it draws from the first totalCount - 1
+  const std::vector<int> spawnID;  // only the first totalCount - 1 kinds ever come
   const FP domainRange;
   std::vector<Mark> spawnEffs;
   std::vector<TSVector> spawnPos;
 };
 
-// Four circles along the walls, and a moment later a monster in each.
+// Marks four places along the walls, and calls a monster to each a moment later.
 class AIBehavior_move15000802 : public AIBehavior_told {
  public:
+  // MonsterIDs: the kinds to draw from. radiusRatio: size of the marks.
   AIBehavior_move15000802(::Entity& entity, std::vector<int> MonsterIDs, FP radiusRatio = 2)
       : AIBehavior_told(entity),
         MonsterIDs(std::move(MonsterIDs)),
@@ -116,8 +127,8 @@ class AIBehavior_move15000802 : public AIBehavior_told {
   std::vector<Mark> warningEffects;
 };
 
-// Somewhere along the inside of its walls.
+// A random place near the walls of the room, 2 cells from them at least.
 TSVector RandomPosition(const CRoomInstance& room);
 
-// A monster on the free cell nearest to a place. None while the world ends.
+// Creates a monster on the free cell nearest to a place. Null: the world is ending.
 Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place);

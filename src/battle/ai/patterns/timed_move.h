@@ -1,4 +1,4 @@
-// What is done at once and then takes its time: a blow and a rest, a warning and a moment to see it.
+// The base of patterns that act in Initialize() and then wait, such as a warning and the time to see it.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"

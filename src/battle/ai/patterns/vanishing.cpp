@@ -3,20 +3,21 @@
 #include "battle/entity/entity.h"
 
 void AIBehavior_vanish::Vanish() {
-  away = true;
-  AtEnd("away", [this, home = Entity->Position()] {  // interrupted while it was gone: it is back where it vanished
-    if (!away) return;
+  isAway = true;
+  // If the run is cut short meanwhile, the monster is back where it vanished.
+  AtEnd("away", [this, home = Entity->Position()] {
+    if (!isAway) return;
     AppearAt({home.x, 0, home.z});
     Entity->SetActive(true);
   });
-  LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });
-  Flash(left, false);
+  LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });  // where nothing hits it
+  Flash(vanishFlash, false);
 }
 
 void AIBehavior_vanish::ComeBack(TSVector position) {
   AppearAt(position);
-  away = false;
-  Flash(entered, true);
+  isAway = false;
+  Flash(returnFlash, true);
 }
 
 void AIBehavior_vanish::Flash(Mark& mark, bool isSeen) {

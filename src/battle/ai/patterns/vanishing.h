@@ -1,17 +1,20 @@
-// Who vanishes, and is somewhere else when he comes back.
+// The base of patterns in which a boss vanishes and appears somewhere else.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
 
-// Vanishes and comes back in a flash. When and where is a subclass's business.
+// Vanishes and comes back, each time in a flash. The subclass says when and where.
 class AIBehavior_vanish : public AIBehavior_told {
  protected:
-  AIBehavior_vanish(::Entity& entity, const Mark& flash) : AIBehavior_told(entity), left(flash), entered(flash) {}
-  void Vanish();                     // 0.28 s later
-  void ComeBack(TSVector position);  // it is seen 0.28 s later, also when the run is over by then
+  AIBehavior_vanish(::Entity& entity, const Mark& flash)
+      : AIBehavior_told(entity), vanishFlash(flash), returnFlash(flash) {}
+  // The flash comes at once, and the monster is hidden or shown 0.28 s later, in the middle of the flash. It is also
+  // shown if the run has ended by then.
+  void Vanish();
+  void ComeBack(TSVector position);
 
  private:
-  void Flash(Mark& mark, bool isSeen);
-  Mark left, entered;
-  bool away = false;
+  void Flash(Mark& mark, bool isSeen);  // isSeen: whether the monster is seen after the flash
+  Mark vanishFlash, returnFlash;
+  bool isAway = false;
 };

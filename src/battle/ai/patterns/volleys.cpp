@@ -92,7 +92,7 @@ void AIBehavior_move15000202::Attack() {
   startAtkTime = Now();
 }
 
-// --- what shooters need
+// --- helpers
 
 FP AliveTime(int bulletID) {
   if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
@@ -101,7 +101,7 @@ FP AliveTime(int bulletID) {
 }
 
 TSVector GetVerticalDir(TSVector vec) {
-  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();
-  const FP z = Abs(vec.z);  // no quotient: it would overflow where the way runs almost along x
+  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();  // neither of the two leads towards +x
+  const FP z = Abs(vec.z);  // x / z would overflow for a way that leads almost along x
   return TSVector{z, vec.y * z, vec.z < 0 ? vec.x : -vec.x}.Normalized();
 }

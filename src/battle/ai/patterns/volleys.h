@@ -1,37 +1,39 @@
-// Volleys: shots one after the other, figures of bullets that fly as one, and beams.
+// Patterns that fire several bullets, one after the other or as a figure that flies together, and patterns for beams.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
 
-// Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
+// Makes its bullets one after the other, and then lets them fly together. The subclass says where each bullet begins.
 class AIBehavior_move_MultipleBullets : public AIBehavior_told {
  public:
   static constexpr int weaponInHand = 0;
-  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, int weapon, FP createinterval = 0)  // s
+  // weapon: an id, or weaponInHand. createinterval: s between two bullets; 0: one in each frame.
+  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, int weapon, FP createinterval = 0)
       : AIBehavior_told(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
 
  protected:
   struct BulletOffset {
-    TSVector offset;  // right, up and forward of the owner
-    FP angle;         // from where he faces
+    TSVector offset;  // to the owner's right, up and ahead
+    FP angle;         // degrees to the right of where the owner faces
   };
   Routine Run() override;
-  virtual bool bLaunchAfterAllCreated() const { return true; }
-  virtual bool bCreateBulletsPerFrame() const { return false; }  // all in one frame
-  virtual bool bVisibleDuringCreating() const { return true; }
+  virtual bool bLaunchAfterAllCreated() const { return true; }   // false: each bullet flies at once
+  virtual bool bCreateBulletsPerFrame() const { return false; }  // true: all bullets are made in one frame
+  virtual bool bVisibleDuringCreating() const { return true; }   // false: the bullets are hidden until all are made
   virtual void CreateBulletOne(int index);
   virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
   const int totalBulletCnt;
 
  private:
   const FP createInterval;
-  const int weapon;  // which it takes up first
+  const int weapon;
 };
 
-// Turns to its target and shoots at it several times.
+// Turns to its target, and then shoots several times at intervals.
 class AIBehavior_MultiAttack : public AIBehavior_told {
  public:
   static constexpr bool FollowTarget = true, TurnOnce = false;
+  // atkInterval: s. followTarget: FollowTarget or TurnOnce. weapon 0: the one in its hand.
   AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
       : AIBehavior_told(entity),
         totalAttackCnt(totalAtkCnt),
@@ -44,15 +46,15 @@ class AIBehavior_MultiAttack : public AIBehavior_told {
   virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
 
   const int totalAttackCnt;
-  int curAttackCnt = 0;  // before this one
+  int curAttackCnt = 0;  // shots before the current one
   const FP attackInterval;
   const bool isFollowTarget;
 
  private:
-  const int weapon;  // which it takes up first. 0: none, it shoots with the one in its hand
+  const int weapon;
 };
 
-// Turns to its target, and shoots again and again.
+// Turns to where its target stands, and then shoots every 0.2 s.
 class AIBehavior_move15000602 : public AIBehavior_told {
  public:
   AIBehavior_move15000602(::Entity& entity, int weapon, int shots)
@@ -66,7 +68,7 @@ class AIBehavior_move15000602 : public AIBehavior_told {
   const int weapon, shots;
 };
 
-// Stands still as a warning, then fires its weapon's beam and sweeps it round.
+// Stands still for a moment as a warning, then fires a beam and turns slowly to the right with it. No monster uses it.
 class AIBehavior_RoundLaser : public AIBehavior_told {
  public:
   using AIBehavior_told::AIBehavior_told;
@@ -77,19 +79,20 @@ class AIBehavior_RoundLaser : public AIBehavior_told {
 
 // --- figures
 
-class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead
+class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead that flies ahead
  public:
   explicit AIBehavior_move12002601(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr FP length = 4, step = length / 3;
-    const int pair = (index + 1) / 2;  // behind the tip, the left one first
+    const int pair = (index + 1) / 2;  // 0: the tip. Of the pairs behind it, the left bullet comes first
     return {{step * (index % 2 != 0 ? -pair : pair), 0, length - step * pair}, 0};
   }
 };
 
-class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {  // half a circle, each bullet its own way
+// Half a circle in front of the monster, of which each bullet flies outward.
+class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {
  public:
   explicit AIBehavior_move12002602(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
 
@@ -101,7 +104,8 @@ class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {  // hal
   }
 };
 
-class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a line across, from its left end on
+// A line across the way, which begins at its left end.
+class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {
  public:
   AIBehavior_move12002603(::Entity& entity, FP length)
       : AIBehavior_move_MultipleBullets(entity, 5, 12002601), Length(length), DistanceInterval((length - 1) / 5) {}
@@ -115,7 +119,7 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a l
   const FP Length, DistanceInterval;
 };
 
-// Turns to its target, fires once, and stays as long as the bullet lasts.
+// Turns to its target, fires once, and runs for as long as the bullet lives.
 class AIBehavior_move15000202 : public AIBehavior_told {
  public:
   AIBehavior_move15000202(::Entity& entity, int weapon);
@@ -123,18 +127,19 @@ class AIBehavior_move15000202 : public AIBehavior_told {
  protected:
   Routine Run() override;
   FP maxRotateTime() const override { return 1; }
-  virtual void OnTurned();
-  virtual void Attack();
-  FP startAtkTime;
+  virtual void OnTurned();  // shows a clip, a frame before the shot
+  virtual void Attack();    // fires, and sets startAtkTime
+  FP startAtkTime;          // s, of the world
 
  private:
   const int weapon;
-  const FP attackTime;
+  const FP attackTime;  // s that the bullet lives
 };
 
-// --- what shooters need
+// --- helpers
 
-FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one
+// s that a bullet lives, by its row. Without a row: 0, and an error in the log.
+FP AliveTime(int bulletID);
 
-// Across a way, along the ground: always to the right on the map.
+// The direction across another one, of length 1. Of the two possible directions, the one towards +x.
 TSVector GetVerticalDir(TSVector vec);

@@ -36,7 +36,8 @@ void AIBehavior_randomMove::Initialize() {
 
 void AIBehavior_randomMove::UpdateMoveData() {
   const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
-  const int tick = worldMgr->CurTick;
+  const int tick = worldMgr->CurTick;  // odd or even, it decides to which side the leg leads
+  // The cell at the end of a leg on one axis, 4 cells from the walls at least.
   const auto leg = [](int from, int length, bool back, int size) {
     return Clamp(from + (back ? -length : length), 4, size - 4).Floor();
   };
@@ -55,7 +56,7 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
     UpdateMoveData();
     return RUNNING;
   }
-  if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {
+  if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {  // within 2 units of the edge
     targetPosition = PlaceOf(curRoom->RandomPosCenterVec(5));
     path.clear();
     planned = false;
@@ -66,7 +67,8 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
 }
 
 void AIBehavior_randomMove::WithoutPath(TSVector goal) {
-  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);  // else on the way it was going
+  // A monster that has no target keeps its direction, wherever the leg ends.
+  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
@@ -82,7 +84,7 @@ void AIBehavior_randomMove::EventCollision(const std::string&, int, const EventA
   isCollide = isCollide || IsAhead(*other);
 }
 
-// A wall beside the way stops nobody.
+// A monster that only grazes a wall beside its way walks on.
 bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
   const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), m_MoveData.direction.Normalized(),
                                                       Entity->GetRadius() + 1, 1u << body.Layer(), Entity);

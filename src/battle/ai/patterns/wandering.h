@@ -1,11 +1,13 @@
-// Ways without a target: about the room, and away from its edge.
+// Patterns in which a monster walks without a target: about the room, and away from its edge.
 #pragma once
 
 #include "battle/ai/engine/grid_walk.h"
 
-TSVector2 DrawDirection(FP bound);  // two numbers drawn one after the other
+// Draws x and then z, both from -bound to bound.
+TSVector2 DrawDirection(FP bound);
 
-// Wanders about its room for a time, or until it bumps into a wall.
+// Wanders about its room for a time, or until it runs into a wall or a rock. It walks in legs of 3 to 6 cells on each
+// axis.
 class AIBehavior_randomMove : public AIBehavior_gridWalk {
  public:
   AIBehavior_randomMove(::Entity& entity, FP duration) : AIBehavior_gridWalk(entity), moveDuration(duration) {}
@@ -16,36 +18,37 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
   void WithoutPath(TSVector goal) override;
-  virtual void UpdateMoveData();  // the next leg
+  virtual void UpdateMoveData();  // draws the next leg
   virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
   virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }
-  bool IsAhead(const LogicGo& body) const;
+  bool IsAhead(const LogicGo& body) const;  // the body is in its way
 
-  const FP moveDuration;
-  FP endTime;
-  bool isCollide = false;
-  TSVector targetPosition;
-  Ref<CRoomInstance> curRoom;  // where it first started
+  const FP moveDuration;       // s
+  FP endTime;                  // s, of the world
+  bool isCollide = false;      // it has run into a wall or a rock
+  TSVector targetPosition;     // the end of the current leg
+  Ref<CRoomInstance> curRoom;  // the room in play at the first start. Null: there was none, and it never walks
 
  private:
-  bool toCenter = false;  // it strayed to the edge
-  bool planned = false;   // a new leg alone is no reason to search
+  bool toCenter = false;  // it got too near to the edge of the room, and this leg leads back
+  bool planned = false;   // the way was searched. A new leg alone doesn't begin another search
 };
 
-// Wanders in one direction for a random time.
+// Walks in one random direction for a random time. While an attack's clip plays, it stands still.
 class AIBehavior_move100102 : public AIBehavior_told {
  public:
-  AIBehavior_move100102(::Entity& entity, int min, int max);  // ms
+  AIBehavior_move100102(::Entity& entity, int min, int max);  // ms. max -1: as min
 
  private:
   Routine Run() override;
-  const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;
+  const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;  // s
 };
 
-// Who stands near the edge of the room gets away from it.
+// If the monster stands near the edge of the room, it walks towards the middle, for a second at most.
 class AIBehavior_move15000101_move : public AIBehavior_told {
  public:
-  AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)  // from the edge, where it begins and ends
+  // inRange: it only walks if it is nearer to the edge than this. outRange: it stops at this distance from the edge.
+  AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)
       : AIBehavior_told(entity), InRange(inRange), OutRange(outRange) {}
 
  private:

@@ -1,11 +1,12 @@
-// What shows everybody on the floor where a blow is about to come.
+// Patterns that show on the floor where a blow will come. Only AIBehavior_move110010Warning is used by monsters.
 #pragma once
 
 #include "battle/ai/patterns/timed_move.h"
 
-// Opens or closes markers on the floor and gives everybody a moment to see them.
+// Opens or closes markers on the floor, and waits so that the players see them.
 class AIBehavior_EarlyWarning : public TimedMove {
  public:
+  // IsTrue: opens the markers; false: closes them. timeMax: s.
   AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> Warning, bool IsTrue, FP timeMax = 0.3_fp)
       : TimedMove(entity, timeMax), AWarning(std::move(Warning)), isTrue(IsTrue) {}
 
@@ -17,13 +18,14 @@ class AIBehavior_EarlyWarning : public TimedMove {
  private:
   const bool isTrue;
 };
-class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
+class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // the same for one marker. It is no tree
  public:
   AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
       : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
 };
 
-// Puts three markers where it would strike: at its target, or as far towards it as it reaches, and to both sides.
+// Puts three markers where the monster would strike: at its target, or as far towards it as the attack reaches, and 20
+// degrees to both sides.
 class AIBehavior_move130005 : public AIBehavior_EarlyWarning {
  public:
   AIBehavior_move130005(::Entity& entity, std::vector<Ref<EffectEntity>> effs)
@@ -32,17 +34,20 @@ class AIBehavior_move130005 : public AIBehavior_EarlyWarning {
  protected:
   void Initialize() override;
 };
-class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first of them
+class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first of these markers
  public:
   AIBehavior_move110002(::Entity& entity, Ref<EffectEntity> Warning)
       : AIBehavior_move130005(entity, {std::move(Warning)}) {}
 };
 
-inline constexpr bool LineGrows = true;  // to its length, while it is shown
+inline constexpr bool LineGrows = true;
 
-// A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
+// Shows a line on the floor in front of the monster, where it is about to strike. If the run is cut short, the line
+// stays until the next warning.
 class AIBehavior_move110010Warning : public AIBehavior_told {
  public:
+  // dura: s. warnize: length and width of the line. offsetz: units from the monster to the line. grows: false, or
+  // LineGrows: the line only reaches its length at the end.
   AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
       : AIBehavior_told(entity),
         duration(dura),
@@ -53,9 +58,9 @@ class AIBehavior_move110010Warning : public AIBehavior_told {
 
  protected:
   Routine Run() override;
-  Wait Warned();  // shows the line, which has to be hidden afterwards
+  Wait Warned();  // shows the line and waits. The caller has to hide it then
 
-  const FP duration, offsetZ;  // s, units
+  const FP duration, offsetZ;
   const TSVector2 warningSize;
   const bool grows;
   Mark warningEff;

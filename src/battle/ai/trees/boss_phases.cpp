@@ -15,13 +15,14 @@
 
 namespace {
 
-const std::pair<std::string_view, int> endOfString{"0", 0};
+const std::pair<std::string_view, int> endOfString{"0", 0};  // the step "0;0"
 
+// Empty for an empty cell, for which Split returns one empty piece.
 std::vector<std::string_view> Entries(std::string_view cell, char separator) {
   return cell.empty() ? std::vector<std::string_view>() : Split(cell, separator);
 }
 
-// "a;1" with a number behind the separator.
+// Reads "a;1", with a number behind the separator. Null: the text is damaged.
 std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, char separator) {
   const auto pieces = Split(text, separator);
   const auto number = pieces.size() >= 2 ? ParseInt(pieces[1]) : std::nullopt;
@@ -29,6 +30,7 @@ std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, 
   return std::pair{pieces[0], *number};
 }
 
+// Reads "15000601;3!15000603;2/40". Null: the text is damaged.
 std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
   const auto parts = ReadPair(text, '/');
   if (!parts) return {};
@@ -71,6 +73,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
 }
 
 BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
+  // The last phase that begins at these HP or above. With more HP than any threshold, the first one.
   const auto last =
       std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.threshold >= hp; });
   const BossPhase* const phase = phases.empty() ? nullptr : last == phases.rend() ? &phases[0] : &*last;
@@ -133,6 +136,8 @@ bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
   if (phase.strings.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
+  // Draws from 0 up to the sum, of which each string has a share. Factor 10000: a draw of 0 counts as not drawn, and
+  // should be rare.
   const auto share = [](const BossPhase::SkillString& string) { return int64_t(string.weight) * 10000; };
   int64_t sum = 0, lower = 0;
   for (const auto& string : phase.strings) sum += share(string);
@@ -141,7 +146,8 @@ BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
     const int64_t upper = lower + share(string);
     const auto branch = Make<AIBehavior_condiSequence>();
     branch->AddCondi(Condi([=, this] {
-      // A draw beyond the sum is of another phase, whose cycle was cut short.
+      // The first string of a cycle draws, and the next ones compare the same number. A number beyond the sum is left
+      // over from another phase, whose cycle was cut short.
       if (radio == 0 || radio >= sum) radio = RandomMgr::Get().Range(0, int(std::min<int64_t>(sum, INT_MAX)));
       return lower <= radio && radio < upper;
     }));
@@ -177,21 +183,22 @@ void AIBehaviorTree_boss::AddStep(AIBehavior_sequence& cycle, std::string_view i
 
 BehaviorNode AIBehaviorTree_judgedBoss::Build() {
   AIBehaviorTree_boss::Build();
-  passes = Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
-                                                   sequence = JudgeBoosSkill(), Callback([this] { JudgeAgain(); })});
-  return CondiSequence{{[this] { return ChangeToAttackState(); }}, {passes}};
+  rootSequence = Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
+                                                         cycle = JudgeBoosSkill(), Callback([this] { JudgeAgain(); })});
+  return CondiSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
 }
 
-void AIBehaviorTree_judgedBoss::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
-  if (GetBossSkill(id)) return AIBehaviorTree_boss::AddStep(cycle, id, seconds);
-  cycle.AddChild(Pause(500));
+void AIBehaviorTree_judgedBoss::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
+  if (GetBossSkill(id)) return AIBehaviorTree_boss::AddStep(steps, id, seconds);
+  steps.AddChild(Pause(500));
 }
 
-// The new cycle comes last. So the first pass ends here, and later ones begin with this.
+// The first run is: wander, cycle, this call. It removes the cycle before it and adds a new one behind it, and the run
+// ends here. Each later run is: wander, this call, and the cycle that it has just made.
 void AIBehaviorTree_judgedBoss::JudgeAgain() {
-  passes->RemoveChild(sequence);
-  sequence = JudgeBoosSkill();
-  passes->AddChild(sequence);
+  rootSequence->RemoveChild(cycle);
+  cycle = JudgeBoosSkill();
+  rootSequence->AddChild(cycle);
 }
 
 // --- a fixed set of skills

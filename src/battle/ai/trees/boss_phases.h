@@ -1,6 +1,11 @@
-// Bosses whose config says what they do next. The boss-skill cell divides their HP into phases and names a skill group
-// for each ("100;9001|60;9002"); the group's cell lists weighted strings of skills, each skill with the seconds of a
-// pause ("15000601;3!15000603;2/40|15000602;4!0;0/60").
+// Behaviour trees of bosses whose skills come from the config.
+//
+// A cell of the boss's row divides its HP into phases, and names a skill group for each: "100;9001|60;9002" is group
+// 9001 down to 60 % of the HP, and 9002 below.
+//
+// A cell of the group's row has strings of skills, and the boss plays one string at a time. In
+// "15000601;3!15000603;2/40|15000602;4!0;0/60", the first string has the weight 40. It is skill 15000601, a pause of 3
+// s, skill 15000603, and a pause of 2 s. "0;0" ends a string.
 #pragma once
 
 #include <string_view>
@@ -16,21 +21,24 @@ struct BossPhase {
     Steps steps;
     int weight = 0;
   };
-  int threshold = 0;  // percent of HP, down to the next phase's
-  int iCanWalk = 0;   // in the pauses: 1 walks, 0 stares at the target, anything else has none
+  int threshold = 0;  // percent of the HP at which the phase begins. It ends at the threshold of the next one
+  int iCanWalk = 0;   // 1: the boss walks in the pauses; 0: he turns to his target; other values: there are no pauses
   std::vector<SkillString> strings;
 
-  static std::vector<BossPhase> Read(int characterId);  // damaged entries are reported and left out
+  // Damaged entries are left out, with an error in the log.
+  static std::vector<BossPhase> Read(int characterId);
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
 struct AIebehavior_BoosSkill {
-  // One string of the phase of these HP. Its weights are percents, and the first string gets what they lack.
+  // Draws a string of the phase for these HP, in percent. The weights count as percents here. If their sum is below
+  // 100, the first string also gets the rest.
   static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
-  static int64_t Percent(const ::Entity& boss);  // of his HP
+  static int64_t Percent(const ::Entity& boss);  // of the boss's HP, rounded down
 };
 
-// Chooses a string by the HP that its boss had when it was made, and takes a moment for it. No boss has it.
+// Draws a string into SkillList() at each start, and ends 0.3 s later. The phase is that of the boss's HP when this
+// node was made. No boss uses it.
 class AIbehavior_BoosStatus : public TimedMove {
  public:
   AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill);
@@ -45,47 +53,51 @@ class AIbehavior_BoosStatus : public TimedMove {
   BossPhase::Steps _SkillList;
 };
 
-// A tree chooses in one of two ways, which draw different numbers.
+// The base of these trees. A subclass chooses the skills in one of two ways, CreateBossAIBehaviorTree() or
+// JudgeBoosSkill(). They can't replace each other, since they draw other random numbers.
 class AIBehaviorTree_boss : public AIBehaviorTree_entity {
  protected:
-  // A skill is one node, however many strings name it.
+  // The nodes of the skills, by their ids. If several strings have the same skill, they share its node.
   using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
   virtual Skills CreateAIRoot() { return {}; }
-  virtual BehaviorNode GetBossSkill(std::string_view id);  // none for an id without a skill
-  BehaviorNode Build() override;  // makes the skills and reads the cells. The root is a subclass's business
+  virtual BehaviorNode GetBossSkill(std::string_view id);  // null: the boss has no such skill
+  BehaviorNode Build() override;  // makes the skills and reads the cells. Returns null: subclasses make the root
 
-  // All phases, built once. Each cycle chooses the phase and the string anew; HP that change meanwhile do not interrupt
-  // it.
+  // Builds one tree for all phases. In each cycle it chooses the phase by the HP, draws a string, and plays it to its
+  // end, even if the HP get into another phase meanwhile.
   BehaviorNode CreateBossAIBehaviorTree();
-  virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);
+  virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);  // null: no pause
 
-  // One cycle, for the HP of this moment. It walks before each skill.
+  // Draws a string for the current HP, and builds a sequence for this one cycle. Here the boss walks before each skill,
+  // for the seconds of its pause.
   BehaviorNode JudgeBoosSkill();
-  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);
+  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);  // a skill with its walk
 
  private:
   BehaviorNode BuildGroup(const BossPhase& phase);
-  bool InPhase(int threshold, int next) const;
+  bool InPhase(int threshold, int next) const;  // percent of the HP: from above next up to threshold
   Skills behaviorsDict;
   std::vector<BossPhase> phases;
-  int64_t radio = 0;  // the draw that chose the string; 0: not drawn yet
+  int64_t radio = 0;  // the random number that chooses the string of this cycle; 0: not drawn yet
 };
 
-// A boss who goes through his skills, and walks or stares at his target between them.
+// A boss with one tree for all phases. Between the skills he walks, turns to his target, or doesn't pause, as the phase
+// says.
 class AIBehaviorTree_skilledBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
 };
 
-// A boss who wanders for a moment and then goes through one cycle, which is judged anew each time.
+// A boss who wanders for a moment, plays a cycle of JudgeBoosSkill(), and then gets another cycle.
 class AIBehaviorTree_judgedBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
-  void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override;  // only pauses for unknown ids
+  // For an id without a skill, the step is a pause of 0.5 s.
+  void AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) override;
 
  private:
-  void JudgeAgain();
-  Ref<AIBehavior_sequence> passes;
-  BehaviorNode sequence;  // the cycle
+  void JudgeAgain();                      // replaces the cycle
+  Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and JudgeAgain()
+  BehaviorNode cycle;
 };

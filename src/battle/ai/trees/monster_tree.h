@@ -1,7 +1,8 @@
-// What the trees of ordinary monsters ask and do. Most of them read
+// The base class for the behaviour trees of ordinary monsters. It has the conditions and nodes that many of them need.
+// A typical tree is
 //   return AttackOrPatrol({Approach(8), Shoot(), Pause(1500), Wander(3), Pause(1000)});
-// and have patterns of their own besides, as Leaf<AIBehavior_move120011>(4). Whole numbers are milliseconds in a
-// Pause, all other times are seconds.
+// Patterns that only a few monsters have are written as Leaf<AIBehavior_move120011>(4). Whole numbers in a Pause are
+// milliseconds, and all other times are seconds.
 #pragma once
 
 #include <functional>
@@ -14,61 +15,62 @@ class CWeaponBulletCreater;
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
-  using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
-  AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }
-  int RowWeapon() const { return Entity->RowWeapon(); }
-  FP RowAttackRange() const;  // 0 and an error record where its row does not say
+  using Util = AIBehaviorUtility;
+  AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }  // only an AIEntity has a tree
+  int RowWeapon() const { return Entity->RowWeapon(); }               // 0: its row has none
+  FP RowAttackRange() const;                                          // 0, and an error in the log: its row has none
 
-  // --- conditions
-  using Asks = std::function<bool()>;
-  Asks Alive() {
+  // --- conditions, which the tree tests later
+  using Condition = std::function<bool()>;
+  Condition Alive() {
     return [this] { return IsEntityAlive(); };
   }
-  Asks TargetPresent() {
+  Condition TargetPresent() {
     return [this] { return HasTarget(); };
   }
-  Asks Ready() {
+  Condition Ready() {  // it lives and has a target
     return [this] { return GetConditions(); };
   }
-  Asks Apart() {
+  Condition Apart() {  // its target isn't right where it stands itself
     return [this] { return GetCanMoveToHatred(); };
   }
-  Asks Provoked() {  // it sees somebody, or was hit once
+  Condition Provoked() {  // a target is in scout range, or the monster was hit once
     return [this] { return ChangeToAttackState(); };
   }
 
-  // Its target stands in another place than itself.
+  // There is a target, more than half a unit away.
   bool GetCanMoveToHatred() const {
     const ::Entity* const target = Entity->AttackTarget();
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
 
-  // --- steps
-  BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }
+  // --- nodes
+  BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }  // walks up to its target
   BehaviorNode Turn() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
-  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with what its row gives it
-  // The clips of an attack alone, a second by speed. Only who was armed before fires with them: the first shot
-  // arms, too.
+  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with the weapon of its row
+  // Plays the clips of an attack. The speeds are runs a second. At the end of the first clip, the weapon in the
+  // monster's hand fires, if Arm() or an earlier Shoot() has given it one. It doesn't fire for monsters with patterns
+  // that make the bullets themselves (playAttackWhenAniEnd).
   BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);
-  BehaviorNode Arm(int weapon);
+  BehaviorNode Arm(int weapon);  // takes a weapon into its hand
   BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
 
-  void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);
+  void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of ToAttack() does
 
-  // --- last acts, of who is about to die
-  CWeaponBulletCreater* DrawWeapon(int weapon);  // none for an id without a weapon
+  // --- for the last act of a monster that is about to die
+  CWeaponBulletCreater* DrawWeapon(int weapon);  // takes the weapon, and returns what fires it. Null: no such weapon
   void LeaveFlash(const std::string& effectPath, int ms) { LeaveFlash(effectPath, ms, Entity->Position()); }
-  void LeaveFlash(const std::string& effectPath, int ms, TSVector place);  // it outlives its monster
+  void LeaveFlash(const std::string& effectPath, int ms, TSVector place);  // stays when the monster is gone
 
-  // --- whole minds
+  // --- whole trees
   BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
   BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), Pause(1000)}); }
   BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
 
-  // --- whom a boss has split off, he first of all jumps out of him, once:
+  // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss:
   //   CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}}
-  Asks FreshSplit() {
+  Condition FreshSplit() {  // it was split off, and hasn't jumped yet
     return [this] { return Self().ActionMode == 1 && !hasJumpOut; };
   }
   BehaviorNode JumpOut();
