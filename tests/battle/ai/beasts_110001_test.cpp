@@ -18,8 +18,8 @@ struct Beasts110001Test : MonsterHall {
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-// Each with the headings of its bullets from where it faces, in degrees.
-TEST_F(Beasts110001Test, FireTheirFigures) {
+// headings: of the bullets, in degrees to the right of where the monster faces.
+TEST_F(Beasts110001Test, FireEachBulletInItsDirection) {
   const struct {
     int id, bullet;
     std::vector<int> headings;
@@ -54,8 +54,8 @@ TEST_F(Beasts110001Test, FireTheirFigures) {
   }
 }
 
-// Nearly all of them to one side, and each soon goes its own way at a quarter of its speed.
-TEST_F(Beasts110001Test, FireBulletsThatDrift) {
+// Each bullet soon turns, and flies on at a quarter of its speed.
+TEST_F(Beasts110001Test, FireBulletsThatSoonSlowDownAndTurn) {
   const auto shots = Shots(*Add(110007), 11000701, 10);
   ASSERT_EQ(shots.size(), 10u);
   run.Hero().SetPosition({2, 0, -18});  // out of their way
@@ -69,8 +69,8 @@ TEST_F(Beasts110001Test, FireBulletsThatDrift) {
   EXPECT_NE((*drifter)->transform->GetAngle(), (*drifter)->rotBorn.EulerAngles().y);
 }
 
-// By the HP that it has lost, and its last bullet is as large as itself. A stun takes nothing from it.
-TEST_F(Beasts110001Test, SwellWithEachQuarterThatIsLost) {
+// A stun doesn't change its size. When it dies, its last bullet is as large as itself.
+TEST_F(Beasts110001Test, GrowWithEachQuarterOfTheirHpThatIsLost) {
   const auto self = Add(110018);
   Step(30);
   const struct {
@@ -95,7 +95,7 @@ TEST_F(Beasts110001Test, SwellWithEachQuarterThatIsLost) {
   EXPECT_EQ(body->Size().x, 2.5_fp);
 }
 
-TEST_F(Beasts110001Test, GrowAtEachLanding) {
+TEST_F(Beasts110001Test, GrowAtEachLandingUpToThreeTimesTheirSize) {
   const auto self = Add(110019);
   const auto* const body = self->GoLogic->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
@@ -107,7 +107,7 @@ TEST_F(Beasts110001Test, GrowAtEachLanding) {
   }
 }
 
-TEST_F(Beasts110001Test, DashBehindABlade) {
+TEST_F(Beasts110001Test, DashWithABladeInFront) {
   const auto self = Add(110006);
   ASSERT_EQ(Shots(*self, 11000601, 1).size(), 1u);
   const TSVector start = self->Position();
@@ -115,8 +115,8 @@ TEST_F(Beasts110001Test, DashBehindABlade) {
   EXPECT_GT(self->Position().DistanceTo(start), 1);
 }
 
-// It hangs on for five seconds, and drops off where it can stand.
-TEST_F(Beasts110001Test, BiteIntoAHero) {
+// Then it drops off where it can stand.
+TEST_F(Beasts110001Test, HangOnToAHeroForFiveSeconds) {
   const auto self = Add(110025);
   const auto bites = [&] { return self->Position().y > 0; };
   ASSERT_TRUE(run.StepUntil(bites));
@@ -130,7 +130,7 @@ TEST_F(Beasts110001Test, BiteIntoAHero) {
   EXPECT_TRUE(Hall().IsFree(self->Position()));
 }
 
-TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunnedInTheirBite) {
+TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunned) {
   const auto self = Add(110025, {2, 0, -18});
   Step(2);
   self->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});
@@ -141,8 +141,7 @@ TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunnedInTheirBite) {
   EXPECT_EQ(self->Position().y, 0);
 }
 
-// Along the way that he runs. It hurts when the warning is over.
-TEST_F(Beasts110001Test, LayTrapsUnderHeroes) {
+TEST_F(Beasts110001Test, LayATrapUnderAHeroThatHurtsAfterItsWarning) {
   const auto self = Add(110008);
   const auto traps = Shots(*self, 11000801, 1);
   ASSERT_EQ(traps.size(), 1u);
@@ -155,7 +154,7 @@ TEST_F(Beasts110001Test, LayTrapsUnderHeroes) {
   EXPECT_LT(run.Hero().HPValue(), healthy);
 }
 
-TEST_F(GreatHall, TrapsWaitForWhoIsFarAway) {
+TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
   Add(110008, run.Hero().Position() + TSVector{6, 0, 0});
   run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
   const auto& traps = run.World().BulletList;
@@ -164,7 +163,7 @@ TEST_F(GreatHall, TrapsWaitForWhoIsFarAway) {
   EXPECT_FALSE(traps.empty());
 }
 
-TEST_F(Beasts110001Test, FireForTheLastTime) {  // not when they are only taken away
+TEST_F(Beasts110001Test, FireOnceMoreWhenTheyAreKilled) {  // not when they are removed alive
   for (const bool killed : {true, false}) {
     const auto self = Add(110013);
     Step(3);

@@ -24,9 +24,9 @@ struct Beasts120001Test : MonsterHall {
   Beasts120001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-// Each with the places and headings of its bullets, as it sees them: hundredths of units to its right and ahead,
-// degrees.
-TEST_F(Beasts120001Test, FireTheirFigures) {
+// places: where the bullets begin, seen from the monster. right and ahead are in hundredths of a unit, heading is in
+// degrees to the right.
+TEST_F(Beasts120001Test, FireEachBulletAtItsPlaceAndInItsDirection) {
   struct Place {
     int right, ahead, heading;
     bool operator==(const Place&) const = default;
@@ -100,8 +100,7 @@ TEST_F(Beasts120001Test, FireTheirFigures) {
   }
 }
 
-// A ball of monster rolls, grows, and goes on after a stun.
-TEST_F(Beasts120001Test, SendOutFormationsThatOneCanDodge) {
+TEST_F(Beasts120001Test, FireFormationsSlowEnoughToDodge) {
   for (const auto& [id, bullet] : {std::pair{120024, 12002401}, {140011, 14001101}, {140011, 14001102}}) {
     const auto self = Add(id);
     const auto shots = Shots(*self, bullet, 1);
@@ -115,7 +114,7 @@ TEST_F(Beasts120001Test, SendOutFormationsThatOneCanDodge) {
   }
 }
 
-TEST_F(Beasts120001Test, RollAndGrow) {
+TEST_F(Beasts120001Test, RollAndGrowAndBeginAgainAfterAStun) {
   const auto ball = Add(120007);
   const FP speed = ball->DataEntity->GetSpeed();
   const auto size = [&] { return ball->transform->Scale().x; };
@@ -132,8 +131,8 @@ TEST_F(Beasts120001Test, RollAndGrow) {
   EXPECT_TRUE(Hall().IsFree(ball->Position()));
 }
 
-// Rows of three across its way, also when that leads along one axis.
-TEST_F(Beasts120001Test, BombALine) {
+// Also when the way leads along one axis.
+TEST_F(Beasts120001Test, DropBombsInRowsOfThreeAcrossTheirWay) {
   for (const TSVector hero : {TSVector{8, 0, -16}, TSVector{3, 0, -12}}) {
     const auto bomber = Add(120017, {3, 0, -16});
     run.Hero().SetPosition(hero);
@@ -153,7 +152,7 @@ TEST_F(Beasts120001Test, BombALine) {
   }
 }
 
-TEST_F(Beasts120001Test, SleepUntilSomebodyComes) {
+TEST_F(Beasts120001Test, SleepUntilAHeroComesNear) {
   run.Hero().SetPosition({5, 0, -3});
   const auto sleeper = Add(120002);
   const auto state = [&] { return sleeper->AnimComp->AniFSMMachine->CurStateName(); };
@@ -166,8 +165,8 @@ TEST_F(Beasts120001Test, SleepUntilSomebodyComes) {
   EXPECT_EQ(Shots(*sleeper, 12000201, 1).size(), 1u);
 }
 
-// What they fire when they are killed, and when they are only taken away.
-TEST_F(Beasts120001Test, FireForTheLastTime) {
+// But not when they are removed alive.
+TEST_F(Beasts120001Test, FireOnceMoreWhenTheyAreKilled) {
   const struct { int id, bullet; } cases[] = {{120003, 12000301}, {120013, 12001302}, {120023, 12002302}};
   for (const auto& [id, bullet] : cases) {
     for (const bool killed : {true, false}) {
@@ -179,13 +178,13 @@ TEST_F(Beasts120001Test, FireForTheLastTime) {
       Clear();
     }
   }
-  const auto runner = Add(120003);  // who gets there blows himself up, and only once
+  const auto runner = Add(120003);  // this kind blows itself up beside its target, and only once
   EXPECT_EQ(Shots(*runner, 12000301, 2, 200).size(), 1u);
   EXPECT_TRUE(runner->IsDead());
 }
 
-// Three hops of five units, and four bullets to the four winds.
-TEST_F(Beasts120001Test, ThrowABallThatHops) {
+// Each hop is five units high. At the end, the ball splits into four bullets.
+TEST_F(Beasts120001Test, ThrowABallThatHopsThreeTimesAndSplits) {
   const auto thrower = Add(120031, {2, 0, -18});
   thrower->BehaviorTree = nullptr;
   thrower->ChangeWeapon(12003101);
@@ -207,8 +206,8 @@ TEST_F(Beasts120001Test, ThrowABallThatHops) {
   EXPECT_THAT(headings, ElementsAreArray({0, 90, 180, 270}));
 }
 
-// How often a hero is hurt who stays so far from it for three seconds.
-TEST_F(Beasts120001Test, HurtWhoStaysNear) {
+// How often each bullet hits a hero who stays at the same place beside it for three seconds.
+TEST_F(Beasts120001Test, HurtAHeroInTheRangeOfTheirBullets) {
   const struct {
     int bullet;
     TSVector place;  // of the hero, from where it begins
@@ -241,8 +240,7 @@ TEST_F(Beasts120001Test, HurtWhoStaysNear) {
   }
 }
 
-// Whoever is hunted by one has two seconds.
-TEST_F(Beasts120001Test, LieInWait) {
+TEST_F(Beasts120001Test, LeaveAnOrbThatHuntsTheHeroAfterTwoSeconds) {
   const auto layer = Add(120005, {2, 0, -18});
   layer->BehaviorTree = nullptr;
   layer->ChangeWeapon(12000501);
@@ -255,8 +253,8 @@ TEST_F(Beasts120001Test, LieInWait) {
   EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
 }
 
-// Within its cloud it comes as near as it wants to be, and sets out again only for who really leaves.
-TEST_F(Beasts120001Test, WaitBesideWhoStands) {
+// The monster carries a cloud that hurts. It stops 2 units from the hero, and follows him only if he really leaves.
+TEST_F(Beasts120001Test, StandBesideAHeroAndFollowHimOnlyWhenHeLeaves) {
   const auto self = Add(120021);
   const auto state = [&] { return self->AnimComp->AniFSMMachine->CurStateName(); };
   const auto waits = [&](int frames) {
@@ -294,7 +292,7 @@ TEST_F(Beasts120001Test, WaitBesideWhoStands) {
   EXPECT_EQ(self->Position(), place);
 }
 
-TEST_F(Beasts120001Test, GetAboutWithWhatTheyFire) {
+TEST_F(Beasts120001Test, MoveWhenTheyFire) {
   for (const auto& [id, bullet] : {std::pair{120004, 12000401}, {120007, 12000701}}) {
     const auto self = Add(id);
     ASSERT_EQ(Shots(*self, bullet, 1).size(), 1u);
@@ -305,13 +303,13 @@ TEST_F(Beasts120001Test, GetAboutWithWhatTheyFire) {
   }
 }
 
-TEST_F(Beasts120001Test, ChargeHalfTheWay) {
+TEST_F(Beasts120001Test, ChargeHalfTheWayToTheirTarget) {
   const auto rammer = Add(120030, {5, 0, -18});
   ASSERT_EQ(Shots(*rammer, 12003001, 24).size(), 24u);
   EXPECT_NEAR(rammer->Position().DistanceTo({5, 0, -18}).ToFloat(), 2.5, 0.4);
 }
 
-TEST_F(Beasts120001Test, VanishForTheirDashes) {
+TEST_F(Beasts120001Test, AreInvisibleInTheirDashes) {
   const auto phantom = Add(120028);
   EXPECT_EQ(Shots(*phantom, 12002801, 1).size(), 1u);
   EXPECT_FALSE(phantom->IsActive);
@@ -321,14 +319,14 @@ TEST_F(Beasts120001Test, VanishForTheirDashes) {
 }
 
 // A bullet sheds two more after half a second, unless it is near a wall.
-TEST_F(Beasts120001Test, ShedBullets) {
+TEST_F(Beasts120001Test, FireABulletThatSplitsOffTwoMore) {
   const auto splitter = Add(120019, {3, 0, -18});
   run.Hero().SetPosition({8, 0, -13});
   EXPECT_EQ(Shots(*splitter, 12001902, 2).size(), 2u);
 }
 
 // The way of a dash stays three cells from the walls, and ends at the hero.
-TEST_F(Beasts120001Test, PlanTheirDashes) {
+TEST_F(Beasts120001Test, PlanDashesThatStayAwayFromTheWalls) {
   const auto phantom = Add(120028);
   const Vector2Int inner{Hall().RoomWidth() - 3, Hall().RoomHeight() - 3};
   for (int i = 0; i < 50; ++i) {

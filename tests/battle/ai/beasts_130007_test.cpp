@@ -28,8 +28,8 @@ struct Beasts130007Test : MonsterHall {
   }
 };
 
-// Each with the headings of its first bullets of a kind, in degrees from where it faces.
-TEST_F(Beasts130007Test, FireTheirFigures) {
+// headings: of the first bullets of this kind, in degrees to the right of where the monster faces.
+TEST_F(Beasts130007Test, FireEachBulletAtItsPlaceAndInItsDirection) {
   const struct {
     int id, bullet;
     std::vector<int> headings;
@@ -66,7 +66,7 @@ TEST_F(Beasts130007Test, FireTheirFigures) {
   }
 }
 
-TEST_F(Beasts130007Test, DrawAnArcToEachSide) {
+TEST_F(Beasts130007Test, FireAnArcToEachSide) {
   const auto harper = Add(130014);
   const auto shots = Shots(*harper, 12001401, 16);
   ASSERT_THAT(shots, SizeIs(16));
@@ -79,8 +79,8 @@ TEST_F(Beasts130007Test, DrawAnArcToEachSide) {
   EXPECT_EQ(std::pair(left, right), std::pair(7, 7));  // and one ahead for each
 }
 
-// Beside a wall the blade breaks at once. Nobody has been hit by then.
-TEST_F(Beasts130007Test, RunTheirTargetDownAlsoWithoutTheirBlade) {
+// The blade breaks at the wall beside the monster, before it has hit the hero.
+TEST_F(Beasts130007Test, RunAfterTheirTargetAlsoWithoutTheirBlade) {
   const auto lancer = Add(130019, run.Hero().Position() - TSVector{5, 0, 0});
   const auto blade = Shots(*lancer, 13001901, 1);
   ASSERT_THAT(blade, SizeIs(1));
@@ -89,15 +89,15 @@ TEST_F(Beasts130007Test, RunTheirTargetDownAlsoWithoutTheirBlade) {
   ASSERT_THAT(Shots(*lancer, 13001902, 1), SizeIs(1));  // its strike
   EXPECT_LT(lancer->Position().DistanceTo(run.Hero().Position()), 2);
 
-  // It does not run on the spot over whom it has felled.
+  // When the hero is dead, it stands still, instead of running on the spot.
   ASSERT_THAT(Shots(*lancer, 13001901, 1), SizeIs(1));
   LevelRun::Kill(run.Hero());
   run.Step(2);
   EXPECT_EQ(lancer->AnimComp->AniFSMMachine->CurStateName(), "Idle");
 }
 
-// They go on calling while they live, and whoever they have called goes with them.
-TEST_F(Beasts130007Test, CallOthersForAsLongAsTheyLive) {
+// If the called monsters die, others come. When the summoner dies, they die with it.
+TEST_F(Beasts130007Test, CallMonstersUntilTheyDie) {
   const struct {
     int id, called;
     std::size_t most;
@@ -129,8 +129,8 @@ TEST_F(Beasts130007Test, HealTheirFriends) {
   EXPECT_EQ(friendly->HPValue(), 13);
 }
 
-// A bomb leaves a field after its 26th frame, and another one where it ends. None of them does harm by itself.
-TEST_F(Beasts130007Test, LeaveFieldsBehind) {
+// The first field comes in the bomb's 26th frame, and the second one where the bomb ends.
+TEST_F(Beasts130007Test, FireABombThatLeavesTwoFields) {
   const auto sapper = Add(140004, {3, 0, -18});
   sapper->BehaviorTree = nullptr;
   sapper->ChangeWeapon(14000401);
@@ -148,8 +148,8 @@ TEST_F(Beasts130007Test, LeaveFieldsBehind) {
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
-// A strike hurts whoever stands there a moment later, and nobody after that.
-TEST_F(Beasts130007Test, StrikeInASingleFrame) {
+// A hero who comes 7 frames later isn't hurt.
+TEST_F(Beasts130007Test, StrikeOnlyAHeroWhoIsThereAtThatMoment) {
   const auto bombardier = Add(140005, {3, 0, -18});
   bombardier->BehaviorTree = nullptr;
   bombardier->ChangeWeapon(14000501);
@@ -169,7 +169,7 @@ TEST_F(Beasts130007Test, StrikeInASingleFrame) {
   EXPECT_FALSE(strike(7));
 }
 
-// From one wall of the corner that the hero is nearest to, and then from the other.
+// The shots come from both walls at the corner of the room that is nearest to the hero, one after the other.
 TEST_F(Beasts130007Test, ShootOutOfTheWalls) {
   const CRoomInstance& hall = Hall();
   const int west = hall.StartX(), east = west + hall.RoomWidth(), north = hall.StartY(),
@@ -201,7 +201,7 @@ TEST_F(Beasts130007Test, ShootOutOfTheWalls) {
   }
 }
 
-TEST_F(Beasts130007Test, HurtWhoStaysNearThem) {
+TEST_F(Beasts130007Test, HurtAHeroWhoStaysNearThem) {
   const auto charger = Add(130013, {2, 0, -14});
   charger->BehaviorTree = nullptr;
   charger->ChangeWeapon(13001301);
@@ -220,8 +220,7 @@ TEST_F(Beasts130007Test, HurtWhoStaysNearThem) {
   EXPECT_EQ(hits(2.6_fp), 0);
 }
 
-// Each of the six hurts whom it was sent to once at most, and only in its first second.
-TEST_F(Beasts130007Test, SendOutLights) {
+TEST_F(Beasts130007Test, SendOutLightsThatHurtAHeroOnceAtMost) {
   const auto lamplighter = Add(140006, {7, 0, -16});
   run.Hero().SetPosition({5, 0, -15});
   std::map<int, int> hits;  // by bullet

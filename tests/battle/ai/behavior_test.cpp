@@ -25,7 +25,8 @@ struct BehaviorTest : testing::Test {
   std::vector<std::string> calls;
   std::vector<std::string> Calls() { return std::exchange(calls, {}); }
 
-  // Answers what its script says, "r" running, "s" success, "f" failure; the last answer again and again.
+  // A leaf whose results come from its script, one letter for each tick: "r" runs, "s" succeeds, "f" fails. The last
+  // letter is repeated.
   struct Actor : AIBehavior_base {
     Actor(BehaviorTest& test, std::string name, std::string script) : test(test), name(name), script(script) {}
     void Initialize() override { test.calls.push_back(name + " starts"); }
@@ -45,6 +46,7 @@ struct BehaviorTest : testing::Test {
   };
   Ref<Actor> Act(std::string name, std::string script) { return Make<Actor>(*this, name, script); }
 
+  // Ticks a node, and returns a letter for each tick: r, s and f as above, and a for an abort.
   static std::string Run(const BehaviorNode& node, int frames) {
     std::string states;
     for (int i = 0; i < frames; ++i) states += " rsfa"[int(node->Tick(frame))];
@@ -52,14 +54,14 @@ struct BehaviorTest : testing::Test {
   }
 };
 
-TEST_F(BehaviorTest, ANodeStartsRunsAndEnds) {
+TEST_F(BehaviorTest, InitializesAndTerminatesANodeOnceInEachRun) {
   const auto leaf = Act("a", "rsf");
   EXPECT_EQ(leaf->State(), INVALID);
   EXPECT_EQ(Run(leaf, 3), "rsf");
   EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends", "a starts", "a ends"));
 }
 
-TEST_F(BehaviorTest, SequencesTakeAFrameForEachChildSelectorsDoNot) {
+TEST_F(BehaviorTest, ASequenceTakesAFrameForEachChildAndASelectorDoesNot) {
   EXPECT_EQ(Run(Sequence({Act("a", "s"), Act("b", "s"), Act("c", "s")}), 3), "rrs");
   EXPECT_EQ(Run(Sequence({Act("a", "s"), Act("b", "f"), Act("c", "s")}), 4), "rfrf");
   EXPECT_EQ(Run(Sequence({}), 1), "s");
@@ -72,7 +74,7 @@ TEST_F(BehaviorTest, SequencesTakeAFrameForEachChildSelectorsDoNot) {
   EXPECT_EQ(Run(Repeat(3, Act("a", "ssfs")), 6), "rrfrrs");
 }
 
-TEST_F(BehaviorTest, AnActiveSelectorChangesOver) {
+TEST_F(BehaviorTest, AnActiveSelectorAbortsAChildWhenItChoosesAnother) {
   const auto first = Act("first", "fr"), third = Act("third", "r");
   const auto node = Make<AIBehavior_activeSelector>(BehaviorNodes{first, Act("second", "f"), third});
   EXPECT_EQ(Run(node, 2), "rr");
@@ -81,7 +83,7 @@ TEST_F(BehaviorTest, AnActiveSelectorChangesOver) {
                                    "first starts", "third ends"));
 }
 
-TEST_F(BehaviorTest, ParallelsCountOverTheirRun) {
+TEST_F(BehaviorTest, AParallelCountsTheResultsOfItsChildrenOverARun) {
   using enum EAIBehaviorParallelType;
   const auto a = Act("a", "s"), b = Act("b", "rrs");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ALL, ONE, BehaviorNodes{a, b}), 3), "rrs");
@@ -93,7 +95,7 @@ TEST_F(BehaviorTest, ParallelsCountOverTheirRun) {
   EXPECT_EQ(Run(Either({Pause(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
 }
 
-TEST_F(BehaviorTest, AMonitorPausesWhatItGuards) {
+TEST_F(BehaviorTest, AMonitorPausesItsBehavioursWhileAConditionFails) {
   using enum EAIBehaviorParallelType;
   const auto node = Make<AIBehavior_monitor>(ALL, ALL, ONE);
   node->AddCondi(Act("guard", "sfs"));
@@ -102,7 +104,7 @@ TEST_F(BehaviorTest, AMonitorPausesWhatItGuards) {
   EXPECT_EQ(std::ranges::count(Calls(), "work starts"), 1);
 }
 
-TEST_F(BehaviorTest, ChanceIsDrawnWhenATreeIsBuiltAndWhenANodeStarts) {
+TEST_F(BehaviorTest, DrawsTimesWhenATreeIsBuiltAndChildrenWhenANodeStarts) {
   random.SetSeed(17);
   const auto wait = Make<AIBehavior_wait>(1000, 3000);
   EXPECT_EQ(wait->TimeWait, FP(1) + FP(2) * (FP(251) / 1000));
@@ -134,7 +136,7 @@ TEST_F(BehaviorTest, ChanceIsDrawnWhenATreeIsBuiltAndWhenANodeStarts) {
   EXPECT_EQ(alone.GetRandom() + alone.GetRandom(), 2);
 }
 
-TEST_F(BehaviorTest, AbortsReachWhatRuns) {
+TEST_F(BehaviorTest, AnAbortEndsOnlyTheChildrenThatRun) {
   const auto done = Act("done", "s"), running = Act("running", "r"), waiting = Act("waiting", "s");
   const auto node = Sequence({done, running, waiting});
   Run(node, 2);
@@ -147,7 +149,7 @@ TEST_F(BehaviorTest, AbortsReachWhatRuns) {
   EXPECT_THAT(Calls(), ElementsAre("done starts", "done ends"));
 }
 
-TEST_F(BehaviorTest, WhoeverEndsTakesWhatStillRunsInIt) {
+TEST_F(BehaviorTest, ANodeAbortsItsRunningChildWhenItEnds) {
   struct Impatient : AIBehavior_decorator {
     using AIBehavior_decorator::AIBehavior_decorator;
     EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -159,8 +161,8 @@ TEST_F(BehaviorTest, WhoeverEndsTakesWhatStillRunsInIt) {
   EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
 }
 
-// What a node does may stun its entity, and that aborts the whole tree in the middle of its tick.
-TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
+// A node may stun its own entity, and that aborts the whole tree in the middle of its tick.
+TEST_F(BehaviorTest, StartsNothingMoreWhenANodeAbortsItsOwnTree) {
   const auto suicidal = Act("a", "r"), next = Act("next", "s");
   const auto node = Selector({Sequence({suicidal}), next});
   suicidal->inTick = suicidal->atEnd = [&] { node->Abort(); };
@@ -171,7 +173,7 @@ TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   EXPECT_EQ(Run(node, 1), "r");
   EXPECT_THAT(Calls(), ElementsAre("a starts"));
 
-  for (const auto make : {&Selector, &Either}) {  // whatever it answers, nobody starts after it
+  for (const auto make : {&Selector, &Either}) {  // although the node fails, the next one doesn't start
     for (const bool atEnd : {false, true}) {
       const auto failing = Act("a", "f");
       const auto both = make({failing, next});
@@ -183,7 +185,7 @@ TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   }
 }
 
-TEST_F(BehaviorTest, AFailingEndKeepsNobodyFromEnding) {
+TEST_F(BehaviorTest, EndsTheOtherNodesWhenTheEndOfOneThrows) {
   const auto failing = Act("failing", "r"), other = Act("other", "r");
   failing->atEnd = [] { throw Failure("broken end"); };
   const auto node = Either({failing, other});
@@ -198,12 +200,12 @@ TEST_F(BehaviorTest, AFailingEndKeepsNobodyFromEnding) {
   EXPECT_THAT(Calls(), ElementsAre("failing starts", "other starts"));
 }
 
-TEST_F(BehaviorTest, AFailingActionFailsItsNodeOnly) {
+TEST_F(BehaviorTest, ACallbackFailsWhenItsActionThrowsOrReturnsFalse) {
   EXPECT_EQ(Run(Selector({Callback([] { throw Failure("broken {0}"); }), Callback({})}), 1), "s");
   EXPECT_EQ(Run(Selector({Callback([] { return false; }), Callback([] { return true; })}), 1), "s");
 }
 
-TEST_F(BehaviorTest, CoolDownsTakeTurns) {
+TEST_F(BehaviorTest, RunsTheBehaviourWhoseCooldownIsOver) {
   const auto queue = Make<AIBehavior_cdQueue>();
   queue->AddChild(Act("later", "s"), 0.2_fp, 2, ECDType::BEGIN_CD, "later");
   queue->AddChild(Act("first", "s"), 0.2_fp, 1, ECDType::END_CD, "first");

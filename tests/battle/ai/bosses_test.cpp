@@ -36,7 +36,7 @@ struct BossesTest : GreatHall {
     }
     return bullets;
   }
-  // All that come within some frames, by the frame.
+  // How many bullets with this id appear within some frames, by the frame. Frames without any are left out.
   std::map<int, int> Births(int id, int frames) {
     std::map<int, int> births;
     std::set<int> seen;
@@ -50,7 +50,7 @@ struct BossesTest : GreatHall {
   }
 };
 
-TEST_F(BossesTest, MonstersLeapOutOfHim) {
+TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
   Boss(150001, "15000101");
   Ref<MonsterEntity> called;
   ASSERT_TRUE(run.StepUntil([&] {
@@ -90,7 +90,7 @@ struct StandsTest : BossesTest {
   Ref<MonsterEntity> boss;
 };
 
-TEST_F(StandsTest, FireTogetherAndGo) {
+TEST_F(StandsTest, FireTogetherAndDie) {
   ErrorLog errors;
   const auto stands = Stands();
   Step(17);
@@ -104,10 +104,10 @@ TEST_F(StandsTest, FireTogetherAndGo) {
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
   EXPECT_TRUE(
       run.StepUntil([&] { return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); }); }, 9));
-  EXPECT_THAT(errors.Take(), testing::IsEmpty());  // they let nothing fall
+  EXPECT_THAT(errors.Take(), testing::IsEmpty());  // the stands have no drops, and that is no error
 }
 
-TEST_F(StandsTest, FireAlsoWhenHeIsCutShort) {
+TEST_F(StandsTest, FireAlsoWhenTheirBossIsStunned) {
   boss->DataEntity->UpdateDizzy(1);
   int all = 0;
   for (const auto& [frame, count] : Births(15000105, 45)) all += count;
@@ -115,12 +115,12 @@ TEST_F(StandsTest, FireAlsoWhenHeIsCutShort) {
   EXPECT_TRUE(Stands().empty());
 }
 
-TEST_F(StandsTest, GoWithHim) {
+TEST_F(StandsTest, DieWithTheirBoss) {
   LevelRun::Kill(*boss);
   EXPECT_TRUE(Stands().empty());
 }
 
-TEST_F(BossesTest, AFanIsLaidFirstAndThenFliesOneByOne) {
+TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
   Boss(150002, "15000204");
   const auto moving = [&] {
     return std::ranges::count_if(Bullets(15000204), [](const auto& bullet) { return bullet->enableToMove; });
@@ -150,7 +150,7 @@ TEST_F(BossesTest, ABeamReachesTheHero) {
   }
 }
 
-TEST_F(BossesTest, MonstersComeOnASquareAroundHim) {
+TEST_F(BossesTest, MonstersAppearOnASquareAroundTheBoss) {
   const auto boss = Boss(150002, "15000205");
   const TSVector place = boss->Position();
   std::vector<Ref<MonsterEntity>> called;
@@ -165,7 +165,7 @@ TEST_F(BossesTest, MonstersComeOnASquareAroundHim) {
   }
 }
 
-TEST_F(BossesTest, AWallOfBulletsIsSeenBeforeItFlies) {
+TEST_F(BossesTest, AWallOfBulletsIsVisibleBeforeItFlies) {
   Boss(150003, "15000303");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000303).empty(); }));
   const auto bullet = Bullets(15000303)[0];
@@ -179,7 +179,7 @@ TEST_F(BossesTest, AWallOfBulletsIsSeenBeforeItFlies) {
   EXPECT_NE(bullet->Position(), place);
 }
 
-TEST_F(BossesTest, ADashIsUnseenAndARowOfBulletsFollows) {
+TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
   const auto boss = Boss(150003, "15000304");
   ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
@@ -189,8 +189,8 @@ TEST_F(BossesTest, ADashIsUnseenAndARowOfBulletsFollows) {
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 1)));
 }
 
-// Also right after a slam, which keeps him out of reach for a moment of its own.
-TEST_F(BossesTest, NobodyAimsAtAnUnseenDash) {
+// Also right after a slam, which lets the boss be hit again after a delay of its own.
+TEST_F(BossesTest, NothingHitsABossInAnInvisibleDash) {
   for (const int pause : {0, 10}) {
     SCOPED_TRACE(pause);
     const auto boss = Boss(150003, "15000302");
@@ -224,7 +224,7 @@ TEST_F(BossesTest, ALeapEndsOnItsMark) {
   EXPECT_FALSE(Bullets(15000404).empty());
 }
 
-TEST_F(BossesTest, ShocksLeaveSafeGroundBetweenThem) {
+TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocks) {
   const auto boss = Boss(150004, "15000403");
   const auto hurtAt = [&](FP distance) {
     run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
@@ -256,7 +256,7 @@ TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
   EXPECT_EQ(Births(1500040502, 10).size(), 1u);
 }
 
-TEST_F(BossesTest, AChargeAwayFromAWallIsAsFast) {
+TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
   const int besideWall = Hall().RoomWidth() - 3;
   const auto boss = Add(150004, CMapMgr::Get()->GetWorldPositionInRoom(besideWall, 8));
   KeepTo("15000405", *boss);
@@ -269,14 +269,14 @@ TEST_F(BossesTest, AChargeAwayFromAWallIsAsFast) {
   EXPECT_GT(boss->Position().DistanceTo(start), 3);
 }
 
-TEST_F(BossesTest, RingsTurn) {
+TEST_F(BossesTest, RingsOfBulletsTurn) {
   Boss(150004, "15000402");
   const auto births = Births(13000802, 60);
   EXPECT_EQ(births.size(), 10u);
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 6)));
 }
 
-TEST_F(BossesTest, WhereTheHeroStoodIsStruckASecondLater) {
+TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
   Boss(150005, "15000501");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000501).empty(); }));
   EXPECT_LT(Bullets(15000501)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
@@ -288,7 +288,7 @@ TEST_F(BossesTest, WhereTheHeroStoodIsStruckASecondLater) {
   EXPECT_TRUE(run.StepUntil(hurt, 4));
 }
 
-TEST_F(BossesTest, FireBurnsWhoStaysInIt) {
+TEST_F(BossesTest, FireBurnsAHeroWhoStaysInIt) {
   const auto boss = Boss(150005, "15000502");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
   boss->BehaviorTree = nullptr;
@@ -302,8 +302,8 @@ TEST_F(BossesTest, FireBurnsWhoStaysInIt) {
   EXPECT_EQ(burns, 2);
 }
 
-// Between his skills he keeps his eyes on him.
-TEST_F(BossesTest, AWallOfFireComesBetweenHimAndWhomHeFights) {
+// Between its skills the boss keeps turning to the hero.
+TEST_F(BossesTest, AWallOfFireComesBetweenTheBossAndTheHero) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   const auto boss = Add(150005, middle);
   for (const TSVector place : {TSVector{0, 0, 7}, {7, 0, 0}, {0, 0, -7}, {-7, 0, 0}, {5, 0, 5}}) {
@@ -321,7 +321,7 @@ TEST_F(BossesTest, AWallOfFireComesBetweenHimAndWhomHeFights) {
   }
 }
 
-TEST_F(BossesTest, OrbsWaitAndThenLeaveTheirBoss) {
+TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
   const auto boss = Boss(150005, "15000504");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050401).empty(); }));
   const auto orb = Bullets(1500050401)[0];
@@ -336,7 +336,7 @@ TEST_F(BossesTest, OrbsWaitAndThenLeaveTheirBoss) {
   EXPECT_THAT(others, Each(testing::Pair(testing::_, 12)));
 }
 
-TEST_F(BossesTest, WhoIsPulledCanWalkAway) {
+TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
   const auto boss = Boss(150005, "15000505");
   run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050502).empty(); }));
@@ -349,7 +349,7 @@ TEST_F(BossesTest, WhoIsPulledCanWalkAway) {
   EXPECT_EQ(Births(1500050503, 20).size(), 1u);
 }
 
-TEST_F(BossesTest, ABurstScatters) {
+TEST_F(BossesTest, TheShotsOfABurstScatter) {
   const auto boss = Boss(150006, "15000602");
   std::map<int, int> headings;
   for (int frame = 0; frame < 60; ++frame) {
@@ -390,7 +390,7 @@ TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
 }
 
-TEST_F(BossesTest, ATriangleHurtsWhoCrossesIt) {
+TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesIt) {
   Boss(150007, "15000704");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070402).empty(); }));
   const TSVector middle = run.Hero().Position();
@@ -470,7 +470,7 @@ TEST_F(BossesTest, AFastFlightStaysInTheRoom) {
   }
 }
 
-TEST_F(BossesTest, WhatHeHasFiredEndsWithHim) {
+TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
   const auto boss = Boss(150005, "15000502");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
   LevelRun::Kill(*boss);
@@ -495,7 +495,7 @@ TEST_F(BossesTest, ABallBurstsIntoMines) {
   for (const auto& mine : Bullets(1500090403)) EXPECT_EQ(mine->Position().y, 0);
 }
 
-TEST_F(BossesTest, ABallBurstsAlsoRightBeforeHim) {  // where it comes down at once
+TEST_F(BossesTest, ABallBurstsIntoMinesAlsoRightInFrontOfTheBoss) {  // there it comes down at once
   const auto boss = Boss(150009, "15000904");
   ASSERT_TRUE(run.StepUntil([&] {
     run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
@@ -526,10 +526,10 @@ TEST_F(BossesTest, ABombLeavesTwoRings) {
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500100301).empty(); }));
   EXPECT_THAT(Births(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
   EXPECT_THAT(Births(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
-  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, 1500100301);  // neither ring has come into his hand
+  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, 1500100301);  // the rings haven't changed the weapon in its hand
 }
 
-TEST_F(BossesTest, ASkillShootsWithWhatItHasTakenUp) {
+TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
   const auto boss = Boss(150010, "15001004");
   ASSERT_TRUE(run.StepUntil([&] { return boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001004; }));
   boss->ChangeWeapon(1500100303);
@@ -552,7 +552,7 @@ TEST_F(BossesTest, ABombAndItsHuntersHurt) {
   }
 }
 
-TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {
+TEST_F(BossesTest, AWallPushesTheHeroAlongAndLetsHimGo) {
   Boss(150010, "15001001");
   const TSVector stood = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(stood) > 2; }));
@@ -560,7 +560,7 @@ TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {
   EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
 }
 
-TEST_F(BossesTest, WhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
+TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   const TSVector edge = CMapMgr::Get()->GetWorldPositionInRoom(Hall().RoomWidth() / 2, 1);
   const auto boss = Add(150010, edge);
   KeepTo("15001001", *boss);
@@ -574,7 +574,7 @@ TEST_F(BossesTest, WhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   EXPECT_GT(boss->Position().DistanceTo(edge), 3);
 }
 
-TEST_F(BossesTest, ShocksRunOutwardFromWhereHeLands) {
+TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
   const auto boss = Boss(150010, "15001005");
   const auto hurtsAt = [&](FP distance) {
     run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
@@ -596,7 +596,7 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereHeLands) {
   EXPECT_TRUE(hurtsAt(4).empty());
 }
 
-TEST_F(BossesTest, GuestsComeToTheCorners) {
+TEST_F(BossesTest, CalledMonstersAppearInTheCorners) {
   const auto boss = Boss(150011, "15001103");
   std::map<int, TSVector> guests;
   ASSERT_TRUE(run.StepUntil([&] {
@@ -610,7 +610,8 @@ TEST_F(BossesTest, GuestsComeToTheCorners) {
   const TSVector across{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};
   EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(across), 1.5_fp);  // beside a rock
   Step(2);
-  for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);  // its attacks are built
+  // 120026 counts its attacks as soon as its tree is built, and a guest with so many attacks leaves.
+  for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);
 }
 
 TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
@@ -696,7 +697,7 @@ TEST_F(BossesTest, SatellitesSpiralAroundTheirBullet) {
   EXPECT_NEAR(radius() - before, 1, 0.5f);
 }
 
-TEST_F(BossesTest, WhoIsLeaptUponCanWalkAway) {
+TEST_F(BossesTest, AHeroCanWalkAwayFromALeap) {
   const TSVector middle = Hall().GetRoomCenterWorldPos(), besideWall = middle + TSVector{8, 0, 3};
   for (const auto& [id, skill] : {std::pair(150003, "15000302"), {150004, "15000404"}, {150010, "15001005"}}) {
     for (const TSVector place : {middle, besideWall}) {
@@ -712,14 +713,14 @@ TEST_F(BossesTest, WhoIsLeaptUponCanWalkAway) {
         run.stick = {};
         farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
         boss->DisposeAll();
-        Step(30);  // what he has fired is over by then
+        Step(30);  // the bullets are gone by then
       }
       EXPECT_GT(farthest, 2) << skill;
     }
   }
 }
 
-TEST_F(BossesTest, WhoCallsMonstersGoesOnAfterAStun) {
+TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
   const std::pair<int, const char*> callers[] = {
       {150001, "15000101"}, {150002, "15000205"}, {150004, "15000401"}, {150005, "15000503"}, {150007, "15000702"},
       {150008, "15000802"}, {150009, "15000902"}, {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
@@ -738,8 +739,8 @@ TEST_F(BossesTest, WhoCallsMonstersGoesOnAfterAStun) {
   }
 }
 
-// In its quietest moment the world holds as much after three minutes as after two.
-TEST_F(BossesTest, ALongFightLeavesNothingBehind) {
+// The world has a smallest number of entities in each minute. It doesn't grow from the second minute to the third.
+TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   const auto count = [&] {
     std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();
     run.World().VisitAll([&](const BaseEntity&) { ++all; });

@@ -1,4 +1,4 @@
-// Creatures of the pastures, with a hero who stands in the same room.
+// Animals of the pastures, with a hero in the same room.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -22,7 +22,7 @@ struct EcoMonsters : testing::Test {
     run.Step(20);
   }
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
-  Ref<MonsterEntity> Add(int id, TSVector from = {1, 0, 0}) {  // the hero
+  Ref<MonsterEntity> Add(int id, TSVector from = {1, 0, 0}) {  // from: its place, seen from the hero
     const auto creature = run.World().CreateEntity<MonsterEntity>(id, run.Hero().Position() + from, Rotation::identity);
     run.Step(2);
     return creature;
@@ -30,7 +30,7 @@ struct EcoMonsters : testing::Test {
   void Strike(MonsterEntity& creature) {
     creature.DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
   }
-  std::vector<int> Items() {  // that lie about
+  std::vector<int> Items() {  // on the ground
     std::vector<int> items;
     run.World().VisitAll([&](BaseEntity& entity) {
       const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(&entity);
@@ -40,9 +40,9 @@ struct EcoMonsters : testing::Test {
   }
 };
 
-TEST_F(EcoMonsters, EatWhatTheyGetAndAreTamedByWhatTheyLike) {
+TEST_F(EcoMonsters, AreTamedOnlyByTheFoodThatTheyLike) {
   const auto kept = Add(piglet, {2, 0, 0});
-  kept->Feed(wheat);  // it eats, gives something for it, and stays
+  kept->Feed(wheat);  // it eats, leaves an item, and stays wild
   EXPECT_FALSE(kept->IsCanDocile());
   run.Step(60);
   EXPECT_FALSE(kept->IsDisposed());
@@ -56,7 +56,7 @@ TEST_F(EcoMonsters, EatWhatTheyGetAndAreTamedByWhatTheyLike) {
   EXPECT_THAT(Items(), ElementsAre(60012));
 }
 
-TEST_F(EcoMonsters, StruckByAHeroFightBehindClosedDoorsUntilTheyAreCaughtOrDead) {
+TEST_F(EcoMonsters, FightWhenAHeroHitsThemUntilTheyAreCaughtOrDead) {
   for (const bool caught : {true, false}) {
     const auto creature = Add(lamb, {3, 0, 0});
     run.Step(60);
@@ -75,8 +75,8 @@ TEST_F(EcoMonsters, StruckByAHeroFightBehindClosedDoorsUntilTheyAreCaughtOrDead)
   }
 }
 
-// Else the doors would stay shut for ever: it has no reason to fight on.
-TEST_F(EcoMonsters, CalmDownWhenNobodyIsNear) {
+// The doors are shut during a fight, and without this they would stay shut for ever.
+TEST_F(EcoMonsters, StopTheFightWhenNoHeroIsLeft) {
   const auto creature = Add(hen);
   Strike(*creature);
   ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
@@ -87,7 +87,7 @@ TEST_F(EcoMonsters, CalmDownWhenNobodyIsNear) {
   EXPECT_FALSE(creature->IsAttack());
 }
 
-TEST_F(EcoMonsters, AreAtTheHeroWhoStandsByThemUnlessThereIsSomethingElseToDo) {
+TEST_F(EcoMonsters, OfferThemselvesToAHeroBesideThemUnlessAPortalIsNear) {
   const auto told = [&] {
     const auto events = run.Take<LMEvent_ButtonHolder>();
     return events.empty() ? -1 : events.back().entityID;

@@ -1,4 +1,4 @@
-// Whatever happens to a monster in the middle of its attack, it is whole again afterwards and fights on.
+// Tests that all monsters of the game go through, in groups by their source files.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -24,7 +24,7 @@
 
 namespace {
 
-// Who has a mind, by the source that he stands in.
+// The monsters of one source file in battle/creatures, by their config ids.
 struct Family {
   const char* name;
   std::vector<int> ids;
@@ -45,40 +45,42 @@ std::vector<Family> Families() {
   return families;
 }
 const std::vector<Family> families = Families();
-const std::set<int> brief = {120003};   // who ends by itself
-const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
-// Who has to come near first, or attacks rarely.
+// --- monsters to which some expectations don't apply
+const std::set<int> brief = {120003};   // blows itself up
+const std::set<int> unseen = {151001};  // vanishes when it dies, and leaves nothing
+// These have to come near first, or attack rarely.
 const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
-// Who hardly ever does anything himself.
+// These hardly ever do anything.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
-const std::set<std::string> quiet = {
-    // Nobody is called into a full room: a boss's new skill that calls others belongs here, too.
+const std::set<std::string> quiet = {  // skills of bosses that may do nothing visible in these tests
+    // They call monsters, but not into a full room. A new skill that calls monsters belongs here, too.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
     "15001302",
-    // His stands fire, not he.
+    // The boss puts up stands, and these fire instead of him.
     "15000105",
-    // Who stands in its very middle is in no quarter of it.
+    // The shots come from the quarter of the room in which the hero stands. In its very middle, he is in none.
     "15001301",
-    // Its wall ends beside that of the room, to which the others have swept the hero.
+    // Its wall of bullets ends at the wall of the room, where the other bosses of the test have pushed the hero.
     "15001001"};
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
   static constexpr int interval = 15;  // frames that an interruption lasts
-  // Every tenth frame, each with another interruption. To try them all, run this with $MOMENT from 0 to 39.
+  // An interruption comes at every tenth frame, and there are four kinds in turn. To try all kinds at all frames, run
+  // this with $MOMENT from 0 to 39.
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0, first = 16 + moment % 10;
 
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
     const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]));
-    monster->DispatchEvent(EntityEvent::Combine, 0);  // else some would fall into halves
+    monster->DispatchEvent(EntityEvent::Combine, 0);  // keeps some kinds from splitting into halves
     if (!skill.empty()) KeepTo(skill, *monster);
     return monster;
   }
   std::vector<std::pair<int, std::string>> Shown() { return GreatHall::Shown(GetParam().ids); }
 };
 
-TEST_P(EveryMonster, HasAMindOfItsOwn) {
+TEST_P(EveryMonster, HasABehaviourTreeOfItsOwn) {
   for (const int id : GetParam().ids) {
     const auto monster = Add(id, 0);
     EXPECT_THAT(ClassName(typeid(*monster->BehaviorTree)), testing::EndsWith("AIBehaviorTree_" + std::to_string(id)));
@@ -105,7 +107,7 @@ const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.Dat
                                       {"a lost target at ", [](Entity& self) { self.ForceHatredFlag = true; },
                                        [](Entity& self) { self.ForceHatredFlag = false; }}};
 
-// One for each moment, all of them at once.
+// One monster for each moment, and all of them at once.
 TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
   struct Subject {
     Ref<MonsterEntity> self;
@@ -153,7 +155,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     for (const Subject& subject : subjects) {
       if (!IsGone(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
-    Step(160);                                               // what it has fired is over by then
+    Step(160);                                               // the bullets are gone by then
     std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
     for (const Subject& subject : subjects) {
       const MonsterEntity& self = *subject.self;
@@ -178,11 +180,11 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
   }
 }
 
-// Nobody stands still for them.
-TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
+// Players hardly ever stand still, so an attack that waits for that would never come.
+TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
   const auto shots = [&](int id, const std::string& skill, bool runs) {
-    RandomMgr::Get().SetSeed(uint64_t(id) << 16);  // not what the one before has left
+    RandomMgr::Get().SetSeed(uint64_t(id) << 16);  // so that the monsters before have no influence
     run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     const auto self = Add(id, 0, skill);
     self->SetPosition(middle);
@@ -210,7 +212,7 @@ TEST_P(EveryMonster, ShootsAtWhoRunsAsWellAsAtWhoStands) {
 bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity); }
 
 // It is seen dying, leaves its goods, and is reported once.
-TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
+TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   struct Reports : Object {
     std::map<const BaseEntity*, int> dead;
     void Note(const std::string&, int, const EventArgs& args) {
@@ -229,7 +231,7 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
     std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;
     for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size(), skill), moment);
     std::set<int> goods;
-    for (int frame = 0; frame < 500; ++frame) {  // what it has fired is over by then
+    for (int frame = 0; frame < 500; ++frame) {  // the bullets are gone by then
       Step();
       if (frame % 4 == 0) {
         run.World().VisitAll([&](const BaseEntity& entity) {
@@ -239,7 +241,7 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
       for (const auto& [self, moment] : subjects) {
         if (frame == moment) LevelRun::Kill(*self);
       }
-      if (frame != 200) continue;  // who has come out of them falls, too
+      if (frame != 200) continue;  // then the monsters that have come out of the dead ones die, too
       for (MonsterEntity* const other : run.World().GetMonsters()) {
         if (!before.contains(other->ID) && !other->IsDead()) LevelRun::Kill(*other);
       }
@@ -257,15 +259,15 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
 }
 
-// What others do whom he has called is not his fault.
+// The monsters that a boss has called may still hurt heroes, so they are removed.
 class EveryBoss : public EveryMonster {};
 
-TEST_P(EveryBoss, HurtsNobodyOnceHeIsDead) {
+TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
   int hurts = 0;
   for (const auto& [id, skill] : Shown()) {
     if (skill.empty()) continue;
     std::vector<int> faults;
-    // Some hit who stands still by chance alone.
+    // Some skills hit a hero who stands still only by chance, so these get more tries.
     for (int death = first; death < 160 || (hurts == 0 && death < 600); death += 10) {
       const auto boss = Add(id, 5, skill);
       const auto hurt = [&](int frames) {
@@ -299,9 +301,10 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// All players of a battle compute it alike, so nobody fights otherwise than before unless that was meant: then
-// $FIGHTS=new writes the list anew, and its diff shows who has changed.
-TEST(Fights, GoAsTheyWent) {
+// Compares a hash of a fight with each monster with the list in fights.txt. All players of a battle compute it alike,
+// so a monster may only fight differently if that is meant. Then $FIGHTS=new writes the list again, and its diff shows
+// which monsters have changed.
+TEST(Fights, AreTheSameAsInTheList) {
   struct AHall : GreatHall {
     void TestBody() override {}
   };
@@ -315,7 +318,7 @@ TEST(Fights, GoAsTheyWent) {
     StateHasher hash;
     for (int frame = 0; frame < 200; ++frame) {
       hall.RunOn();
-      hash(hall.run.Hero().Position());  // and nothing else of him: what he has and can is no monster's business
+      hash(hall.run.Hero().Position());  // and nothing else of the hero: this test is about monsters
       for (const auto& [number, entity] : hall.run.World().EntitiesByID()) {
         if (entity.Get() != &hall.run.Hero() && entity->IDType != GreatHall::dummy) entity->AddTo(hash);
       }

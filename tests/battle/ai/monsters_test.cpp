@@ -35,7 +35,7 @@ struct MonstersTest : MonsterHall {
   static FP Distance(const BaseEntity& a, const BaseEntity& b) { return a.Position().DistanceTo(b.Position()); }
 };
 
-TEST_F(MonstersTest, AFreshOneWaitsASecond) {
+TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
   const auto chaser = Add(101106);
   const TSVector born = chaser->Position();
   run.Step(18);
@@ -44,7 +44,7 @@ TEST_F(MonstersTest, AFreshOneWaitsASecond) {
   EXPECT_NE(chaser->Position(), born);
 }
 
-TEST_F(MonstersTest, ABlowMeetsWhoStandsBeforeIt) {
+TEST_F(MonstersTest, AStrikeHitsAHeroInFrontOfTheMonster) {
   for (const auto& [id, blow] : {std::pair(120002, 12000201), {140010, 14001001}}) {
     const auto monster = Add(id);
     bool hits = false;
@@ -60,7 +60,7 @@ TEST_F(MonstersTest, ABlowMeetsWhoStandsBeforeIt) {
   }
 }
 
-TEST_F(MonstersTest, EachFightsInItsOwnWay) {
+TEST_F(MonstersTest, ComesNearShootsOrLeapsAsItsTreeSays) {
   const auto chaser = Add(101106);
   ASSERT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
   chaser->DisposeAll();
@@ -82,14 +82,14 @@ TEST_F(MonstersTest, EachFightsInItsOwnWay) {
   EXPECT_EQ(State(*hopper), "AttackPrev");
 }
 
-// A stun in the air: it comes down, and begins anew when it can.
-TEST_F(MonstersTest, SurviveStunsLostTargetsAndTheirOwnDeath) {
+// A stun in the air brings it down at once. After the stun it leaps again.
+TEST_F(MonstersTest, LandsWhenItIsStunnedInALeapOrLosesItsTarget) {
   const auto hopper = Add(100101);
   const auto flies = [&] { return hopper->Position().y > 1; };
   ASSERT_TRUE(run.StepUntil(flies));
   hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
   EXPECT_EQ(hopper->Position().y, 0);
-  hopper->BehaviorTree->SetIsUpdate(true);  // who is stunned does not listen
+  hopper->BehaviorTree->SetIsUpdate(true);  // ignored while it is stunned
   run.Step(100);
   EXPECT_EQ(hopper->Position().y, 0);
   hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});
@@ -106,7 +106,7 @@ TEST_F(MonstersTest, SurviveStunsLostTargetsAndTheirOwnDeath) {
   EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
 }
 
-// Does to its monster all that a pattern may do, and strikes in the end.
+// Makes all the changes to its monster that a pattern can make, and counts its last acts as strikes.
 struct Busy : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
@@ -134,7 +134,7 @@ struct Busy : AIBehavior_move {
   Ref<BulletBaseEntity> waiting, carried;
 };
 
-TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
+TEST_F(MonstersTest, TakesBackAllChangesWhateverEndsThePattern) {
   const struct {
     const char* end;
     int strikes;
@@ -170,7 +170,7 @@ TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
   }
 }
 
-TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
+TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
   struct Told : AIBehavior_told {
     using AIBehavior_told::AIBehavior_told;
     void Initialize() override {
@@ -184,7 +184,7 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
       said += 'B';
       co_await For(0.1_fp);  // two frames
       if (mood == "angry") throw Failure("lost its temper");
-      if (mood == "fatal") Abort();  // what it does may kill it
+      if (mood == "fatal") Abort();  // as if its own act had killed the monster
       said += 'C';
       co_await NextFrame();
       said += 'D';
@@ -194,7 +194,9 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
     std::string mood, said;
   };
   const struct {
-    const char *mood, *story;  // a small letter for what each frame has come to: runs, succeeds, fails, is aborted
+    // story: what the routine says, and a small letter for the result of each tick: r runs, s succeeds, f fails, a is
+    // aborted. "!" is the last act.
+    const char *mood, *story;
   } cases[] = {{"", "ArBrrCrD!sAr"}, {"clumsy", "!s!s"},     {"hasty", "A!sA!s"},
                {"bored", "A!sA!s"},  {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
   const auto monster = Add(119999);
@@ -211,7 +213,7 @@ TEST_F(MonstersTest, AToldPatternIsCutShortWhereverItIs) {
   }
 }
 
-TEST_F(MonstersTest, WhileEverybodyStandsStillAToldPatternsTimeGoesOnButNotItsPause) {
+TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
   struct Told : AIBehavior_told {
     using AIBehavior_told::AIBehavior_told;
     Routine Run() override { co_await (pauses ? Pause(0.3_fp) : For(0.3_fp)); }
@@ -222,15 +224,15 @@ TEST_F(MonstersTest, WhileEverybodyStandsStillAToldPatternsTimeGoesOnButNotItsPa
     const auto told = Make<Told>(*monster);
     told->pauses = pauses;
     told->Tick(0.066_fp);
-    run.Step(10);  // in which nobody asks it
+    run.Step(10);  // without a tick of the pattern
     int count = 2;
     for (; told->Tick(0.066_fp) == EAIBehaviorState::RUNNING; ++count) run.Step();
     EXPECT_EQ(count, ticks);
   }
 }
 
-// g++ 12 frees twice what such a one owns.
-TEST_F(MonstersTest, AToldPatternRefusesANamelessClosureThatOwnsSomething) {
+// g++ 12 destroys a temporary closure in a co_await twice.
+TEST_F(MonstersTest, ForRefusesATemporaryClosureThatOwnsSomething) {
   struct Told : AIBehavior_told {
     using AIBehavior_told::For;
   };
@@ -241,7 +243,7 @@ TEST_F(MonstersTest, AToldPatternRefusesANamelessClosureThatOwnsSomething) {
   EXPECT_FALSE(isTaken([name = std::string()] { return name; }));
 }
 
-TEST_F(MonstersTest, WhoSeesNobodyDoesNotEvenWindUp) {
+TEST_F(MonstersTest, ShowsNoAttackWithoutATarget) {
   run.Hero().SetInvisible();
   for (const int id : {110021, 130007}) {
     const auto monster = Add(id);
@@ -250,8 +252,8 @@ TEST_F(MonstersTest, WhoSeesNobodyDoesNotEvenWindUp) {
   }
 }
 
-// Else it would depend on the moment in which its memory goes, and that is each device's own.
-TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
+// Otherwise it would depend on when the node's memory is freed, and that differs between the devices of a battle.
+TEST_F(MonstersTest, ANodeGetsNoEventsWhenItsTreeHasEnded) {
   struct Listener : AIBehavior_entity {
     using AIBehavior_entity::AIBehavior_entity;
     void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) override { ++heard; }
@@ -267,7 +269,7 @@ TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   EXPECT_EQ(listener->heard, 1);
 }
 
-TEST_F(MonstersTest, CanBeHitAgainAfterOneDashBehindAnother) {
+TEST_F(MonstersTest, CanBeHitAgainAfterTwoDashesInARow) {
   struct Dash : AIBehavior_move {
     using AIBehavior_move::AIBehavior_move;
     void Initialize() override { SetLayer(CLayerMgr::Bullet); }
@@ -282,7 +284,7 @@ TEST_F(MonstersTest, CanBeHitAgainAfterOneDashBehindAnother) {
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
 }
 
-TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
+TEST_F(MonstersTest, ShowsTheWindUpBeforeEachLeap) {
   const auto hopper = Add(101107);
   int windUps = 0;
   EXPECT_TRUE(run.StepUntil([&, last = std::string()]() mutable {
@@ -292,7 +294,7 @@ TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
   }));
 }
 
-TEST_F(MonstersTest, ABossWhoVanishesLeavesNoMoreAndMoreBehind) {
+TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
   const auto boss = Add(150006);
   std::set<BaseEntity*> flashes;
   int vanished = 0;
@@ -307,7 +309,7 @@ TEST_F(MonstersTest, ABossWhoVanishesLeavesNoMoreAndMoreBehind) {
   EXPECT_LE(flashes.size(), 3u);
 }
 
-TEST_F(MonstersTest, AStrollGoesOnBesideWallsAndWhereNoWayLeads) {
+TEST_F(MonstersTest, WandersOnBesideAWallAndWhereNoWayLeads) {
   run.Hero().IsInvisible = true;
   run.Map().WayFinding().Init(nullptr);
   const auto stroller = Add(119999, {5, 0, -16});
@@ -322,7 +324,7 @@ TEST_F(MonstersTest, AStrollGoesOnBesideWallsAndWhereNoWayLeads) {
   EXPECT_EQ(stroll->State(), EAIBehaviorState::RUNNING);
 }
 
-TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {
+TEST_F(MonstersTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   const TSVector hero = run.Hero().Position();
   const auto hunter = Add(119999, hero - TSVector{2, 0, 0});
   const auto takesAim = [&](TSVector rock) {
@@ -339,11 +341,11 @@ TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {
   EXPECT_FALSE(takesAim(hero - TSVector{1, 0, 0}));
 }
 
-TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
+TEST_F(MonstersTest, StaysAtALureUntilTheLureEnds) {
   const auto chaser = Add(101106);
   run.Step(30);
   const TSVector lure{8, 0, -12};
-  run.Hero().IsInvisible = true;  // who has no target looks where he walks
+  run.Hero().IsInvisible = true;  // without a target, it looks where it walks
   chaser->SetHatred(lure, 0);
   chaser->SetHatred(lure, 0);  // twice in a row
   ASSERT_TRUE(run.StepUntil([&] { return chaser->Position().DistanceTo(lure) < 1.5_fp; }));
@@ -354,7 +356,7 @@ TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
   EXPECT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
 }
 
-TEST_F(MonstersTest, WhoDiesAtALureStillFiresItsLastRing) {
+TEST_F(MonstersTest, FiresItsLastRingWhenItDiesAtALure) {
   const auto lured = Add(140011);
   Step(20);
   lured->SetHatred({8, 0, -12}, 0);
@@ -382,13 +384,13 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
   EXPECT_FALSE(healthy.contains(1500060301));
   EXPECT_EQ(healthy.at(15000601) % 12, 0);
   boss->SetHPValue(boss->HPMaxValue() / 4);
-  run.Step(150);  // the cycle under way ends first
+  run.Step(150);  // the current cycle ends first
   const auto weak = weapons(1500);
   EXPECT_TRUE(weak.contains(1500060301) && weak.contains(15000605));
-  EXPECT_NEAR(weak.at(1500060301) * 4, weak.at(1500060302) * 5, 4 * 5);  // a volley may be under way
+  EXPECT_NEAR(weak.at(1500060301) * 4, weak.at(1500060302) * 5, 4 * 5);  // the last volley may not be complete
 }
 
-TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
+TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
   struct Judged : AIBehaviorTree_judgedBoss {
     Skills CreateAIRoot() override {
       Skills skills;
@@ -420,7 +422,7 @@ TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
   tree->Terminate();
 }
 
-TEST_F(MonstersTest, TheLogTellsOfASkillThatABossLacks) {
+TEST_F(MonstersTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
   struct Forgetful : AIBehaviorTree_skilledBoss {
     Skills CreateAIRoot() override {
       return {{"15000601", Pause(1)}, {"15000602", Pause(1)}, {"15000603", Pause(1)}, {"15000605", Pause(1)}};
@@ -436,7 +438,7 @@ TEST_F(MonstersTest, TheLogTellsOfASkillThatABossLacks) {
   tree->Terminate();
 }
 
-TEST_F(MonstersTest, ABossesRingWidensSpinsAndDriftsToTheHero) {
+TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
   run.Hero().SetPosition({2, 0, -13});
   const auto boss = Add(119999, {5, 0, -16});
   boss->BehaviorTree = nullptr;
@@ -458,7 +460,7 @@ TEST_F(MonstersTest, ABossesRingWidensSpinsAndDriftsToTheHero) {
 }
 
 // Bullet by bullet, 5 m around the place where the hero stood. Then those that no wall has stopped fly outward.
-TEST_F(MonstersTest, ABossSurroundsTheHero) {
+TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
   const auto boss = Add(150006);
   boss->SetHPValue(boss->HPMaxValue() / 4);
   const TSVector place = run.Hero().Position();
@@ -481,7 +483,7 @@ TEST_F(MonstersTest, ABossSurroundsTheHero) {
   EXPECT_THAT(ring, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));
 }
 
-TEST_F(MonstersTest, ABossesBulletsHurtHeroesOnly) {
+TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroes) {
   const auto boss = Add(119999), friendly = Add(119999), helper = Add(119999);
   helper->TypeEntity = ETypeEntity::Assist;
   boss->ChangeWeapon(1500060301);
@@ -503,7 +505,7 @@ TEST_F(MonstersTest, ABossesBulletsHurtHeroesOnly) {
   }
 }
 
-TEST_F(MonstersTest, SummonersKeepToTheirQuotas) {
+TEST_F(MonstersTest, SummonsNoMoreThanItsQuotaAllows) {
   const auto summoner = Add(119999);
   const auto living = [&] {
     std::vector<Ref<MonsterEntity>> found;
@@ -531,7 +533,7 @@ TEST_F(MonstersTest, SummonersKeepToTheirQuotas) {
   EXPECT_EQ(call->Tick(0.066_fp), EAIBehaviorState::FAIL);
 }
 
-TEST_F(MonstersTest, WhoIsCalledBesideASmallRoomAppearsInIt) {
+TEST_F(MonstersTest, ACalledMonsterAppearsInTheRoomWhenItsPlaceIsOutside) {
   const auto caller = Add(119999);
   for (const TSVector corner : {TSVector{-8, 0, 8}, {8, 0, 8}, {8, 0, -8}, {-8, 0, -8}}) {
     const auto called = CallMonster(*caller, 120020, Hall().GetRoomCenterWorldPos() + corner);
@@ -540,15 +542,15 @@ TEST_F(MonstersTest, WhoIsCalledBesideASmallRoomAppearsInIt) {
   }
 }
 
-// Weapons fall where their owner is, and nobody can jump.
-TEST_F(MonstersTest, WhoDiesInALeapFalls) {
+// Its weapons drop where it dies, and heroes can't jump for them.
+TEST_F(MonstersTest, FallsToTheGroundWhenItDiesInALeap) {
   const auto hopper = Add(100101);
   ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));
   LevelRun::Kill(*hopper);
   run.Step(3);
   EXPECT_EQ(hopper->Position().y, 0);
 
-  const auto boss = Add(150006);  // who vanishes
+  const auto boss = Add(150006);  // it is high above the room while it has vanished
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 4000));
   EXPECT_FALSE(boss->IsActive);
   LevelRun::Kill(*boss);
@@ -557,15 +559,15 @@ TEST_F(MonstersTest, WhoDiesInALeapFalls) {
   EXPECT_TRUE(boss->IsActive);
 }
 
-TEST_F(MonstersTest, WhoHasNoWeaponFiresNothing) {
+TEST_F(MonstersTest, FiresNothingWithoutAWeapon) {
   const auto hopper = Add(100101);
   hopper->ChangeWeapon(0);
   hopper->WeaponAttack();
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
-// A pattern need not take anything up.
-TEST_F(MonstersTest, WhoWasNeverArmedShootsWithTheWeaponOfItsRow) {
+// Patterns don't have to call TakeUp().
+TEST_F(MonstersTest, ShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
   struct Shot : AIBehavior_told {
     using AIBehavior_told::AIBehavior_told;
     Routine Run() override {
@@ -579,7 +581,7 @@ TEST_F(MonstersTest, WhoWasNeverArmedShootsWithTheWeaponOfItsRow) {
 }
 
 // Each flight with how high it goes, and how far from its target it lands.
-TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
+TEST_F(MonstersTest, LandsBesideItsTargetAfterAFlight) {
   const auto monster = Add(101104, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({5, 0, -14});
@@ -606,7 +608,7 @@ TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
   }
 }
 
-TEST_F(MonstersTest, WhoLeapsAtItsTargetLandsOnIt) {
+TEST_F(MonstersTest, LandsOnItsTargetAfterALeap) {
   run.Hero().SetPosition({5, 0, -14});
   for (const int id : {112002, 140010}) {
     SCOPED_TRACE(id);
@@ -624,7 +626,7 @@ TEST_F(MonstersTest, WhoLeapsAtItsTargetLandsOnIt) {
   }
 }
 
-TEST_F(MonstersTest, WhomABossSplitsOffTumblesOutOfHim) {
+TEST_F(MonstersTest, TumblesOutOfTheBossWhoHasSplitItOff) {
   const auto boss = Add(150006, {3, 0, -16});
   boss->BehaviorTree = nullptr;
   boss->AttackCtrl->RotateHero(90);
@@ -646,7 +648,7 @@ TEST_F(MonstersTest, WhomABossSplitsOffTumblesOutOfHim) {
   EXPECT_EQ(half->Position().y, 0);  // it fights now
 }
 
-TEST_F(MonstersTest, ADashVisitsItsPlacesAndEndsAtTheTarget) {
+TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
   const auto monster = Add(101104, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({6, 0, -13});
@@ -679,8 +681,8 @@ TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
   EXPECT_LT(turned.Dot(corner), corner.Dot(corner) * 0.99_fp);
 }
 
-// Each leaf with the ticks that a run takes, and those at which it has fired.
-TEST_F(MonstersTest, PatternsKeepTheirTimes) {
+// Each pattern with the ticks that a run takes, and those at which it fires.
+TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
   struct Volley : AIBehavior_move_MultipleBullets {
     explicit Volley(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 3, weaponInHand, 0.2_fp) {}
     BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
@@ -730,7 +732,7 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
   }
 }
 
-TEST_F(MonstersTest, ABeamSweepsRound) {
+TEST_F(MonstersTest, ABeamTurnsWithItsMonster) {
   const auto turret = Add(119999);
   turret->BehaviorTree = nullptr;
   run.Step(3);
@@ -742,7 +744,7 @@ TEST_F(MonstersTest, ABeamSweepsRound) {
   EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
 
-TEST(BossPhases, DamagedCellsCostOnlyThemselves) {
+TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]
 iID  STRINGBossSkill

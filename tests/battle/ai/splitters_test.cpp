@@ -1,4 +1,4 @@
-// Monsters who fall into halves and become one again, traps that wake up, and who fights beside a hero.
+// Monsters that split into halves and become one again, traps that wake up, and helpers that fight beside a hero.
 #include <gmock/gmock.h>
 
 #include <set>
@@ -25,14 +25,14 @@ struct SplittersTest : GreatHall {
     std::erase_if(found, [id](const auto& monster) { return monster->IDType != id; });
     return found;
   }
-  // Until so many of a kind live.
+  // Waits until so many monsters of a kind live. False: that takes longer than the frames.
   bool Await(int id, std::size_t count, int frames) {
     for (; frames > 0 && Living(id).size() != count; --frames) Step();
     return frames > 0;
   }
 };
 
-TEST_F(SplittersTest, FallApartAndBecomeOneAgainUntilTheyAreKilled) {
+TEST_F(SplittersTest, SplitIntoHalvesThatBecomeOneAgainUntilTheyAreKilled) {
   const struct {
     int whole, half;
   } kinds[] = {{130001, 111002}, {130002, 111003}, {130003, 111004},
@@ -63,7 +63,7 @@ TEST_F(SplittersTest, FallApartAndBecomeOneAgainUntilTheyAreKilled) {
   }
 }
 
-TEST_F(SplittersTest, StayUnseenUntilHeroesComeWhoeverWinsElsewhere) {
+TEST_F(SplittersTest, StayHiddenWhileTheHeroesFightInAnotherRoom) {
   const auto whole = Add(130001, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
   Step();
   EXPECT_TRUE(whole->IsHidden());
@@ -72,7 +72,7 @@ TEST_F(SplittersTest, StayUnseenUntilHeroesComeWhoeverWinsElsewhere) {
   EXPECT_TRUE(whole->IsHidden());
 }
 
-TEST_F(SplittersTest, FightAloneWhenTheirPartnerIsGone) {
+TEST_F(SplittersTest, FightAloneWhenTheirOtherHalfIsDead) {
   Add(130001, middle);
   ASSERT_TRUE(Await(111002, 2, 10));
   LevelRun::Kill(*Living(111002)[1]);
@@ -84,7 +84,7 @@ TEST_F(SplittersTest, FightAloneWhenTheirPartnerIsGone) {
 }
 
 // Nine bullets a ring: one ring for a ball that is taken away early, three for one that bursts by itself.
-TEST_F(SplittersTest, BurstIntoRings) {
+TEST_F(SplittersTest, FireBallsThatBurstIntoRings) {
   const auto shooter = Add(130006, middle + TSVector{0, 0, 5.5_fp});
   shooter->DispatchEvent(EntityEvent::Combine, 0);
   shooter->BehaviorTree = nullptr;
@@ -108,7 +108,8 @@ TEST_F(SplittersTest, BurstIntoRings) {
   }
 }
 
-// Patterns that no mind of the sample game uses.
+// --- patterns that no monster of the game uses
+
 TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   const auto jumper = Add(110005, middle);
   jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), Pause(60'000)}));
@@ -122,7 +123,7 @@ TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   EXPECT_LT(jumper->Position().DistanceTo(run.Hero().Position()), 2);
 }
 
-TEST_F(SplittersTest, RunToTheirTargetByAWayThatTheyPlanOnce) {
+TEST_F(SplittersTest, RunToTheirTargetByAWayThatIsSearchedOnce) {
   const auto runner = Add(110005, middle - TSVector{7, 0, 5});
   runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), Pause(60'000)}));
   Step(150);
@@ -130,7 +131,7 @@ TEST_F(SplittersTest, RunToTheirTargetByAWayThatTheyPlanOnce) {
 }
 
 // Where it gets stuck it goes on from the next cell of its way, here round the corner.
-TEST_F(SplittersTest, StayOutOfTheRockThatTheyAreKnockedAgainst) {
+TEST_F(SplittersTest, StayOutOfARockWhenTheyAreKnockedAgainstIt) {
   const TSVector rock{8, 0, -18};
   ASSERT_FALSE(Hall().IsFree(rock));
   run.Hero().SetPosition(rock + TSVector{-1, 0, -4});
@@ -197,9 +198,9 @@ TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
   EXPECT_EQ(trap->transform->Scale(), TSVector::one * 2);
 }
 
-// They come back to their hero when there is nobody to fight, and hurt whoever is near.
+// Without a monster in range, helpers come back to their hero.
 struct HelpersTest : SplittersTest {
-  Ref<MonsterEntity> Victim(TSVector place) {  // whom they don't fell
+  Ref<MonsterEntity> Victim(TSVector place) {  // a monster with so many HP that it doesn't die
     const auto victim = Add(119999, place);
     victim->DataEntity->ExcuteAttributes("HPMax%", 1000000);
     victim->SetHPValue(victim->HPMaxValue());
@@ -222,7 +223,7 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
   }
 }
 
-TEST_F(HelpersTest, ShootAtWhoWalksAsWellAsAtWhoStands) {
+TEST_F(HelpersTest, ShootAtAWalkingMonsterMoreThanHalfAsOften) {
   for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
   const auto helper = run.Map().AddRoleToPos(160001, middle - TSVector{0, 0, 3}, &run.Hero());
   const auto dummy = Victim(middle + TSVector{5, 0, 0});
