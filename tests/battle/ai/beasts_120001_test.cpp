@@ -147,7 +147,7 @@ TEST_F(Beasts120001Test, DropBombsInRowsOfThreeAcrossTheirWay) {
     }
     EXPECT_NEAR((bombs[3]->posBorn - bombs[0]->posBorn).Dot(way).ToFloat(), 2, 0.1);
     ASSERT_TRUE(run.StepUntil([&] { return bomber->Position().y == 0; }));
-    EXPECT_EQ(Shots(*bomber, 12001702, 1).size(), 1u);  // one that has burst
+    EXPECT_EQ(Shots(*bomber, 12001702, 1).size(), 1u);  // the explosion of a bomb
     Clear();
   }
 }

@@ -440,7 +440,7 @@ TEST_F(BossesTest, RingsSpiralOutToBothSides) {
 
 TEST_F(BossesTest, ABulletSplitsIntoEight) {
   Boss(150008, "15000804");
-  run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // else all of them hit him
+  run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // too far away to be hit by all of them at once
   int all = 0;
   for (const auto& [frame, count] : Births(15000804, 42)) all += count;
   EXPECT_EQ(all, 8);

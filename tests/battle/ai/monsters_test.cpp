@@ -459,7 +459,8 @@ TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
   EXPECT_LT(Distance(*bullet, run.Hero()), distance);
 }
 
-// Bullet by bullet, 5 m around the place where the hero stood. Then those that no wall has stopped fly outward.
+// The bullets appear one by one, 5 units around the place where the hero stood. Then they fly outward, except for those
+// that a wall has stopped.
 TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
   const auto boss = Add(150006);
   boss->SetHPValue(boss->HPMaxValue() / 4);

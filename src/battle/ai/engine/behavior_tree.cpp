@@ -13,8 +13,8 @@ void AIBehaviorTree::FrameTick(FP deltaTime) {
   if (const BehaviorNode root = _root) root->Tick(deltaTime);  // the tick may replace _root
 }
 
-// A monster that appears during a fight stands still for a second, so that the heroes see it first. If the fight begins
-// more than 2 s after the monster was created, it acts at once. With an open gate, both times have no effect.
+// A monster that appears during a fight stands still for a second. If its fight begins more than 2 s after the monster
+// was created, it acts at once. When the gate is open, the timer and the pause have no effect.
 void AIBehaviorTree::SetRoot(BehaviorNode root) {
   if (TimerSystem* const timers = TimerSystem::Get()) {
     timers->AddDelayToTrrgger(

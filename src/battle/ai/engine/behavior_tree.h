@@ -17,12 +17,12 @@ class AIBehaviorTree : public Object {
   virtual void FrameTick(FP deltaTime);
 
   AIBehavior_base* GetRoot() const { return _root.Get(); }
-  // Puts the root behind a gate. It keeps the root of a new tree from starting during the first second in which the
-  // tree acts, but no longer than 2 s after this call. Once the gate is open, later roots start at once.
+  // Puts the root behind a gate: a new tree rests for a second before its root starts. If the first tick comes more
+  // than 2 s after this call, the tree doesn't rest. Once the gate is open, it stays open for later roots.
   void SetRoot(BehaviorNode root);
 
  protected:
-  bool isInit = true;  // the gate is closed
+  bool isInit = true;  // the gate of SetRoot() is closed
   BehaviorNode _root;  // with its gate
 };
 
@@ -59,7 +59,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
 
  protected:
-  virtual BehaviorNode Build() { return nullptr; }  // makes the root. Null: the entity does nothing
+  virtual BehaviorNode Build() { return nullptr; }  // makes the root, once. Null: the entity does nothing
 
   // --- events of the entity
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;

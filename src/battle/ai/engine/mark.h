@@ -8,8 +8,8 @@
 #include "platform/fixed.h"
 #include "platform/object.h"
 
-// The range within which a bullet hurts, by its row, divided by a number. Without a range in the row: 1, and an error
-// in the log.
+// The size of the area in which a bullet hurts, by its row, divided by a number. Marks get their size from it. Without
+// a size in the row: 1, and an error in the log.
 FP AoeRange(int bulletID, float divisor = 1);
 
 // One effect of an entity. The effect entity is created when it is first needed, and is disposed when the behaviour

@@ -35,7 +35,7 @@ class AIBehavior_sprint : public AIBehavior_told {
     FP backTime;        // s from the start to the sprint
     FP durationTime;    // s from the start to the end of the sprint
     FP moveRatio;       // the sprint's speed, times the monster's own
-    FP firstLength;     // how far the stick is moved in the first phase. Doesn't change the speed of the walk
+    FP firstLength;     // length of the stick in the first phase. It only changes how the heading is rounded
     bool away = false;  // in the first phase it walks backwards, its face to the target
     const char* firstClip = nullptr;  // of the state "Run" in the first phase. Null: the animation stays as it is
   };
@@ -49,11 +49,13 @@ class AIBehavior_sprint : public AIBehavior_told {
   const Plan plan;
   FP starttime;  // s, of the timer system
 };
-struct AIBehavior_move5049 : AIBehavior_sprint {
+
+struct AIBehavior_move5049 : AIBehavior_sprint {  // walks for 1.5 s, and sprints for half a second
   explicit AIBehavior_move5049(::Entity& entity)
       : AIBehavior_sprint(entity, {.backTime = 1.5_fp, .durationTime = 2, .moveRatio = 5, .firstLength = 0.1_fp}) {}
 };
-struct AIBehavior_move10510501 : AIBehavior_sprint {
+
+struct AIBehavior_move10510501 : AIBehavior_sprint {  // walks for half a second, and sprints for 2.5 s
   explicit AIBehavior_move10510501(::Entity& entity)
       : AIBehavior_sprint(
             entity, {.backTime = 0.5_fp, .durationTime = 3, .moveRatio = 2, .firstLength = 2, .firstClip = "Run"}) {}
@@ -94,6 +96,7 @@ class AIBehavior_move1011 : public AIBehavior_chase {
 // Chases until it is within 1.5 units of the target.
 class AIBehavior_move1018 : public AIBehavior_chase {
  public:
+  // min, max: ms. They don't limit the chase: a time between them is drawn, but nothing reads it.
   AIBehavior_move1018(::Entity& entity, int min, int max);
 
  protected:
@@ -102,7 +105,7 @@ class AIBehavior_move1018 : public AIBehavior_chase {
 
  private:
   void DrawUnusedTime() const;
-  const int nMin, nMax;  // ms. Only for that draw
+  const int nMin, nMax;
 };
 
 // Chases faster and faster until the target is near, with no rock or water between them. Then it stands there for a
@@ -132,7 +135,8 @@ class AIBehavior_move1022 : public AIBehavior_chase {
   bool bNear = false;  // it has arrived, and stands
 };
 
-// Searches the way once, at its start. At the end of that way it runs straight at its target. No monster uses it.
+// Runs to its target by a way that is searched only once, at the start. From the end of that way it runs straight at
+// the target. No monster uses it.
 class AIbehavior_move11000101 : public AIBehavior_gridWalk {
  public:
   using AIBehavior_gridWalk::AIBehavior_gridWalk;
@@ -142,7 +146,7 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  void Turn(const ::Entity& target);
+  void Turn(const ::Entity& target);  // sets dir
 };
 
 // Only calls OnArrive(), in its first frame: it doesn't walk. No monster uses it.
@@ -170,5 +174,5 @@ class AIBehavior_move120003 : public AIBehavior_move {
 
  private:
   const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
-  bool _bActiveChasingState = false;
+  bool _bActiveChasingState = false;  // it has found a target, and walks
 };

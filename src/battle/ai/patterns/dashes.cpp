@@ -161,8 +161,8 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
   ShowTrail();
   if (isOnTargetPos) {
     if (IsExpire(arrivalTime, 0.25_fp)) ReStart();
-  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {  // it could run past
-    arrivalTime = Now();
+  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {
+    arrivalTime = Now();  // near enough: a fast dash might run past the point itself
     if (++targetPosIndex == targetPos.size()) {
       End();
       return SUCCESS;
@@ -208,7 +208,7 @@ void AIBehavior_move120028::Vanish() {
   });
 }
 
-// --- the way of a dash
+// --- the three points of a dash
 
 static constexpr int toEdge = 3;  // cells that a dash stays away from the walls
 

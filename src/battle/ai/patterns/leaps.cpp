@@ -330,8 +330,8 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   }
   EndWalk();
   const FP stop = Now();
-  constexpr FP hovers = 1;  // s
-  co_await For(hovers - 0.5_fp);
+  constexpr FP hovers = 1;        // s
+  co_await For(hovers - 0.5_fp);  // the clip of the dive begins half a second before it
   SetClipSpeed(FallAnimName, 2);
   Machine().ChangeState(FallAnimName);
   while (!IsExpire(stop, hovers)) co_await NextFrame();

@@ -87,10 +87,10 @@ class AIBehavior_FixedParabola : public AIBehavior_told {
   Mark mWarning;
 };
 
-// The same jump with a strike where it should land. The clip "Run" plays as long as the jump takes.
+// Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
 class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  public:
-  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // below 0: in front of the target
+  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // units; below 0: in front of it
       : AIBehavior_FixedParabola(entity, speed), distanceOffset(beyondTarget) {}
 
  protected:
@@ -102,7 +102,7 @@ class AIBehavior_move120023 : public AIBehavior_FixedParabola {
   const FP distanceOffset;
 };
 
-// The plain jump with the same strike. No monster uses it.
+// Jumps to half a unit in front of its target, with the same strike. No monster uses it.
 class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
  public:
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
@@ -125,12 +125,12 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
   TSVector curEuler, startEuler;  // degrees. startEuler: comes back after the spin
 };
 
-// Turns to its target and flies there as it walks, but up and down, too: steeply up at first, level in the middle, and
-// then down. A mark shows where it will land. At the edge of the room it goes straight up or down. No monster uses it.
+// Turns to its target and flies there: steeply up at first, level in the middle, and then down. A mark shows where it
+// will land. At the edge of the room it goes straight up or down. No monster uses it.
 class AIBehavior_Parabola : public AIBehavior_move {
  public:
-  // spd: times its own speed. riseAngle, fallAngle: degrees at the steepest. effectID: of the effect where it lands; 0:
-  // none.
+  // maxrange: the longest flight. spd: times its own speed. riseAngle, fallAngle: degrees at the steepest. effectID: of
+  // the effect where it lands; 0: none.
   AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle, FP startheight = 0,
                       int effectID = 0);
 
@@ -179,5 +179,5 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
 
   const FP upSpeed;                // times its own speed
   const FP maxHeight;              // units, where it hovers
-  const char* const FallAnimName;  // the state before and during the dive
+  const char* const FallAnimName;  // state of the animation, shortly before the dive and during it
 };

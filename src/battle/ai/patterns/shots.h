@@ -53,6 +53,7 @@ class AIBehavior_move110028 : public AIBehavior_move {
 // Winds up while it faces its target, and then fires one bullet. A flash in front of it follows.
 class AIBehavior_move110012 : public AIBehavior_told {
  public:
+  // The parameters are explained at the members.
   AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                         std::string effect_path = "Prefab/Monster/Bullet/Monster_110012");
 
@@ -69,7 +70,7 @@ class AIBehavior_move110012 : public AIBehavior_told {
   Mark attackEff;
 };
 
-// Only shows an attack, for a second. It stands beside patterns that only make bullets.
+// Only shows an attack, for a second. Trees use it with patterns that make bullets without a clip.
 class AIBehavior_move120010_Anim : public AIBehavior_told {
  public:
   using AIBehavior_told::AIBehavior_told;

@@ -1,4 +1,5 @@
-// The base of patterns that act in Initialize() and then wait, such as a warning and the time to see it.
+// The base of patterns that act at once, in Initialize(), and then rest: a blow and a rest, or a warning and the time
+// to see it.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
@@ -11,5 +12,5 @@ class TimedMove : public AIBehavior_told {
   Routine Run() override { co_await Pause(fTimeMax); }
 
  private:
-  const FP fTimeMax;
+  const FP fTimeMax;  // s
 };

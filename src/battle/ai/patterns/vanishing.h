@@ -8,8 +8,8 @@ class AIBehavior_vanish : public AIBehavior_told {
  protected:
   AIBehavior_vanish(::Entity& entity, const Mark& flash)
       : AIBehavior_told(entity), vanishFlash(flash), returnFlash(flash) {}
-  // The flash comes at once, and the monster is hidden or shown 0.28 s later, in the middle of the flash. It is also
-  // shown if the run has ended by then.
+  // Both begin with the flash. 0.28 s later, the flash covers the monster, and Vanish() hides it or ComeBack() shows
+  // it. The run may end directly after ComeBack().
   void Vanish();
   void ComeBack(TSVector position);
 

@@ -52,7 +52,7 @@ Routine AIBehavior_RoundLaser::Run() {
     constexpr FP step = 1;  // degrees a frame
     Turning().SetRotate((Turning().GetCurrentAngle() + step) % 360);
     Turning().RotateDir();
-    if (Acted() > 7.5_fp) co_return;
+    if (Acted() > 7.5_fp) co_return;  // with the warning
   }
 }
 

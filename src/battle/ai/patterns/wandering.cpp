@@ -67,7 +67,7 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
 }
 
 void AIBehavior_randomMove::WithoutPath(TSVector goal) {
-  // A monster that has no target keeps its direction, wherever the leg ends.
+  // Without a target, the monster keeps its direction, even if the leg ends somewhere else.
   if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);
 }
 
@@ -114,7 +114,7 @@ Routine AIBehavior_move100102::Run() {
 
 bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && !room->IsInside(Entity->Position(), offset - 1.5_fp);
+  return room && !room->IsInside(Entity->Position(), offset - 1.5_fp);  // IsInside() adds up to 1.5 units itself
 }
 
 Routine AIBehavior_move15000101_move::Run() {

@@ -136,8 +136,8 @@ bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
   if (phase.strings.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
-  // Draws from 0 up to the sum, of which each string has a share. Factor 10000: a draw of 0 counts as not drawn, and
-  // should be rare.
+  // Each string has a share of the numbers from 0 to the sum of the weights. The factor makes a draw of 0 rare, which
+  // counts as not drawn.
   const auto share = [](const BossPhase::SkillString& string) { return int64_t(string.weight) * 10000; };
   int64_t sum = 0, lower = 0;
   for (const auto& string : phase.strings) sum += share(string);

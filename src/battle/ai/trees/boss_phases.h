@@ -25,7 +25,7 @@ struct BossPhase {
   int iCanWalk = 0;   // 1: the boss walks in the pauses; 0: he turns to his target; other values: there are no pauses
   std::vector<SkillString> strings;
 
-  // Damaged entries are left out, with an error in the log.
+  // Reads the phases from the row of a boss, or from a cell. Damaged entries are left out, with an error in the log.
   static std::vector<BossPhase> Read(int characterId);
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
@@ -59,7 +59,7 @@ class AIBehaviorTree_boss : public AIBehaviorTree_entity {
  protected:
   // The nodes of the skills, by their ids. If several strings have the same skill, they share its node.
   using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
-  virtual Skills CreateAIRoot() { return {}; }
+  virtual Skills CreateAIRoot() { return {}; }             // makes the nodes of all skills. It makes no root
   virtual BehaviorNode GetBossSkill(std::string_view id);  // null: the boss has no such skill
   BehaviorNode Build() override;  // makes the skills and reads the cells. Returns null: subclasses make the root
 
