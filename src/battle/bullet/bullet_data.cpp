@@ -24,7 +24,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   Entity* const shooter = args.entity;
   const int character = shooter && shooter->Data_table ? shooter->Data_table->iID : 0;
   const bool asHeIs = shooter && !args.clear;
-  attribute = asHeIs ? shooter->DataEntity->attribute->Taken(character) : Make<CAttributeBase>(character);
+  attribute = asHeIs ? shooter->DataEntity->attribute->Snapshot(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
   const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(shooter);

@@ -100,9 +100,9 @@ const std::unordered_map<std::string_view, Change> changes = {
 bool CAttributeBase::Excute(std::string_view type, int64_t value) {
   const auto found = changes.find(type);
   if (found == changes.end()) return false;
-  taken = nullptr;
+  snapshot = nullptr;
   found->second(*this, value);
-  taken = nullptr;  // who hears of a change may shoot
+  snapshot = nullptr;  // who hears of a change may shoot
   return true;
 }
 

@@ -239,11 +239,11 @@ void CAttributeBase::AttributeTo(CAttributeBase& target) const {
   target.UpdateValueAll();
 }
 
-Ref<CAttributeBase> CAttributeBase::Taken(int CharID) {
-  if (!taken || takenFor != CharID) {
-    taken = Make<CAttributeBase>(CharID);
-    takenFor = CharID;
-    AttributeTo(*taken);
+Ref<CAttributeBase> CAttributeBase::Snapshot(int CharID) {
+  if (!snapshot || snapshotFor != CharID) {
+    snapshot = Make<CAttributeBase>(CharID);
+    snapshotFor = CharID;
+    AttributeTo(*snapshot);
   }
-  return taken;
+  return snapshot;
 }

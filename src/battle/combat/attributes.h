@@ -141,20 +141,20 @@ class CAttributeBase : public Object, public AttributeValues {
   bool Excute(std::string_view goodsString);
 
   int64_t GetHPBase() const;
-  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), taken = nullptr; }
+  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), snapshot = nullptr; }
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
   void UpdateValueAll();                           // both: everything else follows its changes at once
   void AttributeTo(CAttributeBase& target) const;  // the values as they are now, without their history
   // The same in a set of its own, for whatever leaves its owner. All who ask before the next change share one: who
   // changes it makes a copy first.
-  Ref<CAttributeBase> Taken(int CharID);
+  Ref<CAttributeBase> Snapshot(int CharID);
 
   // --- nothing here calls these
   bool GetCanReborn();     // uses up one of his lives
   void DebugAttr() const;  // logs how fast and strong it makes its owner
 
  private:
-  Ref<CAttributeBase> taken;
-  int takenFor = -1;
+  Ref<CAttributeBase> snapshot;
+  int snapshotFor = -1;
 };
