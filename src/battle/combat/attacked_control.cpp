@@ -27,7 +27,7 @@ void CAttackedControl::ExeCmd(GameBattleActType action, const BattleCommand& dat
 }
 
 bool CAttackedControl::CheckPassHit() const {
-  return !_EntBelong || _EntBelong->IsDead() || _EntBelong->TypeEntity == ETypeEntity::NPC ||
+  return _EntBelong->IsDead() || _EntBelong->TypeEntity == ETypeEntity::NPC ||
          _EntBelong->TypeEntity == ETypeEntity::NPCAnimal;
 }
 
@@ -61,7 +61,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
 
   const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
   if (int(value) < 0) {
-    if (fromBullet && bullet && record.bulletdata->weaponCfg) {
+    if (bullet && record.bulletdata->weaponCfg) {
       hitData.bullet = bullet;
       hitData.hittype = record.type;
       if (record.bulletdata->weaponCfg->iTrigHurt == 0) value = 0;  // it lands and does no damage
@@ -71,11 +71,10 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
     if ((!bullet || bullet->AffectByHero) && (fromBullet || record.sourcetype == EAttackSource::eBody))
       Rebound(record, value);
   }
-  if (source && record.type == EAttackType::Crit && fromBullet && snapshot) {
+  if (source && record.type == EAttackType::Crit && snapshot) {
     source->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(value)), Ref<Entity>(self), int(snapshot->SrcWeaponType)});
   }
-  if (fromBullet && bullet && bullet->EntityOwn &&
-      bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
+  if (bullet && bullet->EntityOwn && bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
     bullet->CritThroughTimes = record.type == EAttackType::Crit ? bullet->CritThroughTimes + 1 : 0;
   }
   if (record.sourcetype == EAttackSource::eBuff) {

@@ -63,23 +63,22 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args
 // --- the start
 
 void CBuffEffect::BeginEffects() {
+  bool isShown = true;
   if (_BuffCfg->iBuffType == stunBuff) {
+    // Without luck, only the first effects come: nothing is shown, no attribute changes, and nothing is repeated.
     if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
-    bool stuns = true;
     if (BuffID == frost) {
       mNextIceRemoveTime = Now() + 1;
-    } else if ((stuns = _EntSelf->DataEntity->GetCanDizzy(0))) {
+    } else {
+      _EntSelf->DataEntity->SetDizzyTime(Now());
       HoldStun();
+      isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;
     }
-    if (!stuns || BuffID == frost || _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0) {
-      if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
-    }
-    ApplyFirstEffects();
-    if (!stuns) return;
-  } else {
-    if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
-    ApplyFirstEffects();
   }
+  if (isShown) {
+    if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
+  }
+  ApplyFirstEffects();
   BeginAttributes();
   BeginEffs();
   const auto element = _BuffCfg->sAttribute == "Att_Fire"  ? GameBattleElementEnum::eFire

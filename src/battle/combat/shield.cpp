@@ -41,9 +41,8 @@ int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
     CurrentShield = old - damage;
     rest = 0;
     if (CurrentShield <= 0) {
-      const bool broken = old > 0 && damage != old;
-      if (broken && attribute->ShieldBreakProtect.Value() > 0) CurrentShield = 0;
-      rest = -CurrentShield;
+      const bool isProtected = old > 0 && attribute->ShieldBreakProtect.Value() > 0;
+      rest = isProtected ? 0 : -CurrentShield;
       CurrentShield = 0;
     }
     if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
