@@ -141,7 +141,6 @@ class CAttributeBase : public Object, public AttributeValues {
   bool Excute(std::string_view goodsString);
 
   int64_t GetHPBase() const;
-  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), snapshot = nullptr; }
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
   void UpdateValueAll();                           // both: everything else follows its changes at once
@@ -151,6 +150,7 @@ class CAttributeBase : public Object, public AttributeValues {
   Ref<CAttributeBase> Snapshot(int CharID);
 
   // --- nothing here calls these
+  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), snapshot = nullptr; }
   bool GetCanReborn();     // uses up one of his lives
   void DebugAttr() const;  // logs how fast and strong it makes its owner
 

@@ -37,12 +37,14 @@ struct BuffEffectCfgBase {
 
 class BuffComp : public BaseComponent {
  public:
-  Ref<BuffEffect> CreateBuff(std::string_view typeStr, int buffID);  // starts at once; none for an unknown kind
   void RemoveBuff(BuffEffect& buff);
   void RemoveBuff(int buffID);
   BuffEffect* GetBuffByID(int buffID) const;
   void FrameTick() override;
   void CallDestroy() override;
+
+  // --- nothing here calls these
+  Ref<BuffEffect> CreateBuff(std::string_view typeStr, int buffID);  // starts at once; none for an unknown kind
 
  private:
   std::vector<Ref<BuffEffect>> mBuffList;

@@ -19,8 +19,6 @@ namespace {
 
 bool IsHero(const Entity* entity) { return entity->TypeEntity == ETypeEntity::Hero; }
 
-std::vector<FP> Numbers(std::string_view text) { return CellDecimals(text, ';'); }
-
 }  // namespace
 
 // --- rules that passive spells switch on
@@ -29,7 +27,7 @@ void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
   Enable = true;
   DataList.clear();
   for (const std::string& text : texts) {
-    const auto v = Numbers(text);
+    const auto v = CellDecimals(text, ';');
     if (text.empty()) Diagnostic::Error("[KillRateRecoverDataOne] ctor argStr is empty");
     if (!text.empty() && v.size() < 3) Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
     DataList.push_back(v.size() < 3 ? KillRateRecoverDataOne()

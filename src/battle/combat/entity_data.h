@@ -129,7 +129,7 @@ class CEntityData : public Object {
   // --- stuns (stuns.cpp) and invincibility
   int DizzyCount = 0, InvincibleCount = 0;
   void UpdateDizzy(int delta);
-  bool GetCanDizzy(FP delay = -1);
+  bool GetCanDizzy(FP delay);
   void SetDizzyTime(FP t) { mDizzyTime = t; }
   bool GetInvincible() const { return InvincibleCount > 0; }
   void UpdateInvincible(bool on) { InvincibleCount += on ? 1 : -1; }
