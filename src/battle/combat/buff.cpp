@@ -30,13 +30,13 @@ constexpr int attackWithoutSource = 200;
 constexpr int frost = 1008;                   // stuns by itself, again and again
 constexpr int countedHeals[] = {9507, 9426};  // by an achievement
 
-std::string_view Inner(std::string_view text) {  // without its brackets
+std::string_view WithoutBrackets(std::string_view text) {  // without its brackets
   while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
   while (!text.empty() && (text.back() == ')' || text.back() == ' ')) text.remove_suffix(1);
   return text;
 }
 
-bool Percents(std::string_view kind) { return kind.find('%') != kind.npos; }
+bool IsPercentage(std::string_view kind) { return kind.find('%') != kind.npos; }
 
 int DrawPercent() { return RandomMgr::Get().Range(0, 100); }
 
@@ -101,7 +101,7 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   if (entry.find(':') != entry.npos) {
     const auto parts = Split(entry, ':');
     const auto formula = Split(parts[0], '!');
-    const auto f = Split(Inner(formula[0]), ' ');
+    const auto f = Split(WithoutBrackets(formula[0]), ' ');
     if (f.size() < 4) {
       Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
       return dat;
@@ -109,7 +109,7 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
     dat.m_HurtTp = "HP";
     dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(f[0]), MathUtils::CalcValueByStrOp(ParseFP(f[2]), 1, f[3]), f[1]);
     if (formula.size() > 1) {
-      const CBuffEffDat extra = ReadEffect(Inner(formula[1]), false);
+      const CBuffEffDat extra = ReadEffect(WithoutBrackets(formula[1]), false);
       dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : ValueOf(extra);
     }
     if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
@@ -120,7 +120,7 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   const auto amount = Split(f[2], '/');
   dat.m_HurtTp = f[0];
   dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(f[1]);
-  if (Percents(f[0])) dat.m_Num /= 100;
+  if (IsPercentage(f[0])) dat.m_Num /= 100;
   if (repeats && amount.size() > 1) {
     const int interval = ParseInt(amount[0]).value_or(-1);
     if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // it comes once
@@ -137,7 +137,7 @@ void CBuffEffect::ApplyFirstEffects() {
 void CBuffEffect::BeginAttributes() {
   for (const std::string& entry : CDTMgr::SpliteStrToString(_BuffCfg->sAttributes, '|')) {
     if (entry.find(':') != entry.npos) {
-      RefreshDynamicAttr(entry);
+      ApplyDynamicAttr(entry);
       continue;
     }
     const GoodData good = CDT_Goods_Goods::GetGoodData(entry);
@@ -148,18 +148,18 @@ void CBuffEffect::BeginAttributes() {
 
 void CBuffEffect::RefreshDynamicAttrs() {
   for (const std::string& entry : CDTMgr::SpliteStrToString(_BuffCfg->sAttributes, '|')) {
-    if (entry.find(':') != entry.npos) RefreshDynamicAttr(entry);
+    if (entry.find(':') != entry.npos) ApplyDynamicAttr(entry);
   }
 }
 
 // "(Attack + 10):*:BuffLv": a change that follows the buff's level.
-void CBuffEffect::RefreshDynamicAttr(const std::string& entry) {
+void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
   const auto parts = Split(entry, ':');
   if (parts.size() < 3) {
     Diagnostic::Error("[BuffAloneBase] RefreshDynamicAttrs attrList.Length < 3");
     return;
   }
-  GoodData good = CDT_Goods_Goods::GetGoodData(Inner(parts[0]));
+  GoodData good = CDT_Goods_Goods::GetGoodData(WithoutBrackets(parts[0]));
   good.value = MathUtils::CalcValueByStrOp(good.value, parts[2] == "BuffLv" ? _Level : 1, parts[1]).Floor();
   auto held = std::ranges::find(mDynamicAttrs, good.goodType, &GoodData::goodType);
   if (held == mDynamicAttrs.end()) {

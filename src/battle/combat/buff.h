@@ -68,7 +68,7 @@ class CBuffEffect : public Object {
   void ApplyFirstEffects();
   void BeginAttributes();
   void RefreshDynamicAttrs();
-  void RefreshDynamicAttr(const std::string& entry);
+  void ApplyDynamicAttr(const std::string& entry);
   void BeginLightning();
   void BeginEffs();
   void RenewEffs(bool keepTime);

@@ -40,7 +40,7 @@ void CBuffMgr::ExeCmd(GameBattleActType action, const BattleCommand& data) {
   if (row && row->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(row->iBuffID);
 }
 
-CBuffEffect* CBuffMgr::Keyed(int buffID) const {
+CBuffEffect* CBuffMgr::FindInDic(int buffID) const {
   const auto found = std::ranges::find(_BuffDic, buffID, [](const auto& entry) { return entry.first; });
   return found != _BuffDic.end() ? found->second.Get() : nullptr;
 }
@@ -51,7 +51,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     Diagnostic::Error("add buff error for buffID :{0}", buffId);
     return;
   }
-  Ref<CBuffEffect> known(Keyed(buffId));
+  Ref<CBuffEffect> known(FindInDic(buffId));
   switch (row->iOverType) {
     case BuffOverType::StartsAgain:
       if (known) {
@@ -69,7 +69,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     }
     case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
-      if (levels.NextBuffID > 0 && Keyed(levels.NextBuffID)) return;
+      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;
       if (known) {
         if (row->iBuffType != stunBuff) known->TimeReset();  // another level never prolongs a stun
       } else {
@@ -114,7 +114,7 @@ void CBuffMgr::OnTick(FP) {
   std::vector<int> ids, finished;
   for (const auto& entry : _BuffDic) ids.push_back(entry.first);
   for (const int id : ids) {
-    const Ref<CBuffEffect> effect(Keyed(id));  // another one's hit may have ended it
+    const Ref<CBuffEffect> effect(FindInDic(id));  // another one's hit may have ended it
     if (!effect) continue;
     effect->OnTick();
     if (effect->IsEnd()) finished.push_back(id);
@@ -136,14 +136,14 @@ void CBuffMgr::OnDel() {
 }
 
 CBuffEffect* CBuffMgr::GetBuffByID(int buffID) const {
-  if (CBuffEffect* const effect = Keyed(buffID)) return effect;
+  if (CBuffEffect* const effect = FindInDic(buffID)) return effect;
   const auto found = std::ranges::find(_OverList, buffID, [](const auto& effect) { return effect->BuffID; });
   return found != _OverList.end() ? found->Get() : nullptr;
 }
 
 std::vector<Ref<CBuffEffect>> CBuffMgr::GetBuffListByID(int buffID) const {
   std::vector<Ref<CBuffEffect>> list;
-  if (CBuffEffect* const effect = Keyed(buffID)) list.push_back(Ref<CBuffEffect>(effect));
+  if (CBuffEffect* const effect = FindInDic(buffID)) list.push_back(Ref<CBuffEffect>(effect));
   for (const auto& effect : _OverList) {
     if (effect->BuffID == buffID) list.push_back(effect);
   }
@@ -155,7 +155,7 @@ bool CBuffMgr::HasBuffContainAttr(std::string_view attrName) const {
 }
 
 bool CBuffMgr::RemoveBuffByID(int buffID) {
-  if (Keyed(buffID)) {
+  if (FindInDic(buffID)) {
     DelBuff(buffID);
     return true;
   }

@@ -32,7 +32,7 @@ class CBuffMgr : public CAttackedBase {
   Ref<CBuffEffect> FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);
   void DelBuff(int buffID);
   void RemoveBuffsNewType(BuffNewType type);
-  CBuffEffect* Keyed(int buffID) const;
+  CBuffEffect* FindInDic(int buffID) const;
 
   std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // one of each id, in the order in which they came
   std::vector<Ref<CBuffEffect>> _OverList;

@@ -159,29 +159,29 @@ const int CAttributeBase::lostByDetour = -3000;
 static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   const CEntityData& attacker = *source->DataEntity;
-  const CAttributeBase& his = *attacker.attribute;
+  const CAttributeBase& bonuses = *attacker.attribute;
   BulletBaseEntity* const bullet = BulletOf(record);
   const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
   const bool goesBySnapshot = record.sourcetype == EAttackSource::eBullet && snapshot;
-  if (Draw() < (goesBySnapshot ? snapshot->CritSuperRate : his.CritSuperRate.Value())) {
+  if (Draw() < (goesBySnapshot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value())) {
     record.type = EAttackType::Crit;
-    return v * his.CritSuperValue.Value();
+    return v * bonuses.CritSuperValue.Value();
   }
-  FP chance = goesBySnapshot ? snapshot->CritRate : his.CritRatePercent.Value();
+  FP chance = goesBySnapshot ? snapshot->CritRate : bonuses.CritRatePercent.Value();
   if (const auto& weak = attacker.TargLowHpData; weak.Enable)
     chance += (1 - victim.GetHPPercent()) / weak.TargetHpPer * weak.CritAddPer;
   chance -= victim.attribute->CritDefRate.Value();
-  const bool hasOneToPass = bullet && bullet->CritThrough && !bullet->ThroughEntity;
+  const bool mayPassVictim = bullet && bullet->CritThrough && !bullet->ThroughEntity;
   if (Draw() < chance) {
     record.type = EAttackType::Crit;
-    v *= his.CritValue.Value();
+    v *= bonuses.CritValue.Value();
     if (!bullet || !snapshot) return v;
     if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
-    if (hasOneToPass) bullet->OnThroughEntity(*victim.EntSelf);
+    if (mayPassVictim) bullet->OnThroughEntity(*victim.EntSelf);
     if (snapshot->IsElem && !attacker.EnableElemCrit) return v;
     return v * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
   }
-  if (hasOneToPass && !bullet->IsLaserSegment()) {
+  if (mayPassVictim && !bullet->IsLaserSegment()) {
     record.bulletdata->endsBullet = true;  // only what crits flies on
     bullet->CallReachWall(false);
   }
@@ -189,56 +189,56 @@ static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
 }
 
 // What a bullet's hit gains or loses by each wall and each enemy that it has left behind.
-static FP GainedByDetours(const BulletBaseEntity& bullet, const CAttributeBase& his) {
+static FP DetourBonus(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
   const CBulletDataMgr& data = bullet.DataMgr();
-  const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, his.BulletEjectCeofPercent.Value()},
-                                        {data._ReboundWallCnt, his.BulletReboundCeofPercent.Value()},
-                                        {data._EntThroughCnt, his.BulletThroughCeofPercent.Value()}};
-  FP gained = 0;
+  const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, bonuses.BulletEjectCeofPercent.Value()},
+                                        {data._ReboundWallCnt, bonuses.BulletReboundCeofPercent.Value()},
+                                        {data._EntThroughCnt, bonuses.BulletThroughCeofPercent.Value()}};
+  FP bonus = 0;
   for (const auto& [count, percent] : changes) {
     if (count < 1) continue;
     FP factor = 1 + percent;
     for (int i = 1; i < count; ++i) factor *= Abs(1 + percent);
-    gained += factor - 1;
+    bonus += factor - 1;
   }
-  return gained;
+  return bonus;
 }
 
 FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   if (!source) return v * record.attackRatio;
-  const CAttributeBase& his = *source->DataEntity->attribute;
+  const CAttributeBase& bonuses = *source->DataEntity->attribute;
   const bool isHero = source->TypeEntity == ETypeEntity::Hero;
   if (isHero) {
-    v -= FP(his.ReliqueAttackValue.Value());
-    v *= 1 + his.ReliqueAttackValuePercent.Value();
-    v *= 1 + his.EquipAttackValuePercent.Value();
+    v -= FP(bonuses.ReliqueAttackValue.Value());
+    v *= 1 + bonuses.ReliqueAttackValuePercent.Value();
+    v *= 1 + bonuses.EquipAttackValuePercent.Value();
   }
-  v *= 1 + his.Attack_Value.Value();
-  if (isHero) v -= FP(his.EquipAttackValue.Value());
+  v *= 1 + bonuses.Attack_Value.Value();
+  if (isHero) v -= FP(bonuses.EquipAttackValue.Value());
   BulletBaseEntity* const bullet = BulletOf(record);
   v = WithCrit(*this, record, v);
-  v -= FP(source->DataEntity->GetHpMaxValue()) * his.HpMax_ToAttackAddPercent.Value();
+  v -= FP(source->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
 
   FP ratio = 1;
-  const FP modify = his.AttackModify.Value();
+  const FP modify = bonuses.AttackModify.Value();
   const auto add = [&](Pair pair) {
-    v -= FP((his.*pair.value).Value()) * modify;
-    ratio += (his.*pair.percent).Value();
+    v -= FP((bonuses.*pair.value).Value()) * modify;
+    ratio += (bonuses.*pair.percent).Value();
   };
   const auto victim = Character(*this);
   add(PAIR(HitToGround));
   if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));
   if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));
   if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
-  if (bullet && bullet->AffectByHero) ratio += GainedByDetours(*bullet, his);
+  if (bullet && bullet->AffectByHero) ratio += DetourBonus(*bullet, bonuses);
   if (victim) {
     add(PairFor(toQuality, victim->iQuality));
     add(PairFor(toBoi, victim->iBoiType));
   }
   add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust));
-  v -= FP(his.Physic_Attack_Add.Value()) * modify;
-  ratio += his.Physic_Attack_AddPercent.Value() * modify;
+  v -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
+  ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;
   if (bullet && bullet->WeaponCfg) {
     v = ExcuteElement(*source->DataEntity, *bullet, v, record);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
