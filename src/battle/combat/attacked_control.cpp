@@ -13,6 +13,7 @@
 #include "core/log/diagnostic.h"
 
 void CAttackedControl::OnBegin(std::vector<GameBattleActType>& actIds) {
+  // The two commands of deaths are known, but nothing follows from them.
   actIds.insert(actIds.end(), {GameBattleActType::EBattle_Action_Hitted_Once,
                                GameBattleActType::EBattle_Action_Dead_Before, GameBattleActType::EBattle_Action_Dead});
 }
@@ -38,8 +39,8 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
   CAttackedData hitData = self->GetHittedData();
 
-  int64_t value = record.attack_Before;
-  if (record.type != EAttackType::Rebound && value < 0) {
+  int64_t value = record.attack_Before;                    // below 0: damage
+  if (record.type != EAttackType::Rebound && value < 0) {  // heals and reflected damage don't use the formulas
     if (!hitData.GetCanHitted()) return;
     if (fromBullet) {
       if (!ValueOfBullet(record, hitData, value)) return;
@@ -60,11 +61,11 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   }
 
   const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
-  if (int(value) < 0) {
+  if (int(value) < 0) {  // the HP change by the low 32 bits, also for the hit that kills at once
     if (bullet && record.bulletdata->weaponCfg) {
       hitData.bullet = bullet;
       hitData.hittype = record.type;
-      if (record.bulletdata->weaponCfg->iTrigHurt == 0) value = 0;  // it lands and does no damage
+      if (record.bulletdata->weaponCfg->iTrigHurt == 0) value = 0;  // the target flinches, but takes no damage
       self->SetHitted(&hitData);
     }
     self->DispatchEvent(EntityEvent::Hitted, 0, {record.source, value});
@@ -77,6 +78,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (bullet && bullet->EntityOwn && bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
     bullet->CritThroughTimes = record.type == EAttackType::Crit ? bullet->CritThroughTimes + 1 : 0;
   }
+  // Each hit of a buff with levels uses up a level.
   if (record.sourcetype == EAttackSource::eBuff) {
     const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);

@@ -1,4 +1,4 @@
-// The road of one hit: from its record to the change of hit points.
+// Turns the record of a hit into a change of the entity's HP.
 #pragma once
 
 #include "battle/combat/attacked_base.h"
@@ -9,10 +9,10 @@ class CAttackedControl : public CAttackedBase {
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
 
  private:
-  bool CheckPassHit() const;  // true: nobody is there who can be hurt
+  bool CheckPassHit() const;  // true: the hit does nothing, because the entity is dead or an NPC
   void OnEntityHittedOnce(CAttackData record);
 
-  // How much it is (damage_formulas.cpp).
+  // --- damage_formulas.cpp. The value is the change of the HP, negative for damage
   bool ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value);  // false: nothing happens
-  void Rebound(const CAttackData& record, int64_t value);
+  void Rebound(const CAttackData& record, int64_t value);  // hurts the attacker, if this entity has attributes for it
 };

@@ -1,3 +1,4 @@
+// The keys with which tables change attributes: "Attack", "CritRate%". Most are in attribute_keys.inc.
 #include <unordered_map>
 
 #include "battle/combat/attributes.h"
@@ -43,7 +44,7 @@ const std::unordered_map<std::string_view, Change> changes = {
     {"KillMonsterLessHPRatio%",
      [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHPRatio.UpdateValue(value); }},
     RATIO("CumulateDur_Minus%", CumulateDur_MinusPercent)
-    {"HPMax",  // what has one hit point keeps it
+    {"HPMax",  // a maximum of 1 HP never changes, so any hit still kills this fighter
      [](CAttributeBase& set, int64_t value) {
        if (set.HPValue.Value() == 1) return;
        const int64_t before = set.GetHPBase();
@@ -92,7 +93,7 @@ const std::unordered_map<std::string_view, Change> changes = {
      [](CAttributeBase& set, int64_t value) {
        if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
      }},
-    {"TrapHit%", [](CAttributeBase&, int64_t) {}},
+    {"TrapHit%", [](CAttributeBase&, int64_t) {}},  // a known key without an effect
 };
 
 }  // namespace
@@ -102,7 +103,7 @@ bool CAttributeBase::Excute(std::string_view type, int64_t value) {
   if (found == changes.end()) return false;
   snapshot = nullptr;
   found->second(*this, value);
-  snapshot = nullptr;  // who hears of a change may shoot
+  snapshot = nullptr;  // again: a callback of the change may have shot a bullet, which took a snapshot
   return true;
 }
 

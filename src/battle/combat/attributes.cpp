@@ -14,7 +14,7 @@ const FP CAttributeBase::NUM_TO_MULTIPLY = FP(1) / 10000;
 
 namespace {
 
-// count × (10000 + percent) ten-thousandths, floored. The product may be too long for one number.
+// count × (1 + percent), floored. The product is too long for 64 bits.
 int64_t Scale(int64_t count, int64_t percent) {
   return int64_t(Int128(count) * (10000 + percent) * CAttributeBase::NUM_TO_MULTIPLY.raw >> 32);
 }
@@ -27,8 +27,8 @@ constexpr bool IsOneOf(std::string_view name, const std::string_view (&names)[n]
   return false;
 }
 
-// A copy holds the values as they are now. These stay with their set, and these are copied as counts, so that later
-// percentages scale them.
+// How AttributeTo() treats the attributes: it leaves out notCopied. It copies the ratios of copiedAsCount as counts, so
+// later bonuses scale them, and all other ratios as percentages, so later bonuses are added to them.
 constexpr std::string_view notCopied[] = {"HitVampirePercent",
                                           "HitVampireAddPercent",
                                           "KillVampirePercent",
@@ -79,7 +79,7 @@ constexpr bool AllKnown(const std::string_view (&names)[n]) {
 #undef ATTRIBUTE
   return hits == n;
 }
-static_assert(AllKnown(notCopied) && AllKnown(copiedAsCount));  // a slip would copy it the other way
+static_assert(AllKnown(notCopied) && AllKnown(copiedAsCount));  // a misspelt name would have no effect
 
 void Copy(const ValueBase& from, ValueBase& to, bool) { to.ResetValueCount(from.Value()); }
 void Copy(const ValueFPBase& from, ValueFPBase& to, bool asCount) {
@@ -142,6 +142,7 @@ void ValueMult::UpdateValue(int64_t v) {
   mValue = v > 0 ? Scale(mValue, v) : (FP(mValue) / (FP(10000 - v) * CAttributeBase::NUM_TO_MULTIPLY)).Floor();
 }
 
+// Adds a positive value. A negative one removes the first value of the same size.
 static void Hold(std::vector<int64_t>& list, int64_t v) {
   if (v > 0) {
     list.push_back(v);
@@ -175,7 +176,7 @@ CAttributeBase::CAttributeBase(int CharID) {
 
 void CAttributeBase::InitAttributeData(int CharID) {
   const auto row = CharID == -1 ? nullptr : CDTMgr::Instance().DT_Character_Char.GetItemByID(CharID);
-  if (!row) {
+  if (!row) {  // both to 0
     Excute("HitRate%", -10000);
     Excute("CritValue%", -10000);
     return;
@@ -234,6 +235,7 @@ void CAttributeBase::AttributeTo(CAttributeBase& target) const {
 #include "battle/combat/attribute_list.inc"
 #undef ATTRIBUTE
   target.CritAddHP.ResetValue(CritAddHP.ValueLong(), CritAddHP.ValuePercent());
+  // The results already contain the percentages of life steal, which aren't copied.
   target.HitVampire.ResetValueCount(HitVampireResult);
   target.KillVampire.ResetValueCount(KillVampireResult);
   target.UpdateValueAll();

@@ -1,5 +1,6 @@
-// The set of named numbers that a fighter has, changed by key and value: "Attack" + 30, "CritRate%" + 1250.
-// A percentage is counted in ten-thousandths.
+// The attributes of a fighter (attack, maximum HP, speeds, chances), and the classes of their values. Tables change
+// them by key: "Attack + 30" adds 30, "CritRate% + 12.5" adds 1250. Percentages and ratios are in ten-thousandths:
+// 10000 is the whole.
 #pragma once
 
 #include <functional>
@@ -11,13 +12,13 @@
 
 struct GoodData;
 
-// A division like that of two numbers, for products that have no place in one.
+// a / b, rounded like the division of two FP, for products a that are too long for an FP.
 constexpr FP Quotient(Int128 a, int64_t b) {
   const UInt128 divisor = Magnitude(b), quotient = ((UInt128(a < 0 ? -a : a) << 32) + divisor / 2) / divisor;
   return FP::FromRaw(int64_t((a < 0) != (b < 0) ? -quotient : quotient));
 }
 
-// A whole number: its count, raised by a percentage.
+// A whole number: count × (1 + percent), floored. The percent is in ten-thousandths.
 class ValueBase {
  public:
   ValueBase() = default;
@@ -25,7 +26,7 @@ class ValueBase {
   int64_t Value() const { return value; }
   int64_t ValueCount() const { return mValueCount; }
   bool Enable() const { return value > 0; }
-  void ResetValueCount(int64_t count);
+  void ResetValueCount(int64_t count);  // the percent becomes 0
   void AddValueCount(int64_t n);
   void AddValuePercent(int64_t p);
 
@@ -34,24 +35,24 @@ class ValueBase {
   int64_t value = 0, mValueCount = 0, mValuePercent = 0;
 };
 
-// Milliseconds.
-class ValueTime : public ValueBase {
+class ValueTime : public ValueBase {  // ms
  public:
   using ValueBase::ValueBase;
   FP Seconds() const;
 };
 
-// A ratio. Percentages alone add up; one that holds a count is multiplied by them.
+// A ratio, such as a chance or a bonus. Usually it has only a percent: +2000 and +3000 make 0.5. If it has a count,
+// too, the percent scales the count: 2000 and +5000 make 0.3. Both are in ten-thousandths.
 class ValueFPBase {
  public:
   ValueFPBase() = default;
   ValueFPBase(int64_t count, int64_t percent);
   FP Value() const { return value; }
   int64_t ValuePercent() const { return mValuePercent; }
-  int64_t ValueLong() const;
+  int64_t ValueLong() const;  // Value() in ten-thousandths
   void ResetValueCount(int64_t c);
   void ResetValue(int64_t c, int64_t p);
-  void ResetValuePercent(int64_t p);
+  void ResetValuePercent(int64_t p);  // the count becomes 0
   void AddValueCount(int64_t n);
   void AddValuePercent(int64_t p);
 
@@ -61,7 +62,7 @@ class ValueFPBase {
   int64_t mValueCountInit = 0, mValueCount = 0, mValuePercent = 0;
 };
 
-// A factor: each change multiplies it, its negative divides again.
+// A factor, 1 at first. +2000 multiplies it by 1.2, and -2000 divides it by 1.2 again.
 class ValueMult {
  public:
   FP Value() const;
@@ -73,7 +74,8 @@ class ValueMult {
   int64_t mValue = 10000;
 };
 
-// Chances that are drawn one after the other: two of 20 % make 36 %.
+// A chance that consists of independent chances: two of 20 % make 36 %. A negative value removes the chance of that
+// size.
 class ValueReduce {
  public:
   FP Value() const { return value; }
@@ -85,25 +87,25 @@ class ValueReduce {
   std::vector<int64_t> mList;
 };
 
-// Of several that are held only the largest counts.
+// The largest of the values that were added. A negative value removes the value of that size.
 class ValueLargest {
  public:
   FP Value() const;
   int64_t ValueLong() const;
-  void UpdateValue(int64_t v);  // its negative lets it go again
+  void UpdateValue(int64_t v);
 
  private:
   std::vector<int64_t> mList;
 };
 
-// A count that is drawn anew at each reading.
+// A random whole number from min to max. Each reading of Value() is another random draw. Without a count it is 0.
 class ValueRange {
  public:
   bool Enable() const { return count > 0; }
   int Count() const { return count; }
   int Min() const { return min; }
   int Max() const { return max; }
-  int Value() const;  // draws from the battle's random numbers
+  int Value() const;
   void UpdateCount(int n) { count += n; }
   void UpdateMin(int n) { min += n; }
   void UpdateMax(int n) { max += n; }
@@ -112,49 +114,52 @@ class ValueRange {
   int count = 0, min = 0, max = 0;
 };
 
-// The numbers alone: a copy of them is the same in everything.
+// The values without the callbacks of CAttributeBase. An assignment restores all of them exactly, unlike AttributeTo().
 struct AttributeValues {
 #define ATTRIBUTE(type, name) type name;
 #include "battle/combat/attribute_list.inc"
 
-  int64_t HitVampireResult = 0, KillVampireResult = 0;  // HP for each hit and each kill
+  int64_t HitVampireResult = 0, KillVampireResult = 0;  // HP that the fighter gets for each hit and each kill
 };
 
 class CAttributeBase : public Object, public AttributeValues {
  public:
-  static const FP NUM_TO_MULTIPLY;  // a ten-thousandth
-  static constexpr int64_t MAX_CUMULATE_DUR = 5000;
-  static const int restBetweenStuns;  // stuns.cpp
-  static const int lostByDetour;      // damage_formulas.cpp
+  static const FP NUM_TO_MULTIPLY;                   // turns ten-thousandths into a ratio
+  static constexpr int64_t MAX_CUMULATE_DUR = 5000;  // ten-thousandths: charges become shorter by half at most
+  static const int restBetweenStuns;                 // ms, in stuns.cpp
+  static const int lostByDetour;                     // ten-thousandths, in damage_formulas.cpp
 
+  // CharID is a row of the character table. -1, or no row: attack, maximum HP and HitRate are 0.
   explicit CAttributeBase(int CharID = -1);
   void InitAttributeData(int CharID);
 
-  // What else must follow a change.
+  // Called after a change of these attributes. "before" is the maximum before the change, "value" the amount added.
   std::function<void()> OnMoveSpeedUpdate;
   std::function<void(int64_t before)> OnHPUpdate, OnMPMaxUpdate;
   std::function<void(int64_t value)> OnAddCurrentShield, OnMpCostUpdate;
 
   // --- by key (attribute_keys.cpp)
-  bool Excute(std::string_view type, int64_t value);  // false for an unknown key
+  bool Excute(std::string_view type, int64_t value);  // "Attack", 30. false: unknown key
   bool Excute(const GoodData& goodData);
-  bool Excute(std::string_view goodsString);
+  bool Excute(std::string_view goodsString);  // "Attack + 30"
 
-  int64_t GetHPBase() const;
+  int64_t GetHPBase() const;  // the maximum HP
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
-  void UpdateValueAll();                           // both: everything else follows its changes at once
-  void AttributeTo(CAttributeBase& target) const;  // the values as they are now, without their history
-  // The same in a set of its own, for whatever leaves its owner. All who ask before the next change share one: who
-  // changes it makes a copy first.
+  void UpdateValueAll();  // both results of life steal; all other values are always up to date
+
+  // Copies the current values, but not how they came about: a count and its percent become a single number.
+  void AttributeTo(CAttributeBase& target) const;
+  // Such a copy, for a bullet that has left its shooter. All bullets until the next change of this set share one copy,
+  // so a bullet has to make its own copy before it changes anything.
   Ref<CAttributeBase> Snapshot(int CharID);
 
   // --- nothing here calls these
   void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), snapshot = nullptr; }
-  bool GetCanReborn();     // uses up one of his lives
-  void DebugAttr() const;  // logs how fast and strong it makes its owner
+  bool GetCanReborn();     // uses up one of RebornCount's revivals. false: none left
+  void DebugAttr() const;  // logs speed and attack
 
  private:
-  Ref<CAttributeBase> snapshot;
-  int snapshotFor = -1;
+  Ref<CAttributeBase> snapshot;  // null: none since the last change
+  int snapshotFor = -1;          // its CharID
 };

@@ -27,10 +27,10 @@
 namespace {
 
 constexpr int attackWithoutSource = 200;
-constexpr int frost = 1008;                   // stuns by itself, again and again
-constexpr int countedHeals[] = {9507, 9426};  // by an achievement
+constexpr int frost = 1008;                   // its script stuns the owner later, and not its start
+constexpr int countedHeals[] = {9507, 9426};  // buffs that count for an achievement
 
-std::string_view WithoutBrackets(std::string_view text) {  // without its brackets
+std::string_view WithoutBrackets(std::string_view text) {
   while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
   while (!text.empty() && (text.back() == ')' || text.back() == ' ')) text.remove_suffix(1);
   return text;
@@ -88,13 +88,16 @@ void CBuffEffect::BeginEffects() {
     X2MBridge::Post(LMEvent_BodyAddElem{.view = _EntSelf->EntView, .elemType = element});
 }
 
+// "HP - 50|Attack% - 20". A modifier replaces the effects, but gives none to a buff that has none.
 std::vector<std::string> CBuffEffect::Entries(std::string_view cell) const {
   if (!cell.empty() && _FormuModifier && !_FormuModifier->mFormuStr.empty())
     return CDTMgr::SpliteStrToString(_FormuModifier->mFormuStr, '#');
   return CDTMgr::SpliteStrToString(cell, '|');
 }
 
-// "HP - 50", with an interval "HP - 1000/50", or a formula "(100 * 2 + Lv):500".
+// Reads "HP - 50", "HP - 1000/50" with an interval in ms, or a formula with its interval: "(100 * 2 + Lv):500" takes
+// 100 × (2 + 1) HP, because the last word always counts as 1. A formula may have another effect behind it, whose value
+// is added: "(100 * 2 + Lv)!(HP - 50):500".
 CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   CBuffEffDat dat;
   dat.m_NowTime = Now();
@@ -123,7 +126,7 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   if (IsPercentage(f[0])) dat.m_Num /= 100;
   if (repeats && amount.size() > 1) {
     const int interval = ParseInt(amount[0]).value_or(-1);
-    if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // it comes once
+    if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // then only once
     dat.m_RefreshTime = FP(std::max(interval, 0)) / 1000;
   }
   return dat;
@@ -152,7 +155,8 @@ void CBuffEffect::RefreshDynamicAttrs() {
   }
 }
 
-// "(Attack + 10):*:BuffLv": a change that follows the buff's level.
+// A change that follows the buff's level: "(Attack + 10):*:BuffLv" adds 10 for each level. Only the difference to the
+// change in force is applied.
 void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
   const auto parts = Split(entry, ':');
   if (parts.size() < 3) {
@@ -171,7 +175,9 @@ void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
   if (good.value != 0) _EntSelf->DataEntity->ExcuteAttributes(good);
 }
 
-// --- lightning strikes the owner, and may leap to those around him
+// --- lightning strikes the owner, and by chance also all of his team around him
+
+// "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3", or shares of the source's attack: "SelfAttack% - 20".
 
 void CBuffEffect::BeginLightning() {
   FP range, self, others;
@@ -205,6 +211,7 @@ void CBuffEffect::BeginLightning() {
 
 // --- effects
 
+// The change of HP, negative for damage. Unknown kinds change nothing.
 FP CBuffEffect::ValueOf(const CBuffEffDat& dat) const {
   const std::string_view kind = dat.m_HurtTp;
   const FP m = dat.m_Num;
@@ -257,7 +264,8 @@ void CBuffEffect::OnTick() {
     ReleaseStun();
   }
   OnCheckDizzy();
-  // Counted first and applied then: a hit may lower the buff's level, which makes the effects anew, or end the buff.
+  // First count all effects that are due, then apply them: a hit may lower the buff's level, which replaces _Effs, or
+  // end the buff.
   std::vector<CBuffEffDat> due;
   for (CBuffEffDat& effect : _Effs) {
     const bool once = effect.m_RefreshTime == 0;
@@ -276,6 +284,7 @@ void CBuffEffect::OnTick() {
 
 // --- levels
 
+// At the highest level, the buff may turn into another buff. Then this one stays, at level 0.
 void CBuffEffect::IncreaseLevel() {
   if (_BuffCfg->iOverType != BuffOverType::HasLevels) return;
   _Level += levels.mIncLev;
@@ -294,6 +303,7 @@ void CBuffEffect::IncreaseLevel() {
     X2MBridge::Post(LMEvent_OnBuffAdd{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
 }
 
+// Without a level, the buff ends.
 void CBuffEffect::DecreaseLevel() {
   const Ref<CBuffEffect> keep(this);
   _Level -= levels.mDecLev;
@@ -326,11 +336,11 @@ void CBuffEffect::RemoveVisuals() {
   if (last && !last->AutoDeleteLogic) last->DisposeAll();
 }
 
-// The first effect of the row is shown while the buff lives, the second at its end.
+// sFxId has two effects: index 0 is shown while the buff lasts, and index 1 at its end. null: nothing to show.
 Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
   const auto ids = CellNumbers(_BuffCfg->sFxId, '|');
   if (index >= ids.size() || ids[index] == 0) return nullptr;
-  if (_BuffCfg->iOverType == BuffOverType::EachForItself) {  // only the newest of its kind shows
+  if (_BuffCfg->iOverType == BuffOverType::EachForItself) {  // only the newest of several buffs is shown
     for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
   }
   if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ids[index])) {

@@ -1,5 +1,6 @@
-// One buff on one entity: what it changes while it lives, what it does at its start and every so often, its levels and
-// its stun. The row's script names a kind that adds to it.
+// A buff on an entity. While it lasts, it changes attributes, and it may stun its owner. It has effects on HP at its
+// start and again and again. A row of the buff table describes all this. If the row names a script, a class of
+// buff_scripts.cpp adds to it.
 #pragma once
 
 #include <string>
@@ -13,80 +14,85 @@
 
 struct TBuff_alone;
 
-// An effect that comes once (interval 0) or again and again.
+// An effect on the owner's HP. "HP - 1000/50" takes 50 HP every second.
 struct CBuffEffDat {
-  std::string m_HurtTp;  // what its number is measured in
-  FP m_Num;
-  FP m_RefreshTime, m_NowTime;  // s: the interval, and when it came last
-  int m_HitCnt = 0;
+  std::string m_HurtTp;  // what m_Num is a number or a share of: "HP", "Attack%". Empty: no effect
+  FP m_Num;              // negative for damage
+  FP m_RefreshTime;      // s from one time to the next; 0: only once
+  FP m_NowTime;          // when the effect came last, on the battle's clock
+  int m_HitCnt = 0;      // how often it came
 };
 
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldLeftovers) {}
+  // Starts the buff. The source gave it; null: nobody. What args mean depends on the script, but args[1] always goes
+  // off each effect.
   void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
-  void TimeReset();  // its time begins again
-  void Renew(Entity* source) { OnRenew(source); }
+  void TimeReset();                                // the buff lasts as long as a new one
+  void Renew(Entity* source) { OnRenew(source); }  // the source gave the same buff again
   void OnTick();
-  void Dispose();  // takes everything back, once
+  void Dispose();  // takes the changes of attributes and the stun back
 
   int BuffID = 0;
   const Row<TBuff_alone>& Cfg() const { return _BuffCfg; }
-  bool IsEnd() const { return _isFinish; }
-  FP StartTime() const { return _TmStart; }
-  FP EndTime() const { return _TmEnd; }
+  bool IsEnd() const { return _isFinish; }   // its time is over, and the buff manager removes it
+  FP StartTime() const { return _TmStart; }  // on the battle's clock; later than now if the row has a delay
+  FP EndTime() const { return _TmEnd; }      // means nothing if the row has no time
   void SetFormuModifier(std::shared_ptr<BuffFormuModifier> modifier) { _FormuModifier = std::move(modifier); }
 
+  // --- for buffs with levels
   int Level() const { return _Level; }
   void ApplyLevelData(const BuffLevelData& levelData) { levels = levelData; }
   void IncreaseLevel();
   void DecreaseLevel();
 
  protected:
+  // --- what the scripts change
   virtual void OnBegin() {}
   virtual void OnRenew(Entity*) {}
   virtual void OnDispose() {}
-  virtual void OnCheckDizzy() {}
-  virtual FP OnValue(FP value) { return value; }
-  virtual void ApplyBuff(const CBuffEffDat& dat);
+  virtual void OnCheckDizzy() {}                   // each frame
+  virtual FP OnValue(FP value) { return value; }   // of each effect
+  virtual void ApplyBuff(const CBuffEffDat& dat);  // each time that an effect comes
 
-  FP Now() const;
-  void HoldStun();  // stuns.cpp
+  FP Now() const;   // on the battle's clock, s
+  void HoldStun();  // stuns the owner until ReleaseStun() or the end of the buff (stuns.cpp)
   void ReleaseStun();
-  CBuffEffDat ReadEffect(std::string_view entry, bool repeats);
+  CBuffEffDat ReadEffect(std::string_view entry, bool repeats);  // repeats: "HP - 1000/50" has an interval
 
   Row<TBuff_alone> _BuffCfg;
   Entity* _EntSelf = nullptr;  // owns its buffs
-  Ref<Entity> _EntTarg;        // who gave it, or none
+  Ref<Entity> _EntTarg;        // the source, in spite of the name. null: none
   std::vector<FP> _ArgCfgs;
   FP _TmStart, _TmEnd;
-  FP mNextIceRemoveTime = -1;  // when the stun ends before the buff
+  FP mNextIceRemoveTime = -1;  // when the stun ends, if it ends before the buff; -1: with the buff
 
  private:
-  std::vector<std::string> Entries(std::string_view cell) const;
-  void BeginEffects();
-  void ApplyFirstEffects();
+  std::vector<std::string> Entries(std::string_view cell) const;  // of sFirstEffects or sEffects
+  void BeginEffects();                                            // the whole start: stun, effects, attributes
+  void ApplyFirstEffects();                                       // those of sFirstEffects
   void BeginAttributes();
-  void RefreshDynamicAttrs();
+  void RefreshDynamicAttrs();  // after a change of the level
   void ApplyDynamicAttr(const std::string& entry);
   void BeginLightning();
-  void BeginEffs();
-  void RenewEffs(bool keepTime);
+  void BeginEffs();               // reads the repeated effects of sEffects
+  void RenewEffs(bool keepTime);  // reads them again; keepTime: without a new start of their intervals
   FP ValueOf(const CBuffEffDat& dat) const;
   Ref<EffectEntity> ShowEffect(std::size_t index);
   void RemoveVisuals();
 
   BuffLevelData levels;
   int _Level = 0;
-  std::shared_ptr<BuffFormuModifier> _FormuModifier;
+  std::shared_ptr<BuffFormuModifier> _FormuModifier;  // null: the row's own effects
   bool _isForever = false, _isFinish = false, disposed = false, holdsStun = false;
-  std::vector<GoodData> _AttDatList, mDynamicAttrs;
+  std::vector<GoodData> _AttDatList, mDynamicAttrs;  // the changes now in force; the dynamic ones follow the level
   std::vector<CBuffEffDat> _Effs;
-  std::vector<Ref<EffectEntity>> _TmpEff;
-  Ref<EffectEntity> _ExtraEff;
+  std::vector<Ref<EffectEntity>> _TmpEff;  // shown while the buff lasts
+  Ref<EffectEntity> _ExtraEff;             // shown at its end
 };
 
-// The kinds that have a name: buff_scripts.cpp.
+// Makes the class for a script's name: buff_scripts.cpp.
 struct CBuffFactory {
-  static Ref<CBuffEffect> CreateBuff(std::string_view typeStr);  // a plain one for unknown kinds
+  static Ref<CBuffEffect> CreateBuff(std::string_view typeStr);  // a plain buff for unknown names
 };

@@ -55,7 +55,7 @@ class BuffEffectInterval : public BuffEffect {
 
  protected:
   virtual void Execute() { NextTrigTime = mPastTime + Interval; }
-  FP Interval, NextTrigTime;  // on its own clock
+  FP Interval, NextTrigTime;  // s; NextTrigTime is compared with mPastTime
 };
 
 class BuffEffectIntervalAddBuff : public BuffEffectInterval {

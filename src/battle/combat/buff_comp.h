@@ -1,5 +1,5 @@
-// Timed buffs that are configured in code, and the component that holds them. The buffs of the buff table are not among
-// them: those belong to the buff manager.
+// Buffs that are configured in code, and an entity's component for them. Nothing here creates such a buff: all buffs of
+// the game are in the buff table, and belong to CBuffMgr.
 #pragma once
 
 #include <memory>
@@ -13,6 +13,7 @@
 
 class BuffEffect;
 
+// The two enums are only stored. The name given to CreateBuff() decides what a buff does.
 enum class BuffOverlayType { NotOver_Refresh, NotOver_NotRefresh, Over_Refresh, Over_NotRefresh, OverLevel };
 enum class BuffEffectType {
   Dizzy,
@@ -26,13 +27,13 @@ enum class BuffEffectType {
 };
 
 struct BuffEffectCfgBase {
-  int mCfgID = 0, mMaxOverlayCnt = 0, mFxID = 0;
-  bool mShowUI = false;
-  int mDuration = 0;  // ms; below 0: for ever
+  int mCfgID = 0, mMaxOverlayCnt = 0, mFxID = 0;  // only mCfgID is read
+  bool mShowUI = false;                           // nothing reads it
+  int mDuration = 0;                              // ms; below 0: for ever
   BuffOverlayType mOverlayType = BuffOverlayType::NotOver_NotRefresh;
   BuffEffectType mEffectType{};
-  std::vector<int> mIntervals;  // ms; effects that come back look at the first
-  std::vector<std::string> mArgs;
+  std::vector<int> mIntervals;     // ms; only the first is used
+  std::vector<std::string> mArgs;  // for "IntervalAddBuff": ids of the buff table
 };
 
 class BuffComp : public BaseComponent {
@@ -44,7 +45,9 @@ class BuffComp : public BaseComponent {
   void CallDestroy() override;
 
   // --- nothing here calls these
-  Ref<BuffEffect> CreateBuff(std::string_view typeStr, int buffID);  // starts at once; none for an unknown kind
+  // Starts a buff: "Dizzy", "Invincible", "Interval" or "IntervalAddBuff". null: unknown name. buffID is a
+  // configuration of ConfigMgr.
+  Ref<BuffEffect> CreateBuff(std::string_view typeStr, int buffID);
 
  private:
   std::vector<Ref<BuffEffect>> mBuffList;
@@ -62,7 +65,8 @@ class BuffEffect : public BaseLifeCycle {
   FP DurationFP() const { return FP(mCfg.mDuration) / 1000; }
   bool IsForever() const { return mCfg.mDuration < 0; }
   BuffEffectCfgBase mCfg;
-  FP mPastTime, mEndTime;  // since its start, and on the battle's clock; s
+  FP mPastTime;  // s since the start
+  FP mEndTime;   // on the battle's clock
   bool needRemove = false;
   Entity* EntSelf = nullptr;  // owns this
 };

@@ -1,4 +1,4 @@
-// Who is immune to an element gets none of its buffs.
+// An entity that is immune to an element gets no buffs of that element. Ice includes all buffs that always stun.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/world_hits.h"

@@ -69,9 +69,9 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     }
     case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
-      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;
+      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;  // it has already turned into the next buff
       if (known) {
-        if (row->iBuffType != stunBuff) known->TimeReset();  // another level never prolongs a stun
+        if (row->iBuffType != stunBuff) known->TimeReset();  // a new level doesn't prolong a stun
       } else {
         known = FetchBuff(source, args, row);
         known->ApplyLevelData(levels);
@@ -114,7 +114,7 @@ void CBuffMgr::OnTick(FP) {
   std::vector<int> ids, finished;
   for (const auto& entry : _BuffDic) ids.push_back(entry.first);
   for (const int id : ids) {
-    const Ref<CBuffEffect> effect(FindInDic(id));  // another one's hit may have ended it
+    const Ref<CBuffEffect> effect(FindInDic(id));  // null: the hit of another buff has ended it
     if (!effect) continue;
     effect->OnTick();
     if (effect->IsEnd()) finished.push_back(id);
@@ -123,7 +123,7 @@ void CBuffMgr::OnTick(FP) {
   for (std::size_t i = _OverList.size(); i-- > 0;) {
     const auto effect = _OverList[i];
     effect->OnTick();
-    if (i >= _OverList.size()) return;
+    if (i >= _OverList.size()) return;  // the owner is removed, and his buffs with him
     if (!effect->IsEnd() || _OverList[i] != effect) continue;
     _OverList.erase(_OverList.begin() + std::ptrdiff_t(i));
     effect->Dispose();

@@ -1,4 +1,4 @@
-// The buffs of one entity.
+// The buffs of an entity that the buff table describes: adds, ticks and removes them.
 #pragma once
 
 #include <map>
@@ -18,22 +18,22 @@ class CBuffMgr : public CAttackedBase {
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
   void AddTo(StateHasher& hash) const override;
 
-  CBuffEffect* GetBuffByID(int buffID) const;
+  CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have it
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
-  bool RemoveBuffByID(int buffID);
-  void RemoveAllBuffs();  // but those that stand each for itself
+  bool RemoveBuffByID(int buffID);  // also removes buffs of the type CannotRemove
+  void RemoveAllBuffs();            // except those of the type EachForItself
 
   // --- nothing here calls these
   bool HasBuffContainAttr(std::string_view attrName) const;
-  static int GetBuffMaxLev(std::string_view sMaxLev);
+  static int GetBuffMaxLev(std::string_view sMaxLev);  // 1 if the text isn't a number
 
  private:
   void AddBuff(Entity* source, int buffId, const std::vector<FP>& args);
-  Ref<CBuffEffect> FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);
-  void DelBuff(int buffID);
+  Ref<CBuffEffect> FetchBuff(Entity* source, const std::vector<FP>& args, Row<TBuff_alone> row);  // makes and starts it
+  void DelBuff(int buffID);                                                                       // from _BuffDic
   void RemoveBuffsNewType(BuffNewType type);
-  CBuffEffect* FindInDic(int buffID) const;
+  CBuffEffect* FindInDic(int buffID) const;  // null: not in _BuffDic
 
-  std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // one of each id, in the order in which they came
-  std::vector<Ref<CBuffEffect>> _OverList;
+  std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // by id, in the order in which the entity got them
+  std::vector<Ref<CBuffEffect>> _OverList;                 // buffs of the type EachForItself
 };

@@ -1,4 +1,4 @@
-// What the cells of a buff's row say, read.
+// Records for the cells of a buff's row.
 #pragma once
 
 #include <string>
@@ -7,33 +7,40 @@
 
 #include "battle/world/hit.h"
 
-struct BuffOverType {  // what comes of a second one with the same id
-  enum { StartsAgain, EachForItself, HasLevels };
+// iOverType: what happens if an entity gets a buff that it already has.
+struct BuffOverType {
+  enum {
+    StartsAgain,    // the time of the old buff begins again
+    EachForItself,  // both last their own time
+    HasLevels       // the old buff rises by a level
+  };
 };
 constexpr int stunBuff = 1;  // an iBuffType
+// CannotRemove: no battle command removes the buff. CBuffMgr::RemoveBuffByID() does.
 enum class BuffNewType { Positive = 1, Negative = 2, CannotRemove = 3 };
 enum class BuffTargetType { Self = 1, Target = 2, Range = 3 };
 
-// The steps of a buff that has levels.
+// The levels of a buff: "5|1|1|0|9004" has the members in their order.
 struct BuffLevelData {
-  int mMaxLev = 1, mIncLev = 1, mDecLev = 1;
-  GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;
-  int NextBuffID = 0;  // takes its place at the highest level
+  int mMaxLev = 1, mIncLev = 1, mDecLev = 1;  // the highest level; levels up for each new buff, and down for each hit
+  GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;  // nothing reads it
+  int NextBuffID = 0;  // the owner gets this buff at the highest level; 0: none
   static BuffLevelData Read(std::string_view sOverTypeData);
 };
 
-// Other effects for the buffs of one id that an entity gives.
+// Replaces the effects of one buff, if the entity with this modifier gives it. Nothing here sets a modifier.
 struct BuffFormuModifier {
-  int mBuffID = 0;
-  std::string mFormuStr;  // entries with '#' between
+  int mBuffID = 0;        // 0: no buff
+  std::string mFormuStr;  // "HP - 1000/50#HP - 500/5"
   void Init(const std::vector<std::string>& argArr);
   void Reset() { *this = {}; }
 };
 
-// A buff that is passed on.
+// --- nothing here uses this
+// A buff for an entity itself, for its target, or for all enemies in mRange units.
 struct BuffTargetData {
   BuffTargetType mTargetType{};
   int mBuffID = 0, mRange = 0;
-  void Init(const std::vector<std::string>& args);
+  void Init(const std::vector<std::string>& args);  // {"1", "1001"}, or with a range {"3", "5", "1001"}
   void Apply(Entity& src, Entity* dst) const;
 };

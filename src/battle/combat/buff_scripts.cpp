@@ -1,4 +1,4 @@
-// The kinds of buffs that the data name as scripts.
+// The scripts of the buff table: a row's sScriptID is the name of one of these classes.
 #include "battle/combat/buff.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-// Freezes its owner again and again.
+// Freezes the owner again and again, as the mIceExtraData of the source says.
 class Freeze : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -25,12 +25,12 @@ class Freeze : public CBuffEffect {
     if (source) mIceExtraData = source->DataEntity->mIceExtraData;
   }
   void OnCheckDizzy() override {
-    const FP interval = mIceExtraData.mInterval / 1000;  // whole seconds
+    const FP interval = mIceExtraData.mInterval / 1000;  // whole seconds: 1500 ms count as 1 s
     if (Now() - mLastTrigTime < interval || mIceExtraData.mFormuStr.empty()) return;
     CEntityData& own = *_EntSelf->DataEntity;
     if (!own.GetCanDizzy(mIceExtraData.mCD / 1000)) return;
     const bool freezes = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
-    mLastTrigTime += interval;
+    mLastTrigTime += interval;  // also without luck, the next attempt comes only after the interval
     const int64_t extra = _EntTarg ? _EntTarg->DataEntity->attribute->DizzyExtraTime.Value() : 0;
     mNextIceRemoveTime = Now() + FP::FromFloat(float(extra + mIceExtraData.mDizzyTime) / 1000.0f);
     if (!freezes) return;
@@ -44,7 +44,7 @@ class Freeze : public CBuffEffect {
   FP mLastTrigTime;
 };
 
-// Lasts longer with each kill of its owner.
+// Each kill by the owner prolongs this buff. sArgs: by how many ms.
 class KillContinue : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -61,7 +61,8 @@ class KillContinue : public CBuffEffect {
   }
 };
 
-// Changes a number of one of the owner's passive spells, for good.
+// Changes an argument of one of the owner's passive spells, and doesn't take the change back. sArgsContent has the
+// skill, the spell, the argument's index and its new value: "2110|2210|1|90".
 class ModifySkill : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -77,7 +78,8 @@ class ModifySkill : public CBuffEffect {
   }
 };
 
-// Gives another buff to the owner's enemies around him.
+// Gives another buff to the enemies around the owner, each time that one of the row's effects comes. sArgs: the range
+// in thousandths of a unit, and the buff: "4000|9006".
 class Range : public CBuffEffect {
  protected:
   void ApplyBuff(const CBuffEffDat&) override {
@@ -89,6 +91,8 @@ class Range : public CBuffEffect {
   }
 };
 
+// Gives the owner a share of his missing energy, once. sArgs: percent. The first argument of the buff divides the
+// amount: 1000 for all of it, 2000 for half. Without an argument, nothing happens.
 class RecoverPercentMP : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -100,6 +104,7 @@ class RecoverPercentMP : public CBuffEffect {
   }
 };
 
+// Removes the owner's buffs of a BuffNewType, which is in sArgs.
 class RemoveBuffType : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -108,6 +113,7 @@ class RemoveBuffType : public CBuffEffect {
   }
 };
 
+// The first argument of the buff multiplies its effects.
 class Thunder : public CBuffEffect {
  protected:
   FP OnValue(FP value) override { return _ArgCfgs.empty() ? value : value * _ArgCfgs[0]; }

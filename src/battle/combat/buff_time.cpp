@@ -1,4 +1,4 @@
-// How long a buff lasts.
+// When a buff begins and ends. Resistance shortens negative buffs, and ice lasts half as long on bosses.
 #include "battle/combat/attributes.h"
 #include "battle/combat/buff.h"
 #include "battle/combat/entity_data.h"
@@ -9,9 +9,9 @@ void CBuffEffect::TimeReset() {
   FP ratio = 1;
   if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
     ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
-  _TmStart = Now() + _BuffCfg->iDelay_time;  // whole seconds, unlike the time
+  _TmStart = Now() + _BuffCfg->iDelay_time;  // in seconds, but iTime is in ms
   FP duration = FP(_BuffCfg->iTime) / 1000;
   if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
   _TmEnd = _TmStart + duration * ratio;
-  for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;
+  for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;  // effects without an interval come once more
 }

@@ -1,4 +1,5 @@
-// How much a hit hurts. Damage is negative all along: what strengthens it is subtracted, what weakens it is added.
+// How much a hit hurts. Damage is negative in all formulas, so bonuses of the attacker are subtracted from it, and the
+// defence of the victim is added.
 #include <algorithm>
 #include <memory>
 
@@ -28,7 +29,8 @@ struct Pair {  // a flat value and a percentage of one thing
 #define PAIR(name) \
   Pair { &Set::name, &Set::name##Percent }
 
-// By the victim's quality and by what it is made of; the last one stands for all other numbers.
+// The attributes for each iQuality and iBoiType of a character's row, from 1 on. The last pair also holds for all other
+// numbers.
 constexpr Pair toQuality[] = {PAIR(HitToQualitySmall), PAIR(HitToQualityNormal), PAIR(HitToQualityBig),
                               PAIR(HitToQualityHuge), PAIR(HitToQualitySuperHuge)};
 constexpr Pair toBoi[] = {PAIR(HitToBoiHuman), PAIR(HitToBoiWild), PAIR(HitToBoiMachanical), PAIR(HitToBoiElement)};
@@ -56,6 +58,7 @@ const Element* FindElement(std::string_view name) {
   return found != std::end(elements) ? &*found : nullptr;
 }
 
+// The attacker's bonus, and the victim's resistance.
 FP Added(const Set& set, Pair pair, FP v) {
   return (v - FP((set.*pair.value).Value())) * (1 + (set.*pair.percent).Value());
 }
@@ -65,6 +68,7 @@ FP Resisted(const Set& set, Pair pair, FP v) {
 
 FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }
 
+// null: the hit isn't from a bullet.
 BulletBaseEntity* BulletOf(const CAttackData& record) {
   return record.bulletdata ? record.bulletdata->bulletObj.Get() : nullptr;
 }
@@ -94,7 +98,8 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
   Entity* const source = record.source.Get();
   const bool direct = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
 
-  // Some of his changes are for this hit alone: he gets back just the numbers that he had.
+  // Changes of the attacker's attributes that hold for this hit alone. The destructor restores the old values. Nothing
+  // here makes hits with such changes.
   struct Boost {
     Ref<CAttributeBase> set;
     std::unique_ptr<const AttributeValues> before;
@@ -141,7 +146,7 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
     case EAttackSource::eSkill: v = Resisted(*attribute, PAIR(Att_Element_Resist), v); break;
     default: break;
   }
-  record.attack_Real = std::min(v.Ceil(), -1);  // whatever lands costs a hit point at least
+  record.attack_Real = std::min(v.Ceil(), -1);  // each hit takes at least 1 HP
   return record;
 }
 
@@ -151,18 +156,19 @@ bool CEntityData::GetMiss(const Entity* source) const {
   return Draw() >= hits;
 }
 
-// Ten-thousandths, with each wall off which a bullet has bounced, and each enemy whom it has passed or left for
-// another.
+// A bullet hurts 30 % less after each detour: a bounce off a wall, a leap to another enemy, or an enemy that it has
+// flown through.
 const int CAttributeBase::lostByDetour = -3000;
 
-// Whether a hit is a critical one, by how much that makes it worse, and what follows for its bullet.
+// Draws whether the hit is critical, and returns the damage. A bullet that flies on only through those whom it hits
+// critically learns here whether it does.
 static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   const CEntityData& attacker = *source->DataEntity;
   const CAttributeBase& bonuses = *attacker.attribute;
   BulletBaseEntity* const bullet = BulletOf(record);
   const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
-  const bool goesBySnapshot = record.sourcetype == EAttackSource::eBullet && snapshot;
+  const bool goesBySnapshot = record.sourcetype == EAttackSource::eBullet && snapshot;  // the chances at the shot count
   if (Draw() < (goesBySnapshot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value())) {
     record.type = EAttackType::Crit;
     return v * bonuses.CritSuperValue.Value();
@@ -182,13 +188,13 @@ static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
     return v * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
   }
   if (mayPassVictim && !bullet->IsLaserSegment()) {
-    record.bulletdata->endsBullet = true;  // only what crits flies on
+    record.bulletdata->endsBullet = true;
     bullet->CallReachWall(false);
   }
   return v;
 }
 
-// What a bullet's hit gains or loses by each wall and each enemy that it has left behind.
+// The change of a hit's damage by the detours of its bullet: -0.3 for one, and 0.7 × 0.7 - 1 for two of the same kind.
 static FP DetourBonus(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
   const CBulletDataMgr& data = bullet.DataMgr();
   const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, bonuses.BulletEjectCeofPercent.Value()},
@@ -204,6 +210,8 @@ static FP DetourBonus(const BulletBaseEntity& bullet, const CAttributeBase& bonu
   return bonus;
 }
 
+// First the attacker's own bonuses and the critical hit, then the bonuses against this kind of victim. The percentages
+// of the latter are added up in "ratio".
 FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   if (!source) return v * record.attackRatio;
@@ -228,8 +236,8 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   };
   const auto victim = Character(*this);
   add(PAIR(HitToGround));
-  if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));
-  if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));
+  if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));  // attacks from nearby
+  if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));   // shoots
   if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
   if (bullet && bullet->AffectByHero) ratio += DetourBonus(*bullet, bonuses);
   if (victim) {
@@ -238,7 +246,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   }
   add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust));
   v -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
-  ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;
+  ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;  // the only percentage that AttackModify scales
   if (bullet && bullet->WeaponCfg) {
     v = ExcuteElement(*source->DataEntity, *bullet, v, record);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
@@ -271,6 +279,7 @@ FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
   return n * (1 - (body ? r.BodyHitted : r.BulletReducePercent).Value());
 }
 
+// The elements of a bullet: "Att_Fire|Att_Ice". The victim's resistance is included.
 FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record) {
   const auto names = CDTMgr::SpliteStrToString(bullet.WeaponCfg->sArgs, '|');
   for (const std::string& name : names) {
@@ -288,7 +297,7 @@ FP CEntityData::GetBuffValueInternal(std::string_view name, FP value) const {
   return element ? Resisted(*attribute, element->resist, value) : FP(value.Ceil());
 }
 
-// --- a bullet's hit: more from nearby, and the end of who has little left
+// --- a bullet's hit: it hurts more from nearby, and may kill a weak victim at once
 
 bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
   Entity& self = *_EntBelong;
@@ -297,6 +306,8 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   FP v = FP(record.attack_Before) * hitData.hitratio;
   if (source) {
     const CAttributeBase& a = *source->DataEntity->attribute;
+    // 0: no distance, 1: the distance from which there is no bonus. Without such a distance, the division gives -1, and
+    // the bonus counts twice.
     const FP r = self.Position().DistanceTo(source->Position()) / FP(a.DistanceAttackValueDis.Value());
     if (r < 1) v *= 1 + (1 - r) * a.DistanceAttackValuePercent.Value();
   }
@@ -308,17 +319,17 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   const CAttributeBase& a = *source->DataEntity->attribute;
   if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
   if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
-    value = -8888888888888888888;  // kills at once: what is left of it in 32 bits is shown
+    value = -8888888888888888888;  // kills at once. The low 32 bits of it are the damage that the player sees
     record.type = EAttackType::HeadShot;
   }
   return true;
 }
 
-// --- what hurts the attacker himself
+// --- damage that comes back to the attacker
 
 void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
   Entity* const source = record.source.Get();
-  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;
+  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;  // 0: a bullet that does no damage
   const CAttributeBase& own = *_EntBelong->DataEntity->attribute;
   int64_t amount = std::max<int64_t>(own.ReboundHit.Value(), 0);
   const FP share = own.ReboundTargetPercent.Value();
@@ -330,7 +341,7 @@ void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
   WorldMgr::Get()->SendHit_Rebound(source, _EntBelong, back);
 }
 
-// --- less of heavy blows
+// --- less damage by heavy hits
 
 int CEntityData::ChangeDecreaseHurt(int damage) const {
   const FP hundred = 100;
@@ -339,7 +350,7 @@ int CEntityData::ChangeDecreaseHurt(int damage) const {
   return damage - int(Int128(damage) * less.raw / hundred.raw);
 }
 
-// --- how strong somebody is
+// --- attack
 
 int64_t CEntityData::GetAttackBase(int64_t extra) const {
   ValueBase attack = attribute->AttackValue;

@@ -111,7 +111,7 @@ bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool is
   if (name == "AttackSpeed%") {
     if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
     const auto& arms = EntSelf->WeaponComp;
-    if (arms && arms->CurData()) arms->UpdateFinalSpeed(*arms->CurData());  // others learn it when he takes them up
+    if (arms && arms->CurData()) arms->UpdateFinalSpeed(*arms->CurData());  // other weapons: when he changes to them
   }
   return known || ModifyAttrByStr(name, value, isUseMedicine);
 }
@@ -145,7 +145,7 @@ void CEntityData::RemoveElement(GameBattleElementEnum e) { CountElement(e, -1); 
 
 void CEntityData::CountElement(GameBattleElementEnum e, int change) {
   mBuffAttrList[e] += change;
-  // None of the single elements has a look of its own.
+  // Only fire and thunder together have a look; a single element has none.
   const bool both =
       mBuffAttrList[GameBattleElementEnum::eFire] > 0 && mBuffAttrList[GameBattleElementEnum::eThunder] > 0;
   ArrowHeadType = both ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;

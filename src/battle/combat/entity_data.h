@@ -1,5 +1,5 @@
-// The combat state of one entity: attributes, HP, MP, shield, level, stuns, and the rules that passive spells switch
-// on.
+// The combat state of an entity: attributes, HP, energy ("MP"), shield, level and stuns, and the rules that passive
+// spells switch on.
 #pragma once
 
 #include <map>
@@ -12,65 +12,76 @@ struct BuffFormuModifier;
 struct ExpData;
 struct TFx_fx;
 
+// How a hero's shield grows again: first he must not be hit for cfg_OutTimeBattle, then he gets cfg_RecoveValue points
+// every cfg_RecoveSpace.
 struct RecoveShield {
-  int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;  // points; ms
-  FP curOutBattleTime, curTime;
-  void Reset() { curOutBattleTime = curTime = 0; }
+  int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;  // points, ms, ms
+  FP curOutBattleTime, curTime;                                         // ms since the last hit and the last points
+  void Reset() { curOutBattleTime = curTime = 0; }                      // each hit calls it
 };
 
+// A hit that takes at least HpPer percent of the maximum HP does DecreasePer percent less damage.
 struct HurtDecreaseData {
-  FP HpPer, DecreasePer;  // percent: as fractions they would miss whole numbers
+  FP HpPer, DecreasePer;  // fractions such as 0.1 would be inexact
   bool Enable = false;
   void Init(FP hpPer, FP decPer) { HpPer = hpPer, DecreasePer = decPer, Enable = true; }
   void Reset() { *this = {}; }
 };
 
+// Kills heal. Each band holds while the killer has less than HpPer of his HP.
 struct KillRateRecoverDataOne {
-  FP HpPer, Rate;
-  int Num = 0;
+  FP HpPer, Rate;  // both from 0 to 1; Rate is the chance of the heal
+  int Num = 0;     // HP
 };
 struct KillRateRecoverData {
   std::vector<KillRateRecoverDataOne> DataList;
   bool Enable = false;
-  void Init(const std::vector<std::string>& texts);
+  void Init(const std::vector<std::string>& texts);  // "50;20;100": below 50 % of the HP, with a chance of 20 %, 100 HP
   void Reset() { *this = {}; }
-  const KillRateRecoverDataOne* FilterDataOne(FP hpPercent) const;
+  const KillRateRecoverDataOne* FilterDataOne(FP hpPercent) const;  // the last band that fits, or null
 };
 
+// Each heal beyond the maximum HP adds a layer to the over-shield, and each layer stops one hit completely.
 struct OverShieldData {
-  int OnceNum = 0, MaxNum = 0, FxID = 0, FxIDEnd = 0;
-  Row<TFx_fx> FxBean, FxEndBean;
+  int OnceNum = 0;                // nothing reads it
+  int MaxNum = 0;                 // layers; 0: the rule is off
+  int FxID = 0, FxIDEnd = 0;      // effects of the shield, and of a layer that is used up
+  Row<TFx_fx> FxBean, FxEndBean;  // their rows
   void Init(int onceNum, int maxNum, int fxID, int fxIDEnd);
   void Reset() { *this = {}; }
 };
 
+// Wounded targets are easier to hit critically: the chance rises by CritAddPer for each TargetHpPer of the HP that the
+// target has lost.
 struct TargetLowHpData {
-  FP TargetHpPer, CritAddPer;
+  FP TargetHpPer, CritAddPer;  // 0 to 1
   bool Enable = false;
   void Init(FP hpPer, FP critAdd) { SetData(hpPer, critAdd), Enable = true; }
   void SetData(FP hpPer, FP critAdd) { TargetHpPer = hpPer, CritAddPer = critAdd; }
   void Reset() { *this = {}; }
 };
 
-// Changes of his attributes for each bullet that hits somebody who took more than so many of such bullets.
+// Bullets are stronger against a target that has taken more than mTargetTimes of them. Nothing here switches it on.
 struct TargetAttrData {
   int mTargetTimes = 0;
-  std::shared_ptr<const std::vector<GoodData>> mAttrData;
+  std::shared_ptr<const std::vector<GoodData>> mAttrData;  // changes of the shooter's attributes, for that hit alone
   bool mEnable = false;
-  void Init(const std::vector<std::string>& args);  // the count, and the changes with ';' between
+  void Init(const std::vector<std::string>& args);  // {"2", "HitToGround + 10;HitVampire + 5"}
   void Reset() { *this = {}; }
   bool CheckApplyEff(int times) const { return mEnable && mTargetTimes < times; }
 };
 
-// What an entity's freeze buffs do. Times in ms.
+// What the buffs of the script "Freeze" do that this entity gives.
 struct IceElemExtraData {
-  int mInterval = 100000, mDizzyTime = 0;
-  std::string mFormuStr;  // the effect of each freeze
-  int mCD = 0;
-  void Init(const std::vector<std::string>& argArr);
+  int mInterval = 100000;                             // ms between two freezes
+  int mDizzyTime = 0;                                 // ms that each of them lasts
+  std::string mFormuStr;                              // its effect: "HP - 0/5" takes 5 HP. Empty: nothing is frozen
+  int mCD = 0;                                        // ms; the victim isn't frozen so soon after another stun
+  void Init(const std::vector<std::string>& argArr);  // the four values in this order
 };
 
-// A value of a buff or a bullet, strengthened by what its source adds to an element.
+// Adds the source's bonuses for an element to v, which is negative for damage. The name is "Att_Fire" or another
+// element; with any other name, only the bonus for all elements counts.
 FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v);
 
 class CEntityData : public Object {
@@ -86,90 +97,101 @@ class CEntityData : public Object {
 
   // --- HP and MP (life_and_energy.cpp)
   int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
-  int64_t GetHpMaxValue() const;
-  int64_t GetMPValueMax() const;
-  FP GetHPPercent() const;
+  int64_t GetHpMaxValue() const;  // computes MaxHP from the attributes
+  int64_t GetMPValueMax() const;  // computes MpMax
+  FP GetHPPercent() const;        // 0 to 1
   int64_t GetCurrentMPValue() const { return CurrentMP; }
-  void ChangeMPValue(int64_t cost);
-  void Attribute_MP(int64_t value);
-  void Attribute_HP(int64_t value);
-  void Attribute_HPPercent(int64_t value);
-  void Attribute_HPBasePercent(int64_t value);
-  void SendChangeHPView();
+  void ChangeMPValue(int64_t cost);             // takes energy away; a negative cost gives energy
+  void Attribute_MP(int64_t value);             // gives energy
+  void Attribute_HP(int64_t value);             // heals
+  void Attribute_HPPercent(int64_t value);      // heals by ten-thousandths of the maximum HP
+  void Attribute_HPBasePercent(int64_t value);  // the same, but HP2HPAddPercent doesn't add to it
+  void SendChangeHPView();                      // shows a hero's HP again
 
   // --- shield (shield.cpp)
   int CurrentShield = 0;
   int GetCurrentShield() const { return CurrentShield; }
   int64_t GetMaxShield() const;
   bool NeedUpdateRecoveShield() const;
-  void UpdateRecoveShield(FP dt);                   // ms
-  int ChangeShieldValue(int damage, bool bRecove);  // the damage that is left
+  void UpdateRecoveShield(FP dt);  // ms
+  // Takes damage off the shield. Returns the damage that the shield didn't stop. With bRecove, which nothing here sets,
+  // the shield stays as it is.
+  int ChangeShieldValue(int damage, bool bRecove);
   void ReviveShieldValeToMax();
 
   // --- level (experience.cpp)
   static const int levelsAtFirst;
   int Level = 1, MaxLevel = levelsAtFirst;
-  FP Exp, ExpAdd;
+  FP Exp;     // within the level
+  FP ExpAdd;  // gained in this fight; counts when the room is passed
   void InitExp();
   void AddExp(FP value);
-  void CanLevelUp();
+  void CanLevelUp();  // turns ExpAdd into levels
   int GetLevel() const { return Level; }
 
   FP GetSpeed() const;  // units a second
 
-  // --- changes by key, of this data or of the attributes
-  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // false: nobody knows it
+  // --- changes by key: those of CAttributeBase, and others such as "HPRecover". false: unknown key
+  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // medicine gives more
   bool ExcuteAttributes(const GoodData& good);
-  bool ExcuteAttributes(std::string_view text);
-  // For as long as a buff, a skill or a charge lasts: 1 puts the changes on, -1 takes them back, but for what happened
-  // once, like a heal.
+  bool ExcuteAttributes(std::string_view text);  // "Attack + 30"
+  // Changes that hold as long as a buff, a skill or a charge. The symbol 1 applies them and -1 takes them back, except
+  // for heals and other changes that happen only once.
   void Hold(const std::vector<GoodData>& changes, int symbol);
+  // A buff's change of the HP, negative for damage. The name is its element, "Att_Fire", or empty.
   void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
 
   // --- stuns (stuns.cpp) and invincibility
-  int DizzyCount = 0, InvincibleCount = 0;
-  void UpdateDizzy(int delta);
+  int DizzyCount = 0, InvincibleCount = 0;  // buffs that stun or protect the entity now
+  void UpdateDizzy(int delta);              // 1: a stun begins; -1: it ends
+  // Whether the last stun began at least "delay" seconds ago. If so, the next stun counts as begun. Below 0: the delay
+  // is Monster_DizzyDelay.
   bool GetCanDizzy(FP delay);
-  void SetDizzyTime(FP t) { mDizzyTime = t; }
+  void SetDizzyTime(FP t) { mDizzyTime = t; }  // when the last stun began
   bool GetInvincible() const { return InvincibleCount > 0; }
   void UpdateInvincible(bool on) { InvincibleCount += on ? 1 : -1; }
 
   // --- attack (damage_formulas.cpp)
-  int64_t GetAttackBase(int64_t extra = 0) const;
-  int64_t GetAttack(int64_t extra = 0) const;
-  int64_t GetBodyHit() const;
-  int ChangeDecreaseHurt(int damage) const;
-  CAttackData GetHurt(CAttackData record);  // the damage formulas: this entity is the one who is hit
-  FP GetBuffValueInternal(std::string_view name, FP value) const;  // less what the entity resists of an element
+  int64_t GetAttackBase(int64_t extra = 0) const;  // extra: added before the percentages, such as a weapon's attack
+  int64_t GetAttack(int64_t extra = 0) const;      // the same with all factors
+  int64_t GetBodyHit() const;                      // damage by touch
+  int ChangeDecreaseHurt(int damage) const;        // applies DecreaseData
+  // The damage formulas. This entity is hit; the result has attack_Real, and the type may have become Crit, Block or
+  // Miss.
+  CAttackData GetHurt(CAttackData record);
+  // Weakens the value by this entity's resistance to an element: "Att_Fire". Any other name only rounds it up.
+  FP GetBuffValueInternal(std::string_view name, FP value) const;
 
   // --- what passive spells switch on
-  std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;
-  IceElemExtraData mIceExtraData;
+  std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;  // nothing here sets it
+  IceElemExtraData mIceExtraData;                         // nothing here sets it
   HurtDecreaseData DecreaseData;
   KillRateRecoverData KillRateRecData;
-  std::shared_ptr<OverShieldData> ShieldOverData;
+  std::shared_ptr<OverShieldData> ShieldOverData;  // null: off
   TargetLowHpData TargLowHpData;
   TargetAttrData mTargetAttrData;
-  int CurOverShieldNum = 0;
-  bool EnableElemCrit = false;
-  FP accelerateFactor = 1, ExtraRate, BulletSpeed = 1;
-  int mElemSkillCnt = 0;
-  std::vector<int> mElemTrigBuffs;
-  std::unique_ptr<RecoveShield> recoveShield;  // heroes only
+  int CurOverShieldNum = 0;     // layers of the over-shield
+  bool EnableElemCrit = false;  // also critical hits of an element use the bullet's CritFac; ExtraRate is added to it
+  FP accelerateFactor = 1;      // of the speed; monsters change it for a run-up
+  FP ExtraRate;
+  FP BulletSpeed = 1;                          // nothing reads it
+  int mElemSkillCnt = 0;                       // spells that throw bombs
+  std::vector<int> mElemTrigBuffs;             // the buffs of their bombs, one for each spell; 0: none
+  std::unique_ptr<RecoveShield> recoveShield;  // null: not a hero
 
-  // --- elements
+  // --- elements of the entity's bullets. Nothing shows these yet
   GameBattleElementEnum ArrowTrailType = GameBattleElementEnum::eNone, ArrowHeadType = GameBattleElementEnum::eNone;
   void AddElement(GameBattleElementEnum e);
   void RemoveElement(GameBattleElementEnum e);
 
   // --- nothing here calls these
   bool IsMaxLevel() const { return Level >= MaxLevel; }
-  void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
+  void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }  // a wounded entity attacks harder
 
  private:
   void InitAttribute();
-  void AddAttrOnTeamModle();  // team_strength.cpp
-  void OnHPUpdate(int64_t before);
+  void AddAttrOnTeamModle();        // team_strength.cpp
+  void OnHPUpdate(int64_t before);  // the maximum before the change
   void OnMPMaxUpdate(int64_t before);
   void OnAddCurShield(int64_t value);
   void SendHeal(FP value);
@@ -179,16 +201,17 @@ class CEntityData : public Object {
   FP GetHP2HPAddPercent() const;
   void CountElement(GameBattleElementEnum e, int change);
 
-  // The parts of the damage formulas (damage_formulas.cpp).
-  const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);
+  // The parts of the damage formulas (damage_formulas.cpp). v is the damage so far, and negative.
+  const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);  // counts the hit. null: no such rule
   bool GetMiss(const Entity* source) const;
-  FP GetAttackToAdjust(CAttackData& record, FP v);
+  FP GetAttackToAdjust(CAttackData& record, FP v);  // by the attacker's attributes
   FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record);
-  FP GetHurtFromAdjust(const CAttackData& record, FP& v) const;
+  FP GetHurtFromAdjust(const CAttackData& record, FP& v) const;  // by the attributes of this entity; returns a factor
 
-  FP mHP2AttackRatio, mDizzyTime;
-  int mOnAttackCnt = 0;  // hits that TargetAttrData counts
-  std::map<int, FP> explist;
+  FP mHP2AttackRatio;         // 0 unless Modify_HP2Attack() is called
+  FP mDizzyTime;              // when the last stun began
+  int mOnAttackCnt = 0;       // hits that TargetAttrData counts
+  std::map<int, FP> explist;  // experience for each level
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;
   TimerSystem* mTimerSys = nullptr;

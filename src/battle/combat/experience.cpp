@@ -36,7 +36,8 @@ void ExpData::Play(FP amount, Entity& entity) {
       return;
     }
     CSoundMgr::LPlaySound(20034);
-    // The choice names the level that he has by then.
+    // The window for choosing a talent. It shows the level that the hero has then: after two levels at once, the same
+    // number twice.
     TimerSystem::Get()->AddDelayToTrrgger(
         [this, keep = Ref<Entity>(&entity)](FP) {
           X2MBridge::Post(LMEvent_ShowChoose{.curLevel = currentlevel + 1, .IsSelf = keep->IsSelf});
@@ -49,7 +50,7 @@ void ExpData::Play(FP amount, Entity& entity) {
   }
 }
 
-const int CEntityData::levelsAtFirst = 11;  // each that he reaches opens another one
+const int CEntityData::levelsAtFirst = 11;  // each level that the hero reaches raises this limit by 1
 
 void CEntityData::InitExp() {
   Exp = 0;
@@ -62,7 +63,7 @@ void CEntityData::AddExp(FP value) {
   ExpAdd += value;
   const CMapMgr* const map = CMapMgr::Get();
   const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // else when the room is passed
+  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // in a fight: when the room is passed
 }
 
 void CEntityData::CanLevelUp() {

@@ -18,6 +18,7 @@
 
 namespace {
 
+// The buff's row has a key, and the hero gets a change by this text. Other keys count as the first, "HPRecover".
 constexpr struct {
   std::string_view key;
   FoodBuffType type;
@@ -29,7 +30,7 @@ constexpr struct {
              {"CritDamage%", FoodBuffType::CritStrike, "CritValue% + {0}"},
              {"CriteRate%", FoodBuffType::CritStrikeRate, "CritRate% + {0}"},
              {"ShieldMax", FoodBuffType::ShieldMax, "ShieldRecover + {0}"},
-             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};  // nothing comes of it
+             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};  // null: a known key without an effect
 
 }  // namespace
 
@@ -37,7 +38,7 @@ void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const std::string text = Format(attribute, amount);
-  if (BattleRun::Get().team) {
+  if (BattleRun::Get().team) {  // all devices have to apply it in the same frame
     host->BattleData().AddAttrFrame(text);
   } else {
     host->DataEntity->ExcuteAttributes(text);
@@ -61,7 +62,8 @@ void FoodBuffAction::OnUpdate() {
     lastExecuteTime = curTime;
     return true;
   };
-  // What lasts for a time is not counted, even when the time is so short that a count is set too.
+  // An effect of less than a second has both a Duration and an ExecuteCount. Then only the Duration matters, because
+  // execute() does nothing for the second time in a frame.
   if (Duration > 0) {
     if (IsExpired()) return OnOver();
     execute();
@@ -159,7 +161,7 @@ void FoodBuff::OnOver() {
   ShowIcon(false);
 }
 
-// --- what goods and foods do at once to whoever gets them. It stands apart from the tables because it needs the battle
+// --- effects of goods and food that come at once. These functions of the tables are here because they need the battle
 
 void CDT_Goods_Goods::GetAttribute(Entity& entity, const GoodData& data) {
   entity.DataEntity->ExcuteAttributes(data.goodType, data.value);
@@ -168,12 +170,13 @@ void CDT_Goods_Food::GetGoods(Entity& entity, const TGoods_Food& food) {
   for (const std::string& change : CDTMgr::SpliteStrToString(food.sValues, '|')) GetAttribute(entity, change);
 }
 
-// --- what a hero has eaten
+// --- the component
 
 namespace {
 
-constexpr int notWhileFighting = 10;  // a use type
+constexpr int notWhileFighting = 10;  // an iUseType
 
+// Takes the eaten item out of the bag.
 void ChangeItem(int propID, int localPosInt) {
   X2MBridge::Post(LMEvent_ChangeBagItem{.propID = propID, .count = -1, .localPosInt = localPosInt});
 }
@@ -193,7 +196,7 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
 void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(buffID);
   if (!item) return;
-  if (!BattleRun::Get().InBattle()) return ChangeItem(propID, localPosInt);
+  if (!BattleRun::Get().InBattle()) return ChangeItem(propID, localPosInt);  // in the town, food has no effect
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, buffID, [](const auto& food) { return food->foodBuffID; });
   if (same != foodBuffs.end()) {
@@ -208,7 +211,7 @@ void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
   ChangeItem(propID, localPosInt);
 }
 
-// The first that shares an effect with the new one makes room for it.
+// Ends the first food that has an effect in common with the new food.
 void FoodBuffComp::CoverBuffOfSameEffect(const FoodBuff& fresh) {
   const auto older = std::ranges::find_if(foodBuffs, [&](const auto& food) {
     return std::ranges::find_first_of(food->GetFoodBuffList(), fresh.GetFoodBuffList()) !=

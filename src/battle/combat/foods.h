@@ -1,4 +1,5 @@
-// Food eaten in battle: it heals, gives mana or strengthens for a while, and a hero holds one of each effect at most.
+// Food that a hero eats in battle: it heals, gives energy, or raises an attribute for a while. New food ends older food
+// with the same effect.
 #pragma once
 
 #include <string>
@@ -8,7 +9,7 @@
 #include "battle/forward.h"
 #include "battle/world/component.h"
 
-enum class FoodBuffType {
+enum class FoodBuffType {  // no food has HPAndEnergy, MoveSpd, HPBuff or EnergyBuff
   HP,
   Energy,
   HPAndEnergy,
@@ -23,26 +24,28 @@ enum class FoodBuffType {
 };
 enum class FoodBuffDurationType { Immediately, Continuously };
 
-// One effect of a food. Healing comes in portions; a strength is given at the start and taken back at the end.
+// An effect of a food. HP and energy come once or at intervals. Other attributes are raised at the start, and lowered
+// again at the end.
 class FoodBuffAction {
  public:
   FoodBuffType mBuffType = FoodBuffType::HP;
   FoodBuffDurationType mBuffDurationType = FoodBuffDurationType::Immediately;
-  const char* attribute = "";  // the change, with {0} for its number
+  const char* attribute = "";  // "HPRecover + {0}": {0} stands for the value
   int64_t value = 0;
-  FP Duration = -1, Interval = -1;  // s
-  int ExecuteCount = -1;
-  bool isFinish = false, IsOver = false;
+  FP Duration = -1, Interval = -1;        // s; Interval 0: each frame
+  int ExecuteCount = -1;                  // without a Duration: how often the effect comes. 0 or -1: not counted
+  bool isFinish = false, IsOver = false;  // both true at the end; another helping sets isFinish back, but not IsOver
 
   void OnStart();
   void OnUpdate();
   void OnOver();
-  void Reset();
+  void Reset();  // another helping: HP and energy come as long as from the start, and all else stays
   bool IsExpired() const { return curTime > StartTime + Duration; }
   bool IsEnableToExecute() const { return curTime > lastExecuteTime + Interval; }
   bool IsExceedTheLimitCount() const { return curExecuteCount >= ExecuteCount; }
 
  private:
+  // Raised at the start and lowered at the end.
   bool IsStrength() const { return mBuffType != FoodBuffType::HP && mBuffType != FoodBuffType::Energy; }
   void OnExecuteAttribute(int64_t amount) const;
   FP StartTime, curTime, lastExecuteTime;
@@ -51,32 +54,34 @@ class FoodBuffAction {
 
 class FoodBuff : public Object {
  public:
-  int foodBuffID = 0;  // the item
+  int foodBuffID = 0;  // an item, in spite of the name
   bool isFinish = false;
   const std::vector<FoodBuffType>& GetFoodBuffList() const { return buffTypeLst; }
 
-  void Init(int buffID, std::string_view buffStrs);  // reads only
+  void Init(int buffID, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
   void OnStart();
   void FrameTick();
-  void OnReset();
+  void OnReset();  // the hero eats the same again
   void OnOver();
 
  private:
   void ShowIcon(bool show) const;
   std::vector<FoodBuffAction> ExecuteActions;
   std::vector<FoodBuffType> buffTypeLst;
-  FP MaxDuration;  // what the icon counts down
-  int MaxDurationBuffID = 0;
+  FP MaxDuration;             // s, of the longest effect; the icon counts it down
+  int MaxDurationBuffID = 0;  // the row of this effect
 };
 
-// The foods that a hero has eaten and that still act.
+// A hero's food that still has an effect.
 class FoodBuffComp : public BaseComponent {
  public:
-  void AddFoodBuff(int buffID, int propID, int localPosInt);  // the item leaves the bag when it is eaten
+  // Eats an item and takes it out of the bag. buffID is the item's row, propID the item, and localPosInt its place
+  // there.
+  void AddFoodBuff(int buffID, int propID, int localPosInt);
   void FrameTick() override;
 
  private:
-  bool IsAllowToAddFoodBuff(int useType) const;
+  bool IsAllowToAddFoodBuff(int useType) const;  // some food can't be eaten during a fight
   void CoverBuffOfSameEffect(const FoodBuff& fresh);
   std::vector<Ref<FoodBuff>> foodBuffs;
 };

@@ -31,7 +31,7 @@ bool CHeroAttribute::ExcuteHero(std::string_view key, int64_t value) {
       {"Global_UP_Hero%", {&CHeroAttribute::Up_Hero}},
       {"Global_InGameGold%", {&CHeroAttribute::InGameGold}},
       {"Global_InGameExp%", {&CHeroAttribute::InGameExp}},
-      {"Global_HarvestLevel", {}}};
+      {"Global_HarvestLevel", {}}};  // a known key without an effect
   for (const auto& bonus : bonuses) {
     if (bonus.key != key) continue;
     for (const auto changed : bonus.values) (this->*changed).AddValuePercent(value);

@@ -1,5 +1,5 @@
-// Attributes with bonuses that hold for a whole run, and with the cards of a hero's levels. Nothing here makes one:
-// what a hero brings into a run stands in entity/hero_strength.cpp.
+// A hero's attributes, his bonuses for a whole run (gold, experience, upgrades) and the cards of his levels. Nothing
+// here uses this class: heroes get their strength in entity/hero_strength.cpp.
 #pragma once
 
 #include <string>
@@ -9,13 +9,13 @@
 #include "battle/combat/attributes.h"
 
 struct CHeroAttribute {
-  Ref<CAttributeBase> attribute;  // none before Init
-  std::vector<std::string> levelups;
+  Ref<CAttributeBase> attribute;      // null before Init()
+  std::vector<std::string> levelups;  // cards, as their texts: "LevelUp:Luck + 1"
   ValueFPBase InGameGold, InGameExp, Up_Weapon, Up_Hero, Up_Armor, Up_Pet, Up_Ornament;
 
   void Init(int CharID);
   void ClearBattle();
   void ClearCards() { levelups.clear(); }
-  void ExcuteHero(std::string_view text);                // "Global_InGameGold% + 10", an attribute's change, or a card
-  bool ExcuteHero(std::string_view key, int64_t value);  // false: it is no bonus of the run
+  void ExcuteHero(std::string_view text);                // "Global_InGameGold% + 10", "Attack + 30", or a card
+  bool ExcuteHero(std::string_view key, int64_t value);  // false: not a bonus for the run
 };

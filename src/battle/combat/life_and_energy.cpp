@@ -1,4 +1,4 @@
-// Hit points and energy: how many there are, what heals, and by how much.
+// HP and energy: their maximum, heals, and the keys that change them, such as "HPRecover".
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
@@ -23,7 +23,7 @@ int64_t CEntityData::GetMPValueMax() const {
 
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
-// A raised maximum raises what there is, a lowered one cuts it.
+// If the maximum rises, the current value rises by the same amount. If it sinks, the current value is limited to it.
 static void Follow(int64_t& current, int64_t& max, int64_t before, int64_t after) {
   max = after;
   current = after > before ? current + after - before : std::min(current, after);
@@ -60,14 +60,14 @@ void CEntityData::SendChangeHPView() {
 
 // --- healing
 
-// So many ten-thousandths of it.
+// part is in ten-thousandths.
 static FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
 
 FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
 
 void CEntityData::SendHeal(FP value) {
   int64_t heal = value.Floor();
-  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // it never kills
+  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // a negative heal leaves at least 1 HP
   WorldMgr::Get()->SendRecover(EntSelf, heal);
 }
 
@@ -86,7 +86,7 @@ void CEntityData::Attribute_HPBasePercent(int64_t value) {
            (1 + attribute->HPAddPercent.Value()));
 }
 
-// --- what changes by a name of its own
+// --- keys that CAttributeBase doesn't know
 
 bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
   if (name == "HPRecover") {
@@ -108,7 +108,8 @@ bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
   } else if (name == "Invincible") {
     UpdateInvincible(value > 0);
   } else {
-    if (!name.empty()) Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);  // else it is reported
+    // The name is empty if a text couldn't be read, and that has been reported.
+    if (!name.empty()) Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);
     return false;
   }
   return true;

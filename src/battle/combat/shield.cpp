@@ -1,4 +1,4 @@
-// A hero's shield: what it takes of a hit, and how it grows back once he is out of the fight.
+// A hero's shield: it takes the damage of hits before his HP do, and grows again if he isn't hit for a while.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -41,11 +41,12 @@ int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
     CurrentShield = old - damage;
     rest = 0;
     if (CurrentShield <= 0) {
-      const bool isProtected = old > 0 && attribute->ShieldBreakProtect.Value() > 0;
+      const bool isProtected =
+          old > 0 && attribute->ShieldBreakProtect.Value() > 0;  // the broken shield stops all of it
       rest = isProtected ? 0 : -CurrentShield;
       CurrentShield = 0;
     }
-    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
+    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
   }
   SendShieldView();
   return rest;
@@ -61,7 +62,7 @@ void CEntityData::OnAddCurShield(int64_t value) {
   SendShieldView();
 }
 
-// --- over-shield: healing beyond the maximum
+// --- over-shield: each heal beyond the maximum HP adds a layer, and each layer stops a hit
 
 static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool autoRelease) {
   constexpr int untilItHasPlayed = 2000;  // ms
@@ -82,7 +83,7 @@ void Entity::OnOverHp() {
   ++DataEntity->CurOverShieldNum;
 }
 
-// One for all layers.
+// All layers together have one effect.
 void Entity::AddOverShieldEffect(bool bAdd) {
   if (bAdd && !IsGone(OverShieldEff.Get())) return;
   if (const auto held = std::exchange(OverShieldEff, nullptr)) held->DisposeAll();

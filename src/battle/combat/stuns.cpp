@@ -1,4 +1,4 @@
-// Who is stunned stands until the last buff that holds him has gone; how long one lasts is said in its row.
+// Stuns. Several buffs can stun an entity at once, and it is free again when the last of them ends.
 #include "battle/combat/buff.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
@@ -6,12 +6,12 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/timer_system.h"
 
-// Each buff holds one at most, and takes back no other's.
+// Each buff adds at most 1 to the entity's count of stuns, and takes only its own away again.
 void CBuffEffect::HoldStun() {
   if (std::exchange(holdsStun, true)) return;
   const int before = _EntSelf->DataEntity->DizzyCount;
   _EntSelf->DataEntity->UpdateDizzy(1);
-  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // whoever is immune refuses
+  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // false: the owner is immune
 }
 
 void CBuffEffect::ReleaseStun() {
@@ -22,6 +22,7 @@ const int CAttributeBase::restBetweenStuns = 3000;  // ms
 
 void CEntityData::UpdateDizzy(int delta) {
   const int before = DizzyCount;
+  // An entity that became immune during a stun still gets further stuns.
   if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;
   DizzyCount += delta;
   if ((before > 0) != (DizzyCount > 0)) EntSelf->OnDizzy(DizzyCount > 0);
@@ -42,6 +43,6 @@ void Entity::OnDizzy(bool stunned) {
   DispatchEvent(EntityEvent::BeDizzy, 0, {stunned});
   if (!stunned || IsDead() || !machine) return;
   machine->ForceState("Dizzy");
-  machine->SetHistoryState("Idle");  // and not the run or the blow from before
+  machine->SetHistoryState("Idle");  // after the stun he stands, and doesn't go on with his run or blow
   if (WeaponComp) WeaponComp->BreakOff();
 }

@@ -1,4 +1,4 @@
-// The more heroes, the stronger everybody else.
+// In a larger team, the monsters have more attack and HP.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/battle_run.h"
@@ -9,6 +9,7 @@
 void CEntityData::AddAttrOnTeamModle() {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
   if (!row) return;
+  // The list has a value for each size of the team: "2;50|3;100".
   const auto apply = [&](std::string_view list, const char* key) {
     for (const auto& v : CellEntries(list, 2)) {
       if (v[0] == BattleRun::Get().TeamCount()) {
