@@ -1,4 +1,4 @@
-// A room that fights: the hero stands in its middle and looks along +z, and whom he fights stands still.
+// A fixture: a room in which a fight is on. The hero stands in its middle and looks along +z. Targets stand still.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -11,7 +11,7 @@
 #include "support/level_run.h"
 
 struct ArenaTest : testing::Test {
-  static constexpr int target = 990001;
+  static constexpr int target = 990001;  // a monster that doesn't move, with 300000 HP
   LevelRun run;
   TSVector middle;
 
@@ -34,7 +34,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   }
 
   Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> Target(TSVector from) {
+  Ref<MonsterEntity> Target(TSVector from) {  // from the middle
     const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
     run.Step(3);
     made->SetPosition(middle + from);
@@ -56,7 +56,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
 };
 
-// Counts an event of somebody's.
+// Counts how often an event of an entity comes.
 struct EventCount : Object {
   int count = 0;
   EventCount(Entity& entity, const char* event) { entity.AddEvent(event, {this, &EventCount::On}); }

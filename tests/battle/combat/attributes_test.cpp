@@ -1,4 +1,4 @@
-// The numbers of a fighter and the words that change them.
+// The attributes of a fighter, and the keys that change them.
 #include "battle/combat/attributes.h"
 
 #include <gtest/gtest.h>
@@ -13,15 +13,15 @@ constexpr double close = 1e-6;
 
 double Of(const auto& value) { return double(value.Value().raw) / 0x1p32; }
 
-TEST(AttributesTest, WholeNumbersAreFlooredAndMayBeLarge) {
+TEST(AttributesTest, FloorsWholeNumbersAfterTheirPercentage) {
   EXPECT_EQ(ValueBase(100, 2500).Value(), 125);
   EXPECT_EQ(ValueBase(100, -10000).Value(), 0);
-  EXPECT_EQ(ValueBase(-100).Value(), -101);  // the floor of a little more than a hundred
+  EXPECT_EQ(ValueBase(-100).Value(), -101);  // a ten-thousandth is inexact, and the floor of -100.00001 is -101
   EXPECT_EQ(ValueBase(300000).Value(), 300000);
   EXPECT_EQ(ValueTime(3000).Seconds(), 3);
 }
 
-TEST(AttributesTest, PercentagesAddUpUntilThereIsACountToScale) {
+TEST(AttributesTest, AddsUpPercentagesUnlessThereIsACountToScale) {
   ValueFPBase ratio;
   ratio.AddValuePercent(2000);
   ratio.AddValuePercent(3000);
@@ -34,7 +34,7 @@ TEST(AttributesTest, PercentagesAddUpUntilThereIsACountToScale) {
   EXPECT_EQ(ratio.Value(), 260);
 }
 
-TEST(AttributesTest, FactorsAndChancesAreTakenBack) {
+TEST(AttributesTest, TakesFactorsAndChancesBackByTheirNegative) {
   ValueMult factor;
   factor.UpdateValue(2000);
   EXPECT_EQ(factor.ValueLong(), 12000);
@@ -44,15 +44,15 @@ TEST(AttributesTest, FactorsAndChancesAreTakenBack) {
   chance.UpdateValue(2000);
   chance.UpdateValue(5000);
   EXPECT_NEAR(Of(chance), 0.6, close);
-  chance.UpdateValue(-3000);  // which nobody gave
+  chance.UpdateValue(-3000);  // was never added
   EXPECT_NEAR(Of(chance), 0.6, close);
   chance.UpdateValue(-5000);
   EXPECT_NEAR(Of(chance), 0.2, close);
 }
 
-TEST(AttributesTest, SomeWordsHaveTheirOwnRules) {
+TEST(AttributesTest, KeepsTheRulesOfSpecialKeys) {
   CAttributeBase set;
-  EXPECT_EQ(set.HitRate.ValueLong(), 0);  // nobody's numbers: they hit nothing
+  EXPECT_EQ(set.HitRate.ValueLong(), 0);  // without a character
   EXPECT_EQ(set.WeaponSlotNum.Value(), 2);
 
   set.Excute("KillMonsterLessHP%", 1000);
@@ -70,7 +70,7 @@ TEST(AttributesTest, SomeWordsHaveTheirOwnRules) {
   EXPECT_FALSE(set.Excute("", 1));
 }
 
-TEST(AttributesTest, ARaisedMaximumTellsTheOneBefore) {
+TEST(AttributesTest, ReportsTheOldMaximumWhenTheHpMaximumChanges) {
   CAttributeBase set;
   std::optional<int64_t> before;
   set.OnHPUpdate = [&](int64_t value) { before = value; };
@@ -89,7 +89,7 @@ TEST(AttributesTest, ARaisedMaximumTellsTheOneBefore) {
   EXPECT_EQ(fragile.GetHPBase(), 1);
 }
 
-TEST(AttributesTest, LifeStealFollowsTheHitPoints) {
+TEST(AttributesTest, RaisesLifeStealWithTheHpMaximum) {
   CAttributeBase set;
   set.Excute("HPMax", 200);
   set.Excute("HitVampire", 5);
@@ -99,7 +99,7 @@ TEST(AttributesTest, LifeStealFollowsTheHitPoints) {
   EXPECT_EQ(set.HitVampireResult, 35);
 }
 
-TEST(AttributesTest, ARunHasBonusesAndCardsOfItsOwn) {
+TEST(AttributesTest, SeparatesBonusesForARunFromAttributesAndCards) {
   CHeroAttribute hero;
   hero.Init(-1);
   for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Global_HarvestLevel + 1", "Attack + 30",
@@ -115,7 +115,7 @@ TEST(AttributesTest, ARunHasBonusesAndCardsOfItsOwn) {
   EXPECT_EQ(hero.Up_Pet.ValueLong(), 0);
 }
 
-TEST(AttributesTest, CopiesHoldTheValuesAndTheirOwnChances) {
+TEST(AttributesTest, CopiesTheCurrentValuesOfMostAttributes) {
   CAttributeBase first, second, third;
   first.Excute("Attack", 30);
   first.Excute("Defence%", 5000);

@@ -61,7 +61,7 @@ struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
   CombatTest() : ArenaTest(rows), enemy(Target({0, 0, 3})) {
-    Set(*enemy, "HPMax%", -Of(*enemy).HPValuePercent.ValuePercent());  // without what a team adds
+    Set(*enemy, "HPMax%", -Of(*enemy).HPValuePercent.ValuePercent());  // takes the bonus for teams away
   }
   CAttackData Hit(EAttackSource kind, int value, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = value, .sourcetype = kind});
@@ -70,7 +70,7 @@ struct CombatTest : ArenaTest {
   void Give(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
 };
 
-TEST_F(CombatTest, TheFormulasWeighWhatBothSidesHave) {
+TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
   CEntityData& own = *enemy->DataEntity;
   const auto real = [&](const CAttackData& hit) { return own.GetHurt(hit).attack_Real; };
   Set(*enemy, "TrapHittedReduce", 10);
@@ -85,7 +85,7 @@ TEST_F(CombatTest, TheFormulasWeighWhatBothSidesHave) {
   EXPECT_EQ(real(body), -100);
   Set(hero, "HitToQualitySmall", 10);
   Set(hero, "HitToQualitySmall%", 5000);
-  Set(hero, "HitToQualityBig", 1000);  // it is not big
+  Set(hero, "HitToQualityBig", 1000);  // the target is small
   EXPECT_EQ(real(body), -165);
   Set(*enemy, "BodyHittedReduce", 65);
   EXPECT_EQ(real(body), -100);
@@ -106,8 +106,7 @@ TEST_F(CombatTest, TheFormulasWeighWhatBothSidesHave) {
   EXPECT_LT(misses, 400);
 }
 
-// The same hit from a bullet: how far it came from, what it met on its way, and whether it hurts at all.
-TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
+TEST_F(CombatTest, ChangesTheDamageOfABulletByItsWayAndItsDistance) {
   Set(Hero(), "CritRate%", -20000);
   const auto hit = [&](int id, auto prepare) {
     Heal(*enemy);
@@ -120,17 +119,17 @@ TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
   };
   const auto nothing = [](CBulletDataMgr&) {};
   EXPECT_EQ(hit(shot, nothing), 100);
-  Set(Hero(), "BulletEjectCeof%", 1000);                                            // a fifth less, each time
-  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 1; }), 79);  // 20 % is a little more than that
+  Set(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
+  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 1; }), 79);  // 20 % is a little more than 0.2
   EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 3; }), 51);
 
   Set(Hero(), "DistanceAttackValue%", 5000);
   Set(Hero(), "DistanceAttackValueDis", 6);
-  EXPECT_EQ(hit(shot, nothing), 126);  // half the way
+  EXPECT_EQ(hit(shot, nothing), 126);  // at half of this distance, half of the bonus
   Set(Hero(), "DistanceAttackValueDis", -3);
   EXPECT_EQ(hit(shot, nothing), 100);
   Set(Hero(), "DistanceAttackValueDis", -3);
-  EXPECT_EQ(hit(shot, nothing), 201);  // no distance at all counts twice
+  EXPECT_EQ(hit(shot, nothing), 201);  // with a distance of 0, the bonus counts twice
 
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
   EXPECT_EQ(hit(harmless, nothing), 0);
@@ -142,7 +141,7 @@ TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
   EXPECT_TRUE(enemy->IsDead());
 }
 
-TEST_F(CombatTest, ABulletThatMissesLeavesItsDebuffAllTheSame) {
+TEST_F(CombatTest, GivesTheDebuffOfABulletEvenWhenItMisses) {
   Set(*enemy, "MissRate%", 10000);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
   Fire(9900003)->TrigHurt(*enemy);
@@ -151,10 +150,10 @@ TEST_F(CombatTest, ABulletThatMissesLeavesItsDebuffAllTheSame) {
   EXPECT_TRUE(enemy->GetBuffByID(9005));
 }
 
-TEST_F(CombatTest, SomeStrengthIsForOneHitAlone) {
+TEST_F(CombatTest, RestoresTheAttackersAttributesAfterABoostedHit) {
   CAttributeBase& own = Of(Hero());
   Set(Hero(), "CritRate%", -20000);
-  Set(Hero(), "HitVampire%", 1000);  // a copy would make a count of it
+  Set(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore it
   const int64_t vampire = own.HitVampireResult;
   CAttackData hit = Hit(EAttackSource::eBullet, -100, &Hero());
   hit.bulletdata = std::make_shared<CAttackBulletData>();
@@ -170,7 +169,7 @@ TEST_F(CombatTest, SomeStrengthIsForOneHitAlone) {
   EXPECT_EQ(own.HitVampireResult, vampire);
 }
 
-TEST_F(CombatTest, AHitComesBackOnceAndHealsNeverKill) {
+TEST_F(CombatTest, ReflectsDamageOnceAndNeverKillsByANegativeHeal) {
   Player& hero = Hero();
   Set(hero, "CritRate%", -20000);
   hero.DataEntity->CurrentShield = 0;
@@ -197,7 +196,7 @@ TEST_F(CombatTest, AHitComesBackOnceAndHealsNeverKill) {
   EXPECT_EQ(enemy->HPValue(), 250010);
 }
 
-TEST_F(CombatTest, ShieldsTakeDamageFirst) {
+TEST_F(CombatTest, TakesDamageOffTheShieldBeforeTheHp) {
   CEntityData& own = *Hero().DataEntity;
   const auto broken = Make<EventCount>(Hero(), EntityEvent::ShieldBreak);
   const auto rest = [&](int shield, int damage) {
@@ -213,7 +212,7 @@ TEST_F(CombatTest, ShieldsTakeDamageFirst) {
   EXPECT_EQ(broken->count, 4);
 }
 
-TEST_F(CombatTest, HitPointsFollowTheirMaximum) {
+TEST_F(CombatTest, ChangesTheHpWithTheirMaximum) {
   CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 5000);
   const int64_t max = own.MaxHP;
@@ -225,7 +224,7 @@ TEST_F(CombatTest, HitPointsFollowTheirMaximum) {
   EXPECT_EQ(own.CurrentHP, max);
 }
 
-TEST_F(CombatTest, BuffsHurtAgainAndAgainUntilTheirTimeIsUp) {
+TEST_F(CombatTest, RepeatsTheEffectsOfABuffUntilItsTimeIsUp) {
   Give(*enemy, 9001);
   run.Step(60);
   EXPECT_EQ(Lost(*enemy), 150);
@@ -235,8 +234,7 @@ TEST_F(CombatTest, BuffsHurtAgainAndAgainUntilTheirTimeIsUp) {
   EXPECT_EQ(Lost(*enemy), 450);
 }
 
-// Each of its hits lowers it by a level, and the last one ends it.
-TEST_F(CombatTest, ABuffWithLevelsIsUsedUpByItsHits) {
+TEST_F(CombatTest, LowersABuffByALevelWithEachOfItsHits) {
   const int64_t attack = Of(*enemy).AttackValue.Value();
   for (int i = 0; i < 3; ++i) Give(*enemy, 9002);
   EXPECT_EQ(enemy->GetBuffByID(9002)->Level(), 3);
@@ -254,27 +252,27 @@ TEST_F(CombatTest, ABuffWithLevelsIsUsedUpByItsHits) {
   enemy->DataEntity->CurrentHP = 3;
   run.Step(17);
   EXPECT_TRUE(enemy->IsDead());
-  run.Step(60);  // all that he had goes with him, once
+  run.Step(60);  // the buff takes its attack back only once
   EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack);
 }
 
-TEST_F(CombatTest, AFullBuffTurnsIntoTheNext) {
+TEST_F(CombatTest, GivesTheNextBuffWhenABuffReachesItsHighestLevel) {
   Give(*enemy, 9003);
   Give(*enemy, 9003);
   EXPECT_EQ(Of(*enemy).DefenceValue.Value(), 20);
   Give(*enemy, 9003);
   EXPECT_EQ(Of(*enemy).DefenceValue.Value(), 0);
   EXPECT_NE(enemy->GetBuffByID(9004), nullptr);
-  Give(*enemy, 9003);  // not while the next one is there
+  Give(*enemy, 9003);  // no new level while the enemy has the next buff
   EXPECT_EQ(enemy->GetBuffByID(9003)->Level(), 0);
 }
 
-TEST_F(CombatTest, StunsEndWithTheLastOfThem) {
+TEST_F(CombatTest, StaysStunnedUntilTheLastStunEnds) {
   CEntityData& own = *enemy->DataEntity;
   Give(*enemy, 9005);
   run.Step(8);
   Give(*enemy, 9005);
-  Give(*enemy, 9006);  // its chance is none: it only hurts
+  Give(*enemy, 9006);  // a chance of 0 %: this buff hurts, but doesn't stun
   EXPECT_EQ(own.DizzyCount, 2);
   EXPECT_EQ(Lost(*enemy), 3);
   run.Step(9);
@@ -285,12 +283,12 @@ TEST_F(CombatTest, StunsEndWithTheLastOfThem) {
   Give(*enemy, 9005);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
-  own.UpdateDizzy(1);  // another's
+  own.UpdateDizzy(1);  // a stun that no buff ends
   run.Step(20);
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
-TEST_F(CombatTest, AShieldWaitsAfterAHealToo) {
+TEST_F(CombatTest, DelaysTheShieldsRecoveryAfterAHealToo) {
   CEntityData& own = *Hero().DataEntity;
   own.CurrentShield = 0;
   const int wait = own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta;  // frames
@@ -301,7 +299,7 @@ TEST_F(CombatTest, AShieldWaitsAfterAHealToo) {
   EXPECT_TRUE(run.StepUntil([&] { return own.CurrentShield > 0; }));
 }
 
-TEST_F(CombatTest, AStunningBlowThatKillsStillFells) {
+TEST_F(CombatTest, FallsWhenAStunningHitKills) {
   enemy->SetHPValue(1);
   Set(Hero(), "HitRate%", 10000);
   Fire(9900003);
@@ -310,7 +308,7 @@ TEST_F(CombatTest, AStunningBlowThatKillsStillFells) {
   EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
-TEST_F(CombatTest, AHealOutlivesItsBuff) {
+TEST_F(CombatTest, KeepsTheHealedHpWhenTheBuffEnds) {
   Player& hero = Hero();
   hero.SetHPValue(hero.HPMaxValue() - 50);
   const int shield = hero.DataEntity->CurrentShield;
@@ -321,7 +319,7 @@ TEST_F(CombatTest, AHealOutlivesItsBuff) {
   EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
 }
 
-TEST_F(CombatTest, LightningLeapsAlongItsVictimsSide) {
+TEST_F(CombatTest, LeapsWithLightningOnlyToTheVictimsTeam) {
   const auto beside = Target({1, 0, 2}), away = Target({-3, 0, -3});
   Hero().SetPosition(middle + TSVector{0, 0, 2});
   const auto strike = [&] { run.World().SendBuff(enemy.Get(), &Hero(), 9011); };
@@ -333,7 +331,7 @@ TEST_F(CombatTest, LightningLeapsAlongItsVictimsSide) {
   EXPECT_EQ(std::pair(Lost(*away), Lost(Hero())), std::pair(int64_t(0), int64_t(0)));
 }
 
-TEST_F(CombatTest, FrostStunsAgainAndAgain) {
+TEST_F(CombatTest, StunsAgainAndAgainByTheFreezeScript) {
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
   run.World().SendBuff(enemy.Get(), &Hero(), 9012);
   std::string stuns;
@@ -342,7 +340,7 @@ TEST_F(CombatTest, FrostStunsAgainAndAgain) {
     const char now = enemy->DataEntity->DizzyCount > 0 ? '#' : '.';
     if (stuns.empty() || stuns.back() != now) stuns += now;
   }
-  EXPECT_EQ(stuns, ".#.#.#.");  // each whole second
+  EXPECT_EQ(stuns, ".#.#.#.");  // each second: 1500 ms count as 1 s
   EXPECT_EQ(Lost(*enemy), 15);
 
   Set(*enemy, "DebuffResist%", 2500);
@@ -351,7 +349,7 @@ TEST_F(CombatTest, FrostStunsAgainAndAgain) {
   EXPECT_NEAR((chill.EndTime() - chill.StartTime()).ToFloat(), 3, 1e-5);
 }
 
-TEST_F(CombatTest, ScriptsAddToBuffs) {
+TEST_F(CombatTest, RunsTheScriptsOfBuffsOnTheirOwner) {
   Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
   own.CurrentMP = own.MpMax - 60;
@@ -363,7 +361,7 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
 
   Give(hero, 9001);
   Give(hero, 9004);
-  Give(hero, 9008);  // takes the bad ones
+  Give(hero, 9008);  // removes negative buffs
   EXPECT_EQ(hero.GetBuffByID(9001), nullptr);
   EXPECT_NE(hero.GetBuffByID(9004), nullptr);
 
@@ -379,17 +377,17 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
               ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
 }
 
-TEST_F(CombatTest, ScriptsReachOthersAndSkills) {
+TEST_F(CombatTest, RunsTheScriptsOfBuffsOnEnemiesAndSkills) {
   Player& hero = Hero();
   const auto away = Target({0, 0, -5});
-  Give(hero, 9014);  // all around him get the next one
+  Give(hero, 9014);  // gives all enemies around him the buff 9006
   EXPECT_EQ(std::pair(Lost(*enemy), Lost(*away)), std::pair(int64_t(3), int64_t(0)));
   EXPECT_NE(enemy->GetBuffByID(9006), nullptr);
 
   Give(*enemy, 9015, {2});
   EXPECT_EQ(Lost(*enemy), 3 + 8);
 
-  constexpr int steadfast = 2110;  // all but the lightest blows hurt less
+  constexpr int steadfast = 2110;  // a talent against heavy hits
   hero.AddPassiveSkill(steadfast);
   const auto blow = [&] {
     Heal(hero);
@@ -398,10 +396,10 @@ TEST_F(CombatTest, ScriptsReachOthersAndSkills) {
   };
   const int64_t before = blow();
   Give(hero, 9016);
-  EXPECT_LT(blow(), before / 3);  // by 90 %
+  EXPECT_LT(blow(), before / 3);  // the buff raises the talent to 90 %
 }
 
-TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
+TEST_F(CombatTest, CountsTheExperienceOfAFightWhenTheRoomIsPassed) {
   CEntityData& own = *Hero().DataEntity;
   const auto needs = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
   const int level = own.Level, most = own.MaxLevel;
@@ -417,10 +415,10 @@ TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
   EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);
-  for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);  // that of now
+  for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);  // the level when the window opens
 }
 
-TEST_F(CombatTest, FoodHealsInPortionsAndStrengthensForAWhile) {
+TEST_F(CombatTest, HealsByFoodAtIntervalsAndRaisesAttributesForAWhile) {
   Player& hero = Hero();
   const auto eat = [&](const char* buffs, int frames) {
     hero.DataEntity->CurrentHP = 100;
@@ -430,14 +428,14 @@ TEST_F(CombatTest, FoodHealsInPortionsAndStrengthensForAWhile) {
     for (int i = 0; i < frames; ++i) food.FrameTick();
     return hero.HPValue() - 100;
   };
-  EXPECT_EQ(eat("9101", 200), 50);  // at once, and nine times more
+  EXPECT_EQ(eat("9101", 200), 50);  // ten times 5 HP
   EXPECT_EQ(eat("9102", 200), 35);  // in each of its seven frames
 
   const int64_t attack = Of(hero).AttackValue.Value();
   eat("9103", 75);
   EXPECT_EQ(Of(hero).AttackValue.Value(), attack + 30);
   eat("9103", 76);
-  EXPECT_EQ(Of(hero).AttackValue.Value(), attack + 30);  // the second one's is back
+  EXPECT_EQ(Of(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
 }
 
 }  // namespace
