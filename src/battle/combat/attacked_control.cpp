@@ -51,13 +51,13 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   }
   Entity* const source = record.source.Get();
   LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
-  const auto leaveDebuffs = [&] {
+  const auto giveDebuffs = [&] {
     for (const auto& debuff : record.debuffs)
       WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
   };
   if (value == 0) {
     if (record.type == EAttackType::Miss && source) self->BeHit({.src = sourceGo, .atkType = EAttackType::Miss});
-    return leaveDebuffs();  // a bullet that misses has them, too
+    return giveDebuffs();  // a bullet that misses has them, too
   }
 
   const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
@@ -88,5 +88,5 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
                   .num = int(value),
                   .backRatio = snapshot ? snapshot->BackRatio : FP(0),
                   .atkType = record.type});
-  leaveDebuffs();
+  giveDebuffs();
 }

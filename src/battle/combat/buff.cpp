@@ -104,13 +104,14 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   if (entry.find(':') != entry.npos) {
     const auto parts = Split(entry, ':');
     const auto formula = Split(parts[0], '!');
-    const auto f = Split(WithoutBrackets(formula[0]), ' ');
-    if (f.size() < 4) {
+    const auto words = Split(WithoutBrackets(formula[0]), ' ');
+    if (words.size() < 4) {
       Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
       return dat;
     }
     dat.m_HurtTp = "HP";
-    dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(f[0]), MathUtils::CalcValueByStrOp(ParseFP(f[2]), 1, f[3]), f[1]);
+    dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(words[0]),
+                                             MathUtils::CalcValueByStrOp(ParseFP(words[2]), 1, words[3]), words[1]);
     if (formula.size() > 1) {
       const CBuffEffDat extra = ReadEffect(WithoutBrackets(formula[1]), false);
       dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : ValueOf(extra);
@@ -118,12 +119,12 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
     if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
     return dat;
   }
-  const auto f = Split(entry, ' ');
-  if (f.size() < 3) return dat;
-  const auto amount = Split(f[2], '/');
-  dat.m_HurtTp = f[0];
-  dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(f[1]);
-  if (IsPercentage(f[0])) dat.m_Num /= 100;
+  const auto words = Split(entry, ' ');
+  if (words.size() < 3) return dat;
+  const auto amount = Split(words[2], '/');
+  dat.m_HurtTp = words[0];
+  dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(words[1]);
+  if (IsPercentage(words[0])) dat.m_Num /= 100;
   if (repeats && amount.size() > 1) {
     const int interval = ParseInt(amount[0]).value_or(-1);
     if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // then only once
@@ -214,23 +215,23 @@ void CBuffEffect::BeginLightning() {
 // The change of HP, negative for damage. Unknown kinds change nothing.
 FP CBuffEffect::ValueOf(const CBuffEffDat& dat) const {
   const std::string_view kind = dat.m_HurtTp;
-  const FP m = dat.m_Num;
-  if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return m;
+  const FP amount = dat.m_Num;
+  if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return amount;
   const CEntityData& own = *_EntSelf->DataEntity;
-  if (kind == "TargetHPMax%" || kind == "HPRecover%") return FP(own.MaxHP) * m;
-  if (kind == "TargetHP%") return FP(own.CurrentHP) * m;
-  if (kind == "HPRecoverBase%") return FP(own.GetHpMaxValue()) * m;
-  if (!_EntTarg) return kind == "AttackBase%" ? attackWithoutSource * m : FP(0);
+  if (kind == "TargetHPMax%" || kind == "HPRecover%") return FP(own.MaxHP) * amount;
+  if (kind == "TargetHP%") return FP(own.CurrentHP) * amount;
+  if (kind == "HPRecoverBase%") return FP(own.GetHpMaxValue()) * amount;
+  if (!_EntTarg) return kind == "AttackBase%" ? attackWithoutSource * amount : FP(0);
   const CEntityData& source = *_EntTarg->DataEntity;
   if (kind == "Attack%") {
     const auto weapon = _EntTarg->Weapon ? _EntTarg->Weapon->DataMgr().WeapCfg : nullptr;
-    const FP attack = FP(source.GetAttackBase(weapon ? weapon->iAttack : 0)) * m;
-    return attack != 0 ? attack : FP(source.GetBodyHit()) * m;
+    const FP attack = FP(source.GetAttackBase(weapon ? weapon->iAttack : 0)) * amount;
+    return attack != 0 ? attack : FP(source.GetBodyHit()) * amount;
   }
-  if (kind == "AttackBase%") return FP(source.GetAttackBase()) * m;
-  if (kind == "BodyHit%") return FP(source.GetBodyHit()) * m;
-  if (kind == "SourceHPMax%") return FP(source.MaxHP) * m;
-  if (kind == "SourceHP%") return FP(source.CurrentHP) * m;
+  if (kind == "AttackBase%") return FP(source.GetAttackBase()) * amount;
+  if (kind == "BodyHit%") return FP(source.GetBodyHit()) * amount;
+  if (kind == "SourceHPMax%") return FP(source.MaxHP) * amount;
+  if (kind == "SourceHP%") return FP(source.CurrentHP) * amount;
   return 0;
 }
 

@@ -259,24 +259,24 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
 }
 
 FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
-  const CAttributeBase& r = *attribute;
-  FP n = 1;
+  const CAttributeBase& defence = *attribute;
+  FP factor = 1;
   const auto resist = [&](Pair pair) {
-    v += FP((r.*pair.value).Value());
-    n *= 1 - (r.*pair.percent).Value();
+    v += FP((defence.*pair.value).Value());
+    factor *= 1 - (defence.*pair.percent).Value();
   };
   if (record.source) {
     if (const auto own = Character(*this)) {
       resist(PairFor(fromQuality, own->iQuality));
       resist(PairFor(fromBoi, own->iBoiType));
     }
-    if (record.source->TypeEntity == ETypeEntity::Boss) n *= 1 - r.HitFromBoss.Value();
+    if (record.source->TypeEntity == ETypeEntity::Boss) factor *= 1 - defence.HitFromBoss.Value();
     resist(PAIR(Physic_Attack_Resist));
-    n *= 1 - r.Damage_Resistance.Value();
+    factor *= 1 - defence.Damage_Resistance.Value();
   }
   const bool body = record.sourcetype == EAttackSource::eBody;
-  v = Min(v + FP((body ? r.BodyHittedCount : r.BulletReduce).Value()), -1);
-  return n * (1 - (body ? r.BodyHitted : r.BulletReducePercent).Value());
+  v = Min(v + FP((body ? defence.BodyHittedCount : defence.BulletReduce).Value()), -1);
+  return factor * (1 - (body ? defence.BodyHitted : defence.BulletReducePercent).Value());
 }
 
 // The elements of a bullet: "Att_Fire|Att_Ice". The victim's resistance is included.
@@ -305,20 +305,20 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   const Entity* const source = record.source.Get();
   FP v = FP(record.attack_Before) * hitData.hitratio;
   if (source) {
-    const CAttributeBase& a = *source->DataEntity->attribute;
+    const CAttributeBase& bonuses = *source->DataEntity->attribute;
     // 0: no distance, 1: the distance from which there is no bonus. Without such a distance, the division gives -1, and
     // the bonus counts twice.
-    const FP r = self.Position().DistanceTo(source->Position()) / FP(a.DistanceAttackValueDis.Value());
-    if (r < 1) v *= 1 + (1 - r) * a.DistanceAttackValuePercent.Value();
+    const FP way = self.Position().DistanceTo(source->Position()) / FP(bonuses.DistanceAttackValueDis.Value());
+    if (way < 1) v *= 1 + (1 - way) * bonuses.DistanceAttackValuePercent.Value();
   }
   record.attack_Before = v.Floor();
   record = self.DataEntity->GetHurt(record);
   value = record.attack_Real;
 
   if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
-  const CAttributeBase& a = *source->DataEntity->attribute;
-  if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
-  if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
+  const CAttributeBase& bonuses = *source->DataEntity->attribute;
+  if (self.DataEntity->GetHPPercent() >= bonuses.KillMonsterLessHP.Value()) return true;
+  if (RandomMgr::Get().Range(FP(0), FP(1)) < bonuses.KillMonsterLessHPRatio.Value()) {
     value = -8888888888888888888;  // kills at once. The low 32 bits of it are the damage that the player sees
     record.type = EAttackType::HeadShot;
   }
