@@ -51,7 +51,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   }
   Entity* const source = record.source.Get();
   LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
-  const auto giveDebuffs = [&] {
+  const auto giveDebuffs = [&] {  // after the hit: a target that it has killed gets none
     for (const auto& debuff : record.debuffs)
       WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
   };

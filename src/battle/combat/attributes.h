@@ -59,7 +59,8 @@ class ValueFPBase {
  private:
   void UpdateValue();
   FP value;
-  int64_t mValueCountInit = 0, mValueCount = 0, mValuePercent = 0;
+  int64_t mValueCountInit = 0;  // the count at the last reset. Above 0, a later count of 0 makes the ratio 0
+  int64_t mValueCount = 0, mValuePercent = 0;
 };
 
 // A factor, 1 at first. +2000 multiplies it by 1.2, and -2000 divides it by 1.2 again.

@@ -135,7 +135,7 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
   switch (record.sourcetype) {
     case EAttackSource::eBullet:
     case EAttackSource::eBody: {
-      const FP m = GetHurtFromAdjust(record, v);
+      const FP m = GetHurtFromAdjust(record, v);  // changes v, too
       v *= m;
       break;
     }
@@ -177,7 +177,7 @@ static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
   if (const auto& weak = attacker.TargLowHpData; weak.Enable)
     chance += (1 - victim.GetHPPercent()) / weak.TargetHpPer * weak.CritAddPer;
   chance -= victim.attribute->CritDefRate.Value();
-  const bool mayPassVictim = bullet && bullet->CritThrough && !bullet->ThroughEntity;
+  const bool mayPassVictim = bullet && bullet->CritThrough && !bullet->ThroughEntity;  // ThroughEntity: passes anyway
   if (Draw() < chance) {
     record.type = EAttackType::Crit;
     v *= bonuses.CritValue.Value();
@@ -251,6 +251,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
     v = ExcuteElement(*source->DataEntity, *bullet, v, record);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
       const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
+      // Resistance to the debuff's element weakens the hit, too.
       v = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), v).Ceil();
       record.debuffs.push_back({Ref(source), debuff, bullet->GetBuffArgs()});
     }
@@ -258,6 +259,8 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   return v * record.attackRatio * ratio;
 }
 
+// Adds the flat values of the defence to v, and returns the factor of all its percentages. They are apart because at
+// least 1 HP of damage has to be left before the percentages count.
 FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
   const CAttributeBase& defence = *attribute;
   FP factor = 1;

@@ -48,7 +48,7 @@ void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
 void FoodBuffAction::OnStart() {
   StartTime = curTime = WorldMgr::Get()->CurTime();
   curExecuteCount = 0;
-  lastExecuteTime = 0;
+  lastExecuteTime = 0;  // long ago: the first portion comes in the next frame
   IsOver = false;
   if (IsStrength()) OnExecuteAttribute(value);
 }
@@ -63,7 +63,7 @@ void FoodBuffAction::OnUpdate() {
     return true;
   };
   // An effect of less than a second has both a Duration and an ExecuteCount. Then only the Duration matters, because
-  // execute() does nothing for the second time in a frame.
+  // execute() does nothing when it is called again in the same frame.
   if (Duration > 0) {
     if (IsExpired()) return OnOver();
     execute();
@@ -189,6 +189,7 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
   const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
   if (!room) return false;
   if (room->RoomState() != ERoomState::eFight) return true;
+  // Only players have this component.
   X2MBridge::Send_LMEvent_ShowBuffTip(static_cast<Player*>(mEntity)->mPlayerView, "战斗中无法使用", 1.5_fp);
   return false;
 }

@@ -52,10 +52,11 @@ class FoodBuffAction {
   int curExecuteCount = 0;
 };
 
+// An item that the hero has eaten, with all its effects.
 class FoodBuff : public Object {
  public:
-  int foodBuffID = 0;  // an item, in spite of the name
-  bool isFinish = false;
+  int foodBuffID = 0;     // an item, in spite of the name
+  bool isFinish = false;  // all effects have ended
   const std::vector<FoodBuffType>& GetFoodBuffList() const { return buffTypeLst; }
 
   void Init(int buffID, std::string_view buffStrs);  // buffStrs: rows of the buff table, "5101;5102"
