@@ -82,7 +82,7 @@ void CBulletMoveMgr::_UpdateMoveDir() {
     _DeltaY = Cos(_Angle);
   }
   CustomTSTransform& transform = *mBullet->transform;
-  if (_BRotFly && (turned || transform.GetRotation() != facing)) {
+  if (turned || transform.GetRotation() != facing) {
     const TSVector euler = transform.GetRotation().EulerAngles();
     transform.SetRotation(facing = Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
   }
@@ -91,11 +91,9 @@ void CBulletMoveMgr::_UpdateMoveDir() {
 }
 
 void CBulletMoveMgr::TickMove(FP distance) {
-  if (MoveByDir) {
-    _VecMove = {_DeltaX, DestY, _DeltaY};
-    distance = UpToNext(distance);
-    mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
-  }
+  _VecMove = {_DeltaX, DestY, _DeltaY};
+  distance = UpToNext(distance);
+  mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
   CurDis += distance;
 }
 

@@ -30,7 +30,7 @@ class CBulletMoveMgr : public Object {
   FP _Angle;
   FP DestY;  // of the heading, towards what flies
   TSVector _MoveDir, _VecMove;
-  bool _BRotFly = true, BMoveable = true, MoveByDir = true;
+  bool BMoveable = true;
   FP _Spd, CurDis;
 
  private:

@@ -60,7 +60,7 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- flight
   TSVector direction, TargetPos, CenterPos, EndPos, StartPos;
-  Rotation moveRotate, rotBorn;
+  Rotation rotBorn;
   FP scaleFactor = 1;
   bool EndPosSeted = false;
   Weak<Entity> OriginTraceTarget, TraceTarget;
@@ -78,14 +78,13 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- hits
   FP mCheckHitInterval = 0.1_fpf;
-  bool AffectByHero = true, IsElemBullet = false, FollowEntityRotation = true, IsDragMark = false, isHide = false;
+  bool AffectByHero = true, IsElemBullet = false, IsDragMark = false;
   int CritThroughTimes = 0;
   std::vector<FP> _ArgArr;
   bool PassesShields = false;  // what only bullets end on does not stop it
   BulletBlastRangeAddData BlastRangeAddData;
 
   void Initialize(bool bShow);
-  bool GetInit() const;  // that has been done
   void SetDir(FP angle);
   void RefreshDir();
   void CallMove() {
@@ -166,6 +165,7 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- nothing here calls these
   void SetParas(std::vector<FP> args);
+  bool GetInit() const;
 
  protected:
   void OnBindPhysics(int id) override;

@@ -68,7 +68,6 @@ class CBulletDataMgr : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);
-  bool GetInit() const { return _BInit; }
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
   void RefreshAttr();  // draws
 
@@ -86,6 +85,7 @@ class CBulletDataMgr : public Object {
   void OnDataDispose();
 
   // --- nothing here calls these
+  bool GetInit() const { return _BInit; }
   void SetInit(bool value) { _BInit = value; }
   bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }
   void AddIntervalActionData(CBulletIntervalData data);
