@@ -49,7 +49,6 @@ class CBulletMoveMgr : public Object {
 
   // --- hits
   bool HitWall = true;
-  bool LockTransformOnRaycast = false;
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
   bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray
 

@@ -78,7 +78,7 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- hits
   FP mCheckHitInterval = 0.1_fpf;
-  bool AffectByHero = true, IsElemBullet = false, IsDragMark = false;
+  bool IsElemBullet = false, IsDragMark = false;
   int CritThroughTimes = 0;
   std::vector<FP> _ArgArr;
   bool PassesShields = false;  // what only bullets end on does not stop it

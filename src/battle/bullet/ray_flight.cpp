@@ -106,8 +106,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   const CBulletDataMgr& data = mBullet->DataMgr();
   if (wallHit && mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax) {
     const TSVector moved = step.delta.Normalized();  // none from the face of the wall
-    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way,
-                              LockTransformOnRaycast ? mBullet->Position() : mBullet->Position() + step.delta);
+    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way, mBullet->Position() + step.delta);
   }
   return step;
 }
@@ -144,9 +143,9 @@ void CBulletMoveMgr::TickRaycast() {
   tmpThroughCheckList.clear();
   Step step = TrigTest(mBullet->moveDir * _CastCurDis);
   CheckThroughWall();
-  if (!step.crosses && !LockTransformOnRaycast) mBullet->SetPosition(step.start + step.delta);
+  if (!step.crosses) mBullet->SetPosition(step.start + step.delta);
   if (step.reflectDir != TSVector::zero) {
-    if (!LockTransformOnRaycast) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+    mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
     mBullet->ReboundWall(step.reflectDir);
   }
   std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // whom it has left
@@ -175,7 +174,7 @@ bool CBulletMoveMgr::CastHits(Step& step) {
 }
 
 void CBulletMoveMgr::CrossTo(const Step& step, TSVector delta) {
-  if (step.crosses && !LockTransformOnRaycast) mBullet->SetPosition(step.start + delta);
+  if (step.crosses) mBullet->SetPosition(step.start + delta);
 }
 
 CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& step) {
@@ -220,7 +219,6 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const Bull
 
 CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step) {
   if (!step.blocked) return Course::On;
-  if (LockTransformOnRaycast) return Course::Ends;
   CrossTo(step, delta);
   if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
   CallReachWall();

@@ -69,8 +69,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
       self->SetHitted(&hitData);
     }
     self->DispatchEvent(EntityEvent::Hitted, 0, {record.source, value});
-    if ((!bullet || bullet->AffectByHero) && (fromBullet || record.sourcetype == EAttackSource::eBody))
-      Rebound(record, value);
+    if (fromBullet || record.sourcetype == EAttackSource::eBody) Rebound(record, value);
   }
   if (source && record.type == EAttackType::Crit && snapshot) {
     source->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(value)), Ref<Entity>(self), int(snapshot->SrcWeaponType)});

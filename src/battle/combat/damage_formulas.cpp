@@ -239,7 +239,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));  // attacks from nearby
   if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));   // shoots
   if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
-  if (bullet && bullet->AffectByHero) ratio += DetourBonus(*bullet, bonuses);
+  if (bullet) ratio += DetourBonus(*bullet, bonuses);
   if (victim) {
     add(PairFor(toQuality, victim->iQuality));
     add(PairFor(toBoi, victim->iBoiType));
