@@ -1,4 +1,4 @@
-// How a bullet flies: its ballistic kind, its steps against walls and targets, and the segments of a laser.
+// Moves a bullet, in the way that its row's iBallistic names, and finds the walls and targets on its way.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 #include "battle/world/physics_objects.h"
 #include "config/curve_group.h"
 
-// A body that a step reaches, and the step up to it.
+// A body on the way of a step, and the way up to it.
 struct BulletTrigData {
   Ref<BaseEntity> HitTarget;
   TSVector MoveDelta;
@@ -16,9 +16,18 @@ struct BulletTrigData {
 
 class CBulletMoveMgr : public Object {
  public:
-  enum Ballistic { eStraight, eRaycast, eParabola, eLaser = 4, eWave, eTracking, eTrackTargetPos };
+  enum Ballistic {
+    eStraight,       // straight on; its collider finds the targets
+    eRaycast,        // also straight on, but rays find the targets, and it can turn to a target
+    eParabola,       // over the ground to a target
+    eLaser = 4,      // a beam from its owner
+    eWave,           // weaves around its line
+    eTracking,       // takes the room's ways to an enemy
+    eTrackTargetPos  // to the point of BulletBaseEntity::SetEndPos()
+  };
 
-  static const CurveGroup* CurveOf(BulletBaseEntity& bullet, int curveID);  // none: reported, and the bullet ends
+  // null: there is no such curve. Then an error is logged, and the bullet ends.
+  static const CurveGroup* CurveOf(BulletBaseEntity& bullet, int curveID);
   void Init(BulletBaseEntity& bullet);
   void TickUpdate(int kind);
   void _UpdateMoveDir();
@@ -26,17 +35,18 @@ class CBulletMoveMgr : public Object {
   void TickMove(FP distance);
   void SetTargetEntity(Entity* entity);
 
-  FP _DeltaX, _DeltaY = 1;  // the heading: sine and cosine of the angle
-  FP _Angle;
-  FP DestY;  // of the heading, towards what flies
+  FP _Angle;                // the heading in degrees; 0 is +z, 90 is +x
+  FP _DeltaX, _DeltaY = 1;  // its sine and cosine: the heading's x and z
+  FP DestY;                 // the heading's y, when the target is in the air
   TSVector _MoveDir, _VecMove;
   bool BMoveable = true;
-  FP _Spd, CurDis;
+  FP _Spd;    // the row's speed. Nothing reads it: BulletBaseEntity::MoveSpd counts
+  FP CurDis;  // flown so far
 
  private:
   BulletBaseEntity* mBullet = nullptr;  // owns this
-  FP headingOf;                         // the angle of _DeltaX and _DeltaY, and how the bullet was turned for it
-  Rotation facing;
+  FP headingOf;                         // the _Angle for which _DeltaX and _DeltaY were computed
+  Rotation facing;                      // the bullet's rotation for this angle
 
  public:
   FP _FrameDist() const;  // a frame's distance
@@ -44,26 +54,31 @@ class CBulletMoveMgr : public Object {
 
   // --- parabolas
   TSVector _PosStart, _PosTarget;
-  FP _PosStartY, _PosBeginToEnd = 7, _MaxHeightPara = 4, CustomDisPosToEnd;
+  FP _PosStartY;          // nothing reads it
+  FP _PosBeginToEnd = 7;  // the way to the target
+  FP _MaxHeightPara = 4;  // the curve's height is multiplied by it
+  FP CustomDisPosToEnd;   // replaces _PosBeginToEnd
   bool IsCustomDisPosToEnd = false;
 
   // --- hits
-  bool HitWall = true;
+  bool HitWall = true;  // walls stop the bullet
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
-  bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray
+  bool HuntsByRays() const;  // eTracking found no enemy at the start, and flies like eRaycast
 
   // --- bullets that come back (boomerang.cpp)
-  bool IsRebounding = false, IsWaitingReturn = false;
-  FP ReturnLeftDist, LeftReboundDist;
+  bool IsWaitingReturn = false;  // it still flies away from its owner
+  FP ReturnLeftDist;             // the way until it turns back
+  bool IsRebounding = false;     // it has bounced off a wall
+  FP LeftReboundDist;            // the way from the wall until it turns back
 
-  // --- bullets that seek
-  FP TraceDelay;
-  bool TraceInited = false;
+  // --- bullets that turn to a target
+  FP TraceDelay;             // s before a bullet looks for its target; 0: it has targets from the start, or none
+  bool TraceInited = false;  // it has looked
 
   // --- lasers (lasers.cpp)
-  int ReachWallTimes = 0;
-  TSVector PosOrigin, RotOrigin;
-  void ResetLaser();
+  int ReachWallTimes = 0;         // walls that have reflected the beam in this frame
+  TSVector PosOrigin, RotOrigin;  // where the beam begins, and its direction there
+  void ResetLaser();              // puts the beam back to its owner
 
  private:
   void TickStraight();
@@ -74,24 +89,25 @@ class CBulletMoveMgr : public Object {
 
   // --- flight by rays (ray_flight.cpp)
 
-  // What a step comes to.
+  // The result of a frame's rays.
   struct Step {
-    TSVector start, delta;             // from where, and as far as it goes
+    TSVector start, delta;             // the way up to the first body that stops the bullet
     std::vector<BulletTrigData> hits;  // the nearest first
-    TSVector reflectDir;               // zero: it does not bounce
-    bool crosses = false;              // from target to target within the frame
-    bool blocked = false;
+    TSVector reflectDir;               // the direction after a bounce off a wall; zero: no bounce
+    bool crosses = false;              // critical hits decide how far it flies, so it moves on with each hit
+    bool blocked = false;              // a wall is in the way
   };
+  // After a hit: the step goes on to the next body, the bullet has been turned round, or the bullet has ended.
   enum class Course { On, Turns, Ends };
   struct Touch {
-    BaseEntity* body = nullptr;  // none: the step goes on
-    bool blocks = false;
+    BaseEntity* body = nullptr;  // null: nothing that the bullet hits
+    bool blocks = false;         // a wall, and not a target
   };
   uint32_t FilterMask() const;
   Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
   Step TrigTest(TSVector originDelta);
-  void CheckThroughWall();
-  FP UpToNext(FP distance) const;  // a fast body steps over nobody whom it would touch
+  void CheckThroughWall();         // for bullets that fly through targets
+  FP UpToNext(FP distance) const;  // shortens a step, so that a fast bullet doesn't jump over a body
   void TickRaycast();
   bool CastHits(Step& step);
   void CrossTo(const Step& step, TSVector delta);
@@ -100,7 +116,7 @@ class CBulletMoveMgr : public Object {
   Course MeetWall(TSVector delta, const Step& step);
   void TickTraceTarget();
 
-  // --- what turns it back (rebounds.cpp)
+  // --- walls and shields that turn the bullet (rebounds.cpp)
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
   void CallReachWall();
@@ -110,20 +126,21 @@ class CBulletMoveMgr : public Object {
   void TraceOwner();
 
   // --- lasers (lasers.cpp)
-  struct LaserStep {
+  struct LaserStep {  // a straight piece of the beam
     TSVector delta, newDir;
-    bool blocked = false;
+    bool blocked = false;  // something stops the beam here. It goes on along newDir
   };
-  FP LaserLength(const CustomTSRaycastHit& hit) const;  // below 0: it goes on
+  FP LaserLength(const CustomTSRaycastHit& hit) const;  // the beam's length if this body stops it, or -1
   LaserStep TrigTestLaser(TSVector start, TSVector segment);
   void TickLaser();
 
   const CurveGroup* _ParaCurve = nullptr;
   Weak<Entity> _Targ, TrackingDestTarget;
-  FP _CastCurDis, WaveMax, CurWave, WaveFactor;
-  bool waveGrows = false;
-  std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;
-  std::vector<Weak<Entity>> hurtInside;  // whom it has hurt and not yet left
-  std::vector<Vector2Int> path;
-  TSVector dir;
+  FP _CastCurDis;                   // the length of this frame's rays
+  FP WaveMax, CurWave, WaveFactor;  // eWave: the largest swing, the present one, a factor
+  bool waveGrows = false;           // it swings to the right
+  std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;  // inside these targets: until now, and in this frame
+  std::vector<Weak<Entity>> hurtInside;                            // hurt, and not left yet: they aren't hurt again
+  std::vector<Vector2Int> path;                                    // eTracking: the next cells of the room's grid
+  TSVector dir;                                                    // eTracking: where to
 };

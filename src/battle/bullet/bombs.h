@@ -6,21 +6,22 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/event_mgr.h"
 
-class BulletRangeBomb : public BulletBaseEntity {  // hurts all around it when it ends
+class BulletRangeBomb : public BulletBaseEntity {  // hurts all enemies around its end
  public:
+  virtual bool HurtByBuff() const { return false; }  // the bomb gives RangeDebuffID() in place of damage
   virtual int RangeDebuffID() const { return 9501; }
   virtual FP Radius() const { return 3; }
   virtual bool playDeadEff() const { return true; }
-  virtual bool HurtByBuff() const { return false; }
-  virtual void TrigEffect();
+  virtual void TrigEffect();  // the explosion
   void GoOff() override;
   void OnAttrSet() override;
 
  protected:
-  FP FinalRadius, HitEffectScale;
+  FP FinalRadius;     // with the owner's bonuses
+  FP HitEffectScale;  // by these bonuses; 0: none
 };
 
-class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground
+class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground where it ends
  public:
   virtual BulletArea Area() const;
   void GoOff() override;
@@ -29,7 +30,7 @@ class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the g
   bool mBombed = false;
 };
 
-class BulletDelayBomb : public BulletBaseEntity {  // lays its area while it waits
+class BulletDelayBomb : public BulletBaseEntity {  // has its area while it waits after the hit
  public:
   virtual BulletArea Area() const;
   void OnHitDelay() override;
@@ -38,13 +39,13 @@ class BulletDelayBomb : public BulletBaseEntity {  // lays its area while it wai
   bool mBombed = false;
 };
 
-class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to whom it hit, until he is killed
+class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its target until that is killed
  public:
-  virtual bool LeaveGround() const { return true; }  // then it drops off; else it goes off
-  virtual FP HostDelayDisposeTime() const { return 0; }
-  virtual bool DisposeBomb() const { return false; }
+  virtual bool LeaveGround() const { return true; }      // then it drops off; false: it goes off
+  virtual FP HostDelayDisposeTime() const { return 0; }  // s until the target loses it; 0: never
+  virtual bool DisposeBomb() const { return false; }     // it also goes off at any other end
   virtual void OnHostDead(Entity& host);
-  virtual void OnBombEffectBefore() {}
+  virtual void OnBombEffectBefore() {}  // right before it goes off
   void TrigEffect();
 
   void CallDestroy() override;
@@ -60,7 +61,7 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to whom it h
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
 };
 
-class BulletMagnetic : public BulletDelayBomb {  // pulls all around it while it waits
+class BulletMagnetic : public BulletDelayBomb {  // pulls monsters towards it while it waits after the hit
  public:
   virtual FP MagneticFactor() const { return 5; }
   virtual FP Radius() const { return 3; }
@@ -69,23 +70,24 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls all around it while it
   void GoOff() override;
 };
 
-// Climbs out of sight, and comes down somewhere else. It leaves areas all around there, and hurts who is near.
+// Climbs out of sight and comes down somewhere else. There it hurts all enemies around it, and leaves areas on the
+// ground.
 class BulletAirplaneBomb : public BulletRangeBomb {
  public:
-  virtual FP bulletMaxAniPosY() const { return 30; }  // above where it comes down
+  virtual FP bulletMaxAniPosY() const { return 30; }  // how high it climbs above the place where it comes down
   virtual FP UpSpeed() const { return 10; }
   virtual FP DownSpeed() const { return 15; }
-  virtual BulletArea Area() const;  // without an effect there are none
-  virtual int FxNum() const { return 9; }
-  virtual FP BulletRadius() const { return 8; }             // how far the areas lie from its middle, along x and z
-  virtual bool IsRandomSubBullets() const { return true; }  // else they lie on one another
-  virtual FP MinSubBulletDist() const { return 2; }
+  virtual BulletArea Area() const;                          // FxID 0: no areas
+  virtual int FxNum() const { return 9; }                   // the number of areas
+  virtual FP BulletRadius() const { return 8; }             // their largest distance from the middle, along x and z
+  virtual bool IsRandomSubBullets() const { return true; }  // false: all of them are in the middle
+  virtual FP MinSubBulletDist() const { return 2; }         // between a new area and at least one of the others
 
-  // It climbs at one place and comes down at the other one. It does nothing before this.
+  // Starts the climb at upPos; it comes down at downPos. The bomb does nothing before this call.
   void BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop);
   void CallStart() override;
   void FrameTick() override;
-  void GoOff() override {}  // it does so where it comes down, and nowhere else
+  void GoOff() override {}  // it explodes only when it comes down
   void LetGo() override;
 
  private:

@@ -3,24 +3,25 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletMoveReturn : public BulletBaseEntity {  // turns round after a while
+class BulletMoveReturn : public BulletBaseEntity {  // turns round after a distance
  public:
-  virtual FP InitDis() const { return 5; }
+  virtual FP InitDis() const { return 5; }  // this distance
   void OnInitialize() override;
   void OnDispose() override;
   void OnReturn() override;
 };
 
-class BulletBoomerang : public BulletBaseEntity {  // comes back to its owner, whose weapon it is
+// A thrown weapon: the owner's hand is empty until it comes back.
+class BulletBoomerang : public BulletBaseEntity {
  public:
-  virtual FP InitDis() const { return 14; }
-  virtual FP ReboundAfterDis() const { return 5; }  // from a wall
-  virtual bool SetHold() const { return true; }     // then he holds it again
+  virtual FP InitDis() const { return 14; }         // it turns back after this distance
+  virtual FP ReboundAfterDis() const { return 5; }  // or after this distance from a wall
+  virtual bool SetHold() const { return true; }     // he gets the weapon back at its end
   void MoveReturn();
   void OnInitialize() override;
   void OnReboundWall(TSVector reflectDir) override;
   void Dispose() override;
 
  private:
-  Weak<Entity> thrower;  // who throws it back does not get the weapon
+  Weak<Entity> thrower;  // gets the weapon back, even if an enemy has thrown the bullet back and owns it now
 };

@@ -2,8 +2,8 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-// It hurts heroes only, or the enemies of a hero who has thrown it back, and ends at every enemy. Walls stop it,
-// whatever its row says.
+// A bullet that hurts only heroes, though it ends at any enemy. If a hero has thrown it back, it hurts his enemies.
+// Walls stop it, whatever its row says.
 class BulletAgainstHeroes : public BulletBaseEntity {
  public:
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;

@@ -1,5 +1,5 @@
-// A bullet: every projectile, laser segment, thrown bomb and hurting shape. One config row drives it; the kinds and the
-// bullets by id change it by overriding its hooks.
+// A bullet: each projectile, laser segment, thrown bomb and moving area that hurts. Its row of the weapon table says
+// how it flies and whom it hurts. Special bullets have a class for their id, which overrides the hooks below.
 #pragma once
 
 #include <functional>
@@ -12,25 +12,26 @@
 
 struct TWeapon_weapon;
 
+// How much larger the owner's attributes make the bullet's explosion.
 struct BulletBlastRangeAddData {
   bool IsAddRange = false;
-  FP AddFactor;
+  FP AddFactor;  // 1: as large as without
   void Reset() { *this = {}; }
 };
 
-// An area that a bullet lays where it ends.
+// An area effect that a bullet leaves, such as a fire on the ground.
 struct BulletArea {
-  int FxID = 0;
+  int FxID = 0;               // a row of the effect table; 0: no area
   int AutoDeleteTime = 3000;  // ms
-  std::vector<int> BuffIDs;   // given to who is in it, in place of a hurt
+  std::vector<int> BuffIDs;   // given to enemies inside, in place of damage
   int DebuffID = 0;
-  std::shared_ptr<IntervalCheckData> CheckData;
+  std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts
   bool AutoRelease = false;
-  std::optional<FP> radius;  // none: the effect's own, which blast bonuses leave alone
+  std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
 };
 
-// Why it ends.
-enum class BulletEnd { Removed, Hit, Range, Time, Map, Battle };  // Removed: somebody took it away
+// Why a bullet ends. Removed: other code disposed it.
+enum class BulletEnd { Removed, Hit, Range, Time, Map, Battle };
 
 class BulletBaseEntity : public BaseEntity {
  public:
@@ -39,113 +40,129 @@ class BulletBaseEntity : public BaseEntity {
 
   Row<TWeapon_weapon> WeaponCfg;
 
-  // --- what each frame reads. It stands together: hundreds that fly wait for memory more than they compute.
+  // --- what each frame reads. These members are together in memory, because hundreds of bullets fly at once.
   TSVector moveDir, posBorn;
-  FP liveTime, aliveTime, DistanceRange, ProtectTime;
-  bool enableToMove = true, needDel = false;
-  bool IgnoreDistanceDestroy = false, enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;
-  bool IsInProtecting = false, DelayEntered = false, IsCached = false;
+  FP liveTime;       // s that the bullet may live; 0: no limit
+  FP aliveTime;      // s that it has lived
+  FP DistanceRange;  // units that it may fly; below 0: no limit
+  FP ProtectTime;    // s from its start in which it can't end on walls or targets
+  bool enableToMove = true;
+  bool needDel = false;                // the bullet ends in the tick DelTick. Nothing here sets it
+  bool IgnoreDistanceDestroy = false;  // its range doesn't end it
+  bool enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;  // false: the limit above is off
+  bool IsInProtecting = false;                                                       // its ProtectTime isn't over
+  bool DelayEntered = false;  // it has hit, and waits for its end
+  bool IsCached = false;      // it has ended and only sticks in its target
 
  private:
   Ref<CBulletMoveMgr> _MoveMgr;
   Ref<CBulletDataMgr> _DataMgr;
 
  public:
-  Ref<Entity> EntityOwn;         // who fired it; a bullet thrown back may have none
-  Ref<::WeaponData> WeaponData;  // none for skills, monsters, traps
+  Ref<Entity> EntityOwn;         // the shooter. A bullet that was thrown back belongs to the thrower, or to nobody
+  Ref<::WeaponData> WeaponData;  // null: fired by a skill, a monster or a trap
   CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
   CBulletDataMgr& DataMgr() const { return *_DataMgr.Get(); }
   CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
   GameBattleElementEnum ElemType = GameBattleElementEnum::eNone;
 
   // --- flight
-  TSVector direction, TargetPos, CenterPos, EndPos, StartPos;
+  TSVector direction, TargetPos, CenterPos;  // for the classes of special bullets
+  TSVector EndPos, StartPos;                 // of a flight to a point, after SetEndPos()
   Rotation rotBorn;
   FP scaleFactor = 1;
   bool EndPosSeted = false;
+  // Bullets with rays turn to the first target in TraceTargetList that is still there. TraceTarget is the last choice,
+  // and OriginTraceTarget the weapon's choice for a bullet that begins to turn later.
   Weak<Entity> OriginTraceTarget, TraceTarget;
   std::vector<Weak<Entity>> TraceTargetList;
 
   // --- what ends it
-  bool ThroughEntity = false, CritThrough = false, enableCol = true;
-  bool WallHitted = false, IsReachWall = false, AttachedToTarget = false;
-  BulletEnd EndedBy = BulletEnd::Removed;  // holds from its end on
+  bool ThroughEntity = false;  // the bullet flies through all targets
+  bool CritThrough = false;    // it flies through targets that it hits critically, and ends on others
+  bool enableCol = true;       // false: it ignores what it touches
+  bool WallHitted = false;     // it has reached its end at a wall or a target once
+  bool IsReachWall = false;    // and has shown its end there, so it doesn't show it again
+  bool AttachedToTarget = false;
+  BulletEnd EndedBy = BulletEnd::Removed;  // valid after its end
   int DelTick = 0;
-  Weak<Entity> EndTarget;
-  Weak<BaseEntity> EndTargetNotEntity;
-  std::function<void()> DeadDelayCb;
+  Weak<Entity> EndTarget;               // the target that it hit last; its explosion spares this target
+  Weak<BaseEntity> EndTargetNotEntity;  // or the wall or thing
+  std::function<void()> DeadDelayCb;    // runs when the wait after the hit is over
   std::function<void(BulletBaseEntity&)> DisposeCb;
 
   // --- hits
-  FP mCheckHitInterval = 0.1_fpf;
-  bool IsElemBullet = false, IsDragMark = false;
-  int CritThroughTimes = 0;
+  FP mCheckHitInterval = 0.1_fpf;                 // s between two hits by a laser segment
+  bool IsElemBullet = false, IsDragMark = false;  // nothing reads these
+  int CritThroughTimes = 0;                       // critical hits in a row; nothing reads it
   std::vector<FP> _ArgArr;
-  bool PassesShields = false;  // what only bullets end on does not stop it
+  bool PassesShields = false;  // things that stop only bullets don't stop this one
   BulletBlastRangeAddData BlastRangeAddData;
 
-  void Initialize(bool bShow);
-  void SetDir(FP angle);
+  void Initialize(bool bShow);  // the creator calls it; bShow: with the effect at the muzzle
+  void SetDir(FP angle);        // degrees; holds from RefreshDir() or the next step on
   void RefreshDir();
   void CallMove() {
     if (enableToMove) OnMove();
   }
   void EnableMoving(bool enable) { enableToMove = enable; }
   void CallOverDis() { OverDis(); }
-  // It ends on what it has hit. Some bullets wait there first (CBulletDataMgr::DeadDelay).
+  // The bullet ends at a wall or a target. If its row has a delay, it stays there for a while first.
   void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, &BulletBaseEntity::MarkDel); }
-  // The same, but it is disposed right then, and not by its next tick.
+  // The same, but the bullet is disposed at once, and not in its next tick.
   void ReachWallAtOnce() { ReachWall(true, &BulletBaseEntity::DisposeAll); }
-  void MarkDel();
-  void End(BulletEnd why);  // marked; the first reason holds
+  void MarkDel();           // disposed by the next tick
+  void End(BulletEnd why);  // the same, with a reason; a second reason is ignored
   void OnOver() { SetIsDeleate(true); }
-  void AttachToTarget(BaseEntity& target) { OnAttachToTarget(target); }
-  void Return() { OnReturn(); }
+  void AttachToTarget(BaseEntity& target) { OnAttachToTarget(target); }  // the target calls it
+  void Return() { OnReturn(); }                                          // the bullet turns back
   void ReboundWall(TSVector reflectDir) { OnReboundWall(reflectDir); }
   void SetEndPos(TSVector endPos);
   std::vector<FP> GetBuffArgs() { return OnGetBuffArg(); }
   void ShowDeadEff();
   void ShowDeadEff(TSVector pos);
-  bool CheckHitWall(BaseEntity* entity);
+  bool CheckHitWall(BaseEntity* entity);  // true: this thing stops the bullet
   void AddEffect(const BulletArea& area, TSVector pos);
   Ref<BulletBaseEntity> CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner);
-  bool IsFazhangBullet() const;
-  // What its row says.
+  bool IsFazhangBullet() const;  // from a staff
+
+  // --- values of its row
   FP KnockBack() const;
   FP RowRange() const;
   int HitEffect() const;
   bool ThroughWall() const;
   bool CanBlast() const;
-  // By its row. None for a row that leads back to itself, or asks for absurdly many.
-  int ChildCount(int least = 1) const;  // below it: none
+  // How many bullets this one makes. 0 if the row has fewer than "least". Also 0, with an error in the log, for a
+  // damaged row: the bullets would make themselves again without end, or there are more than 1000.
+  int ChildCount(int least = 1) const;
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
-  int GetBlastAttackAdd() const;
+  int GetBlastAttackAdd() const;  // more damage by its explosion
 
   // --- hooks
-  virtual bool HitWall() const { return true; }         // walls stop it
-  virtual bool HitWallDispose() const { return true; }  // and end it
+  virtual bool HitWall() const { return true; }         // walls stop the bullet
+  virtual bool HitWallDispose() const { return true; }  // its end at a wall or target removes it; false: it only stops
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }
-  virtual bool StaysWithOwner() const { return false; }  // also into the next map
-  virtual void OnWeaponBeThrow() {}
+  virtual bool StaysWithOwner() const { return false; }  // the bullet comes along into the next map
+  virtual void OnWeaponBeThrow() {}                      // the hero throws the weapon of this bullet away
   virtual void OnWeaponPickUp() {}
-  virtual void OnMove();
-  virtual void OnUpdateMove();
+  virtual void OnMove();        // a step; not for flight by rays
+  virtual void OnUpdateMove();  // after each step: the limits of time and range
   virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
   virtual void SetEntTarg(Entity* entity);
-  virtual void OnAwaked() {}
-  virtual void OnInitialize() {}
+  virtual void OnAwaked() {}      // the bullet has its row and its place
+  virtual void OnInitialize() {}  // later: the creator has set it up, except for its attack
   virtual void OnTick() {}
   virtual void _OnSetPara() {}
-  virtual void OverDis();
-  virtual void OverAct();
-  virtual void _OnOverDis() {}
-  virtual void GoOff() {}  // once, where it ends. What its map or its battle takes away does not go off
+  virtual void OverDis();       // the bullet has used up its range
+  virtual void OverAct();       // sound and effect of its end
+  virtual void _OnOverDis() {}  // at the end of its range
+  virtual void GoOff() {}       // the explosion, once, at any end except that of the map or the battle
   virtual void SetColliderEnable(bool enable);
-  virtual std::vector<FP> OnGetBuffArg() { return {}; }
-  virtual void OnHitDelay();
+  virtual std::vector<FP> OnGetBuffArg() { return {}; }  // arguments for the row's debuff
+  virtual void OnHitDelay();                             // the wait after the hit begins
   virtual void OnReachWall(bool) {}
-  virtual void AttrSet(Ref<CBulletAtkData> atkData);
+  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // the bullet's attack. Without it, the bullet hurts nobody
   virtual void OnAttrSet() {}
   virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
   virtual void OnReboundWall(TSVector reflectDir);  // rebounds.cpp
@@ -169,23 +186,23 @@ class BulletBaseEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // an enemy that its body meets
-  void EndOnTouched(Entity& target);                                            // or pass through him
+  virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // its body touches an enemy
+  void EndOnTouched(Entity& target);                                            // or flies on through the target
   void PlayHitEffect(Entity& target);
   bool CanTouch() const;
-  bool IsTakenAway();    // with its map or its battle
-  void TickDeadDelay();  // whoever replaces the tick still ends with it
-  // A bullet of another weapon, as if its owner had fired it from a place in the world. None without an owner, and from
-  // one who is gone; who lies dying still fires.
+  bool IsTakenAway();    // true: it ends because its map or its battle ends
+  void TickDeadDelay();  // counts the wait after the hit. A class with its own FrameTick() has to call it, too
+  // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
+  // owner still fires.
   Ref<BulletBaseEntity> FireOfOwner(int weaponID, TSVector pos, Rotation rot);
-  bool OnBeforePhysics(int id);  // false: it gets no body
-  FP StaffBlastAdd() const;
-  const CAttributeBase* OwnerAttribute() const;  // none for a bullet without an owner
+  bool OnBeforePhysics(int id);                  // false: the bullet gets no collider, because it flies by rays
+  FP StaffBlastAdd() const;                      // a staff's share of a larger explosion; 0: none
+  const CAttributeBase* OwnerAttribute() const;  // null: no owner
   void OnSetScale(FP scale) override;
   TimerSystem* mTimerSys = nullptr;
 
  private:
-  using Leave = void (BulletBaseEntity::*)();
+  using Leave = void (BulletBaseEntity::*)();  // how the bullet is removed: MarkDel() or DisposeAll()
   void ReachWall(bool showDeadEff, Leave leave);
   void EndAtWall(bool showDeadEff, Leave leave);
   bool Touch(const CustomTSCollision& col);

@@ -1,4 +1,4 @@
-// Makes a bullet for whoever has no weapon for it: skills, spells, other bullets.
+// Makes bullets for skills, spells and other bullets. Weapons make their own.
 #pragma once
 
 #include "battle/world/hit.h"

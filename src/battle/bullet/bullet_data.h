@@ -1,4 +1,4 @@
-// What a bullet carries: the shooter's strength at the shot, its counts while it flies, and its effects.
+// The data of a bullet: its attack, its counts while it flies, and its effects.
 #pragma once
 
 #include <functional>
@@ -10,28 +10,30 @@
 
 struct ElemBombData;
 
-// The shooter as he was when he fired: what he gains or loses later does not change the hit.
+// The attack of a bullet: a snapshot of the shooter at the shot. What he gains or loses later doesn't change the hit.
 class CBulletAtkData : public Object {
  public:
   struct Args {
     Entity* entity = nullptr;
     int bulletid = 0;
     FP critFac = 1;
-    bool clear = false;  // only what his character row gives
-    bool noneWeaponMode = false;
+    bool clear = false;           // only the attributes of the shooter's row, without all that he has gained
+    bool noneWeaponMode = false;  // he fights with bare hands
     int extraHurt = 0, hitEffectID = 0;
-    bool isSkill = false;
+    bool isSkill = false;  // a hero's skill: the attack is that of the bullet's row and extraHurt
   };
   explicit CBulletAtkData(const Args& args);
 
-  Ref<CAttributeBase> attribute;  // shared with his other shots
-  Ref<Entity> m_Entity;
-  FP CritRate, CritSuperRate, CritFac = 1;
-  int ExtraHurt = 0, HitEffectID = 0, CritDebuffID = 0;
-  FP BackRatio;  // knock-back
+  Ref<CAttributeBase> attribute;            // shared with other bullets of the shooter: copy it before a change
+  Ref<Entity> m_Entity;                     // the shooter
+  FP CritRate, CritSuperRate, CritFac = 1;  // chances, and the factor of a critical hit
+  int ExtraHurt = 0;
+  int HitEffectID = 0;   // 0: that of the bullet's row
+  int CritDebuffID = 0;  // a buff for targets that are hit critically; 0: none
+  FP BackRatio;          // knock-back
   WeaponType SrcWeaponType = WeaponType::None;
-  bool IsElem = false;
-  int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // for a bullet's own class to ask for
+  bool IsElem = false;                                      // the bullet has an element
+  int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // nothing sets these
 
   void SetBackRatio(FP value) { BackRatio = value; }
   void SetAttack(int64_t value) { _attackValue = value; }
@@ -55,7 +57,7 @@ class CBulletAtkData : public Object {
   std::vector<int> mDebuffList, mExtraDebuffList;
 };
 
-// Something that a bullet does every so often.
+// An action that a bullet repeats.
 struct CBulletIntervalData {
   bool mEnable = true;
   FP mCheckInterval;  // s
@@ -69,16 +71,18 @@ class CBulletDataMgr : public Object {
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
-  void RefreshAttr();  // draws
+  void RefreshAttr();  // reads the limits below from the attack. Makes a random draw
 
-  Ref<CBulletAtkData> RunningAtkData;  // none until the bullet is armed
-  CAttackData TargHitData;
+  Ref<CBulletAtkData> RunningAtkData;  // null: the bullet has no attack yet
+  CAttackData TargHitData;             // of the last hit
   int _BulletID = 0;
-  int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0, _ReboundWallCnt = 0, _ReboundWallCntMax = 0, _EntThroughCnt = 0;
-  int hittedTime = 0;
+  int _ReboundWallCnt = 0, _ReboundWallCntMax = 0;                    // bounces off walls
+  int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0, _EntThroughCnt = 0;  // leaps and passed enemies; nothing counts them
+  int hittedTime = 0;                                                 // hits, in spite of the name
   bool mShowCreateEff = true;
   std::shared_ptr<ElemBombData> BombData;
-  FP DeadDelay, DeadDelayLeftTime = -1;  // s; -1: it has not begun
+  FP DeadDelay;               // s that the bullet stays after its hit; 0: it ends at once
+  FP DeadDelayLeftTime = -1;  // s; -1: it hasn't hit
   void SetShowEff(bool value) { mShowCreateEff = value; }
 
   void CheckIntervalIfEnable();
@@ -96,10 +100,11 @@ class CBulletDataMgr : public Object {
   std::vector<std::shared_ptr<CBulletIntervalData>> mIntervalDataList;
 };
 
+// Shows the effects of a bullet.
 class CBulletShowMgr : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
-  FP HitEffectScale;  // 0: the effects' own
+  FP HitEffectScale;  // 0: the effects keep their size
 
   void CheckBulletEffCreate();
   void BulletEffCreate();

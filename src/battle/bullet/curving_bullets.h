@@ -1,21 +1,22 @@
-// Bullets that take a curve to their target, or weave on their way.
+// Bullets that fly along a curve, or weave.
 #pragma once
 
 #include <array>
 
 #include "battle/bullet/bullet_base_entity.h"
 
-// A quadratic curve over the ground, which is flown at height 1.
+// A quadratic Bézier curve over the ground. Bullets fly along it at the height 1.
 struct BezierCurve {
   std::array<TSVector2, 3> m_Points;
   BezierCurve() = default;
-  // The middle lies aside of the way by as much. Who has no way to go bends off his own.
+  // "aside" is the distance of the middle point from the straight line. If start and end are the same, "forward" stands
+  // in for the line's direction.
   BezierCurve(TSVector2 start, TSVector2 end, FP aside, TSVector forward);
-  FP Length() const;  // of its two straight legs
+  FP Length() const;  // of the two lines between its three points: longer than the curve
   TSVector GetPointFromBezierCurve(FP t) const;
 };
 
-// Curves to its owner's target, and flies straight on from there.
+// Flies along a curve to the place where its owner's target was, and straight on from there.
 class Bullet11002101 : public BulletBaseEntity {
  public:
   void OnInitialize() override;
@@ -30,11 +31,11 @@ class Bullet11002101 : public BulletBaseEntity {
   bool m_MoveReverse = false;
 };
 
-class Bullet15000303 : public BulletBaseEntity {  // weaves around the heading that it was made with
+class Bullet15000303 : public BulletBaseEntity {  // weaves around its first heading
  public:
-  int rotPositive = 0;                           // 1, -1, or 0: it does not weave. Whoever makes it sets this
-  virtual FP offsetAngle() const { return 70; }  // to either side
-  virtual FP deltaAngle() const { return 3; }    // a frame
+  int rotPositive = 0;                           // the creator sets it: 1 or -1, the side; 0: straight on
+  virtual FP offsetAngle() const { return 70; }  // degrees to each side
+  virtual FP deltaAngle() const { return 3; }    // degrees in each frame
   void OnAwaked() override;
   void OnTick() override;
   void MoveReverse() override;

@@ -1,4 +1,4 @@
-// Bullets that fly as one: a centre moves like any bullet, and the others keep their places on a polygon around it.
+// Bullets in a formation: a centre flies like any bullet, and the others keep their places on a polygon around it.
 #pragma once
 
 #include <vector>
@@ -7,24 +7,24 @@
 
 class BulletPolygonForm : public BulletBaseEntity {
  public:
-  // The centre first. Fails when the weapon's bullet is none of this kind.
+  // The result begins with the centre. Throws Failure if the weapon's bullet isn't a BulletPolygonForm.
   static std::vector<Ref<BulletPolygonForm>> CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos,
                                                                       Rotation rot);
 
   virtual FP dis_Center2Vertex() const { return 1; }
-  virtual bool ShowCenterBullet() const { return true; }  // else nobody sees or feels it
+  virtual bool ShowCenterBullet() const { return true; }  // false: the centre is invisible and touches nothing
   virtual int VerticeCnt() const { return 3; }
   virtual int BulletCntOnSegment() const { return 0; }  // between two vertices
-  virtual void MoveAsCenterOne();
-  virtual void MoveAsNormal() { SetPos(); }
+  virtual void MoveAsCenterOne();                       // each frame, for the centre
+  virtual void MoveAsNormal() { SetPos(); }             // each frame, for the others
 
   void SetAsCenter();
-  void SetCenterBullet(int index, BulletPolygonForm& center);  // the index goes around the polygon
+  void SetCenterBullet(int index, BulletPolygonForm& center);  // joins it; the places are numbered around the polygon
   TSVector CenterPos() const;
   FP CenterAngle() const;
   const std::vector<TSVector>& GetVerticePos();
-  void Rotate(FP angle);  // with its flight
-  void RotateSelf(FP angle);
+  void Rotate(FP angle);      // turns the bullet and its flight
+  void RotateSelf(FP angle);  // turns only the bullet
 
   void CallAwake() override;
   void CallStart() override;
@@ -36,7 +36,7 @@ class BulletPolygonForm : public BulletBaseEntity {
   void SetVerticePos();
 
  private:
-  bool Carries() const;  // somebody of its formation still flies
+  bool Carries() const;  // a bullet of its formation still flies
   void HideCenter();
   void SetPos();
   int Index = 0;
@@ -47,12 +47,12 @@ class BulletPolygonForm : public BulletBaseEntity {
   std::vector<Weak<BulletPolygonForm>> members;
 };
 
-class BulletSpinningForm : public BulletPolygonForm {  // neither time nor distance ends it
+class BulletSpinningForm : public BulletPolygonForm {  // turns as it flies, and ends only outside of the room
  public:
   void CallAwake() override;
   void OnTick() override;
   void MoveAsCenterOne() override;
 
  private:
-  FP curAngle;  // the mover turns it back to its way
+  FP curAngle;  // kept here because the mover turns the bullet back to its heading in each frame
 };

@@ -18,12 +18,12 @@ class BulletGroundBeam : public BulletLaser {
   FP PitchTo(FP reach) const;  // degrees
   TSVector GroundPoint(FP yaw, FP length, FP lift) const;
   void Point(FP pitch, FP yaw);
-  void PlaceEffects(TSVector end, FP beforeWall);  // there, or as far before the wall that stops the beam
+  void PlaceEffects(TSVector end, FP beforeWall);  // at "end"; outside of the room: so far before the wall
   Ref<PureEffectEntity> CreateEffect(std::string path);
-  Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays a while longer
+  Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays 1.5 s longer than the beam
 };
 
-class BulletRunningBeam : public BulletGroundBeam {  // runs from its owner to just behind his target
+class BulletRunningBeam : public BulletGroundBeam {  // runs over the ground from its owner to just behind his target
  public:
   TSVector offset() const override { return {0, 0, 1}; }
   FP LaunchHeight() const override { return 2.5_fp; }
@@ -32,11 +32,12 @@ class BulletRunningBeam : public BulletGroundBeam {  // runs from its owner to j
   void OnTick() override;
 
  private:
-  FP startAngle = 60, deltaAngle, curAngle, targetAngle;  // pitches; the second a second
+  FP startAngle = 60, curAngle, targetAngle;  // degrees down from the horizon
+  FP deltaAngle;                              // degrees a second
   TSVector endPos;
 };
 
-// Swings round in front of its owner, as far to either side, and meets the ground beyond his target.
+// Sweeps from one side to the other in front of its owner. It meets the ground beyond his target.
 class BulletSweepingBeam : public BulletGroundBeam {
  public:
   void OnAwaked() override;
@@ -44,13 +45,16 @@ class BulletSweepingBeam : public BulletGroundBeam {
 
  protected:
   struct Sweep {
-    FP offsetAngle;  // degrees to either side
-    FP beyond;       // the target
-    FP beforeWall;   // where its effects stand
+    FP offsetAngle;  // degrees to each side
+    FP beyond;       // how far behind the target the beam meets the ground
+    FP beforeWall;   // if a wall is in the way: how far before it the effects are
   };
   explicit BulletSweepingBeam(const Sweep& sweep) : sweep(sweep) {}
 
  private:
   const Sweep sweep;
-  FP deltaAngle = 1, midAngle, targetAngle, angle, distance;  // yaws but for targetAngle; the first a second
+  FP midAngle, angle;  // headings: of the owner, and now
+  FP deltaAngle = 1;   // degrees a second
+  FP targetAngle;      // degrees down from the horizon
+  FP distance;         // from the owner to the ground point
 };

@@ -1,17 +1,17 @@
-// Bullets that turn to whom they are after.
+// Bullets that turn to a target as they fly.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletTracker : public BulletBaseEntity {  // turns to its owner's target, a quarter turn at a time
+class BulletTracker : public BulletBaseEntity {  // turns to its owner's target, by 90 degrees at a time
  public:
-  virtual FP mChangeDirInterval() const { return 0.2_fpf; }
-  virtual FP mStopTrackDistance() const { return 3; }
+  virtual FP mChangeDirInterval() const { return 0.2_fpf; }  // s between two turns
+  virtual FP mStopTrackDistance() const { return 3; }        // nearer than this, it flies straight on
   void CallStart() override;
   void OnTick() override;
 
  protected:
-  static FP QuarterTurn(FP from, FP to);  // toward a heading, by 90 degrees at most where both lie behind each other
+  static FP QuarterTurn(FP from, FP to);  // the next heading on the way to "to"
   void Rotate(FP angle);
   FP launchTime, targetAngle;
   bool ableToTrack = false;

@@ -5,10 +5,10 @@
 
 class CurveGroup;
 
-class BulletJumpBase : public BulletBaseEntity {  // hops along its way, which no distance ends
+class BulletJumpBase : public BulletBaseEntity {  // hops along its way. Its range doesn't end it
  public:
-  virtual int NUM_JUMP() const { return 2; }
-  virtual FP MAX_Y() const { return 3; }  // by which the curve of a hop is multiplied
+  virtual int NUM_JUMP() const { return 2; }  // hops
+  virtual FP MAX_Y() const { return 3; }      // the height of a hop: its curve is multiplied by it
   virtual bool NeedReboundWall() const { return true; }
   void OverJump() { canJump = false; }
   void OnAwaked() override;
@@ -24,7 +24,7 @@ class BulletJumpBase : public BulletBaseEntity {  // hops along its way, which n
   FP originY, jumpStartTime;
 };
 
-// The heading after bouncing off a wall. Walls are taken as facing along x: the test for the face that was hit casts
-// against no layer at all, and every player's battle counts on that.
+// The heading after a bounce off a wall. All walls count as facing along x. That is meant: all devices of a team, also
+// with older clients, have to compute the same.
 inline FP ExcuteReboundWall(FP angle) { return -angle; }
 FP ExcuteReboundWallRedLine(const CustomTSTransform& transform);

@@ -1,4 +1,4 @@
-// Bullets that hurt who stays near them, again and again, and not at a touch.
+// Bullets that hurt again and again, while a target stays near them.
 #pragma once
 
 #include <map>
@@ -9,13 +9,13 @@
 
 struct IntervalCheckData;
 
-class BulletHurtShape : public BulletBaseEntity {  // carries an area effect
+class BulletHurtShape : public BulletBaseEntity {  // carries an area effect along, which hurts
  public:
-  virtual int FxID() const { return 4000164; }  // its shape, too
+  virtual int FxID() const { return 4000164; }  // the effect, whose row also has the area's shape
   virtual std::vector<int> BuffIDs() const { return {9503}; }
   virtual int DebuffID() const { return 0; }
   virtual int FirstHurtDelay() const { return 200; }   // ms
-  virtual FP CustomHurtInterval() const { return 0; }  // s, for heroes. 0: by how fast they attack
+  virtual FP CustomHurtInterval() const { return 0; }  // s, for heroes' bullets. 0: by the hero's attack speed
   virtual int GetTargetMask() const { return 2; }      // of EffectEntity::Target
   void OnInitialize() override;
   void FrameTick() override;
@@ -30,22 +30,22 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect
   Ref<EffectEntity> mEffectEntity;
 };
 
-class BulletHurtPath : public BulletBaseEntity {  // hurts along the way that it has flown
+class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way that it has flown
  public:
   virtual FP Speed() const { return 10; }
   virtual FP HurtRange() const { return 1; }           // to either side
   virtual FP HurtInterval() const { return 0.5_fpf; }  // s
   virtual TSVector GetDirection() const;
-  virtual FP GetMaxRange() const;                  // then it stops
-  virtual bool StaysHot() const { return false; }  // it goes on hurting when it has stopped
-  virtual void TrigHurts();                        // whoever may be hurt
+  virtual FP GetMaxRange() const;                  // it stops there
+  virtual bool StaysHot() const { return false; }  // true: it goes on hurting after its stop
+  virtual void TrigHurts();                        // tries all possible targets with TriHurtEntity()
   void SetDir(TSVector dir) { Direction = dir; }
   void SetMaxRange(FP range) { MaxRange = range; }
   void CallAwake() override;
   void OnTick() override;
 
  protected:
-  bool TriHurtEntity(Entity& entity);  // whether he was near enough
+  bool TriHurtEntity(Entity& entity);  // false: too far from the way
 
  private:
   FP MaxRange = 20, StartTime;
@@ -53,7 +53,7 @@ class BulletHurtPath : public BulletBaseEntity {  // hurts along the way that it
   bool bIsOutOfRange = false;
 };
 
-class BulletIntervalHurt : public BulletBaseEntity {  // one of those who touch it at a time
+class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hurts a single target that touches it
  public:
   FP enableTime;                                   // s before it hurts
   virtual FP attackInterval() const { return 1; }  // s
@@ -71,7 +71,7 @@ class BulletIntervalHurt : public BulletBaseEntity {  // one of those who touch 
   bool enable = false;
 };
 
-class BulletEndRotateHurt : public BulletBaseEntity {  // spins where it hit, for as long as its end is delayed
+class BulletEndRotateHurt : public BulletBaseEntity {  // hurts all around it while it waits after its hit
  public:
   virtual FP Radius() const { return 2; }
   virtual FP HurtInterval() const { return 1; }  // s
@@ -83,7 +83,7 @@ class BulletEndRotateHurt : public BulletBaseEntity {  // spins where it hit, fo
   FP mPastTime;
 };
 
-// Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
+// Hurts all that stay in it, again and again. If its row has no attack, it gives its debuff instead.
 class Bullet1090101 : public BulletBaseEntity {
  public:
   Bullet1090101() { PassesShields = true; }
@@ -97,5 +97,5 @@ class Bullet1090101 : public BulletBaseEntity {
 
  private:
   FP m_AtkRate;                    // s between two hurts
-  std::map<int, FP> m_AtkEntList;  // when each was hurt last
+  std::map<int, FP> m_AtkEntList;  // the targets inside, by ID: when each was hurt last
 };

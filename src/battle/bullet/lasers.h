@@ -1,4 +1,5 @@
-// Lasers: a beam lays a segment for each straight stretch, anew in each frame.
+// Lasers. A beam consists of segments, one for each straight piece between two walls. It is computed again in each
+// frame.
 #pragma once
 
 #include <map>
@@ -9,21 +10,22 @@ class BulletSubLaser;
 
 class BulletLaser : public BulletBaseEntity {
  public:
-  TSVector eulerAngle;  // where it points when it turns by itself
-  FP offsetAngle;       // by which it turns once, before its next step
+  TSVector eulerAngle;  // its direction in degrees, if enableToRotate()
+  FP offsetAngle;       // degrees; it turns by this once, in the next frame
 
-  virtual TSVector offset() const { return {}; }  // to the owner's right and front
-  virtual int MaxReachWallCnt() const { return 2; }
-  virtual int MaxSubBulletCnt() const { return 99; }
+  virtual TSVector offset() const { return {}; }      // to the owner's right and front
+  virtual int MaxReachWallCnt() const { return 2; }   // the beam ends at this wall, and the ones before reflect it
+  virtual int MaxSubBulletCnt() const { return 99; }  // segments
   virtual FP LaunchHeight() const { return 0.77_fpf; }
   virtual FP Width() const { return 1; }
-  virtual bool IsContinus() const { return true; }       // else it flashes for one frame
-  virtual bool enableToRotate() const { return false; }  // points along eulerAngle
-  virtual bool CustomRotate() const { return false; }    // keeps its own rotation
+  virtual bool IsContinus() const { return true; }  // false: a flash of a single frame
+  // By default, the beam points where its owner looks.
+  virtual bool enableToRotate() const { return false; }  // true: it points along eulerAngle
+  virtual bool CustomRotate() const { return false; }    // true: it keeps the rotation that it was made with
   virtual Ref<BulletSubLaser> FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn);
 
   void AddSubLaser(Ref<BulletSubLaser> segment);
-  void OnCache();
+  void OnCache();  // before each frame's segments: none is in use
   void HideUnUsed();
   const std::vector<Ref<BulletSubLaser>>& GetSubBullets() const { return mSubBullets; }
   void UpdateHurt();
@@ -49,14 +51,14 @@ class BulletLaser : public BulletBaseEntity {
 
 class BulletSubLaser : public BulletBaseEntity {
  public:
-  bool IsInUse = true;  // as the beam lies since its last step
+  bool IsInUse = true;  // part of the beam in this frame
   Weak<BulletLaser> mParent;
   FP height;  // its length
 
-  virtual bool isTrihurtImmediately() const { return true; }
-  virtual FP DefaultHitInterval() const { return 0.5_fpf; }  // of who is no hero
+  virtual bool isTrihurtImmediately() const { return true; }  // false: a target is hurt only after the first interval
+  virtual FP DefaultHitInterval() const { return 0.5_fpf; }   // s. Heroes hit by their attack speed
 
-  // Of the collider and the picture. Without the collider, the width has been scaled already.
+  // Sets the size of the view, and with bSetColliderSize also that of the collider, whose width is then scaled here.
   void SetSize(FP width, FP length, bool bSetColliderSize);
   void SetHidden(bool hide);
   void UpdateHurt();
@@ -77,13 +79,13 @@ class BulletSubLaser : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  BaseEntity* Enemy(const CustomTSCollision& col) const;
+  BaseEntity* Enemy(const CustomTSCollision& col) const;  // null: nothing to hurt
   void IntervalTrigHurt(BaseEntity& entity);
   void UpdateTrigRet(BaseEntity* entity, bool isAdd);
 
-  std::vector<std::function<void()>> mCacheFuncList;
-  std::vector<Ref<BaseEntity>> TrigRetlist;  // who is inside
-  std::map<int, FP> TrigTimeDic;             // when each was hurt last
+  std::vector<std::function<void()>> mCacheFuncList;  // for the view, until it is there
+  std::vector<Ref<BaseEntity>> TrigRetlist;           // the targets inside
+  std::map<int, FP> TrigTimeDic;                      // by their ID: when each was hurt last
   bool mHidden = false;
   bool hideLaser = true;  // until its view is there
 };

@@ -2,12 +2,12 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-// Lightning to the nearest, which hurts them now and then.
+// Strikes the nearest enemies with lightning as it flies. Only some of the strikes hurt.
 class BulletLinkThunder : public BulletBaseEntity {
  public:
   virtual int LinkFxID() const { return 4000231; }
-  virtual FP HitInterval() const { return 0.1_fpf; }  // s between two passes, and the life of a line
-  virtual int RealHurtInterval() const { return 5; }  // passes
+  virtual FP HitInterval() const { return 0.1_fpf; }  // s between two strikes; each is visible for as long
+  virtual int RealHurtInterval() const { return 5; }  // each fifth strike hurts, beginning with the first
   virtual int MaxTargetNum() const { return 4; }
   bool HitWallDispose() const override { return false; }
   void OnAwaked() override;

@@ -1,25 +1,26 @@
-// A bullet that is lobbed at its owner's target. It leaves a contact area where it lands.
+// A bullet that flies in a high arc to its owner's target. Where it lands, it leaves a bullet that hurts by touch.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
 
 class Bullet11002001 : public BulletBaseEntity {
  public:
-  virtual FP m_ParabolaVertex() const { return 5; }  // m
-  void FrameTick() override;                         // its row's life and distance begin to count when it has landed
+  virtual FP m_ParabolaVertex() const { return 5; }  // the height of the arc
+  void FrameTick() override;                         // the row's life time begins when the bullet has landed
 
  protected:
   void OnBindPhysics(int id) override;
   void Aim();
   virtual void OnLanded();
-  void ComputerAB(TSVector2 point1, TSVector2 point2);
+  void ComputerAB(TSVector2 point1, TSVector2 point2);  // of the arc through both points
   FP ComputerY(FP x) const { return m_A * x * x + m_B * x; }
 
  private:
   void Land();
   TSVector2 m_StartPos, m_TargetPos;
   TSVector m_Dir;
-  FP m_A, m_B;  // of the height over the way flown
-  bool m_AllowMove = true;
-  FP m_StopY = 0.2_fp, m_LiveTime;
+  FP m_A, m_B;              // the height after the way x is A × x² + B × x
+  bool m_AllowMove = true;  // false: it has landed
+  FP m_StopY = 0.2_fp;      // the height at which it lies then
+  FP m_LiveTime;            // when it ends
 };

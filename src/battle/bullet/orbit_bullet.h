@@ -1,4 +1,6 @@
-// Bullets that circle around another one, or around a place that moves on by itself.
+// Bullets that circle around another bullet, or around a hero.
+
+// Circles around a parent bullet. If that has gone, around the place where it would be now.
 #pragma once
 
 #include <vector>
@@ -8,9 +10,9 @@
 
 class Bullet12001101 : public BulletBaseEntity {
  public:
-  // Whoever makes it sets these. Without a parent it needs parentPos and parentDir.
-  bool isParent = false;  // the one in the middle, which flies straight on
-  TSVector originPos;     // from the middle
+  // The creator sets these. Without SetParentBullet(), it also has to set parentPos and parentDir.
+  bool isParent = false;  // this bullet is in the middle, and flies straight on
+  TSVector originPos;     // the place from the middle, before any turn
   TSVector parentPos, parentDir;
   void SetParentBullet(Ref<BulletBaseEntity> parent);
 
@@ -25,14 +27,14 @@ class Bullet12001101 : public BulletBaseEntity {
   TSVector dir;
 };
 
-class BulletSubCircleAround : public BulletBaseEntity {  // one of a ring, which places it
+class BulletSubCircleAround : public BulletBaseEntity {  // a member of a ring. The ring moves it
  public:
   void OnMove() override {}
 };
 
-class BulletCircleAround : public BulletBaseEntity {  // a ring that turns as it flies, as long as anybody is left of it
+class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last
  public:
-  virtual FP Radius() { return 3; }               // asked twice for each place: it may grow
+  virtual FP Radius() { return 3; }               // may grow with each call. There are two calls for each place
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
   virtual TSVector CenterPos() const { return Position(); }
   TSVector GetStartPosByIndex(int index);
@@ -42,27 +44,27 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring that turns as it
   void OnAwaked() override;
   void OnTick() override;
   void LetGo() override;
-  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that are gone
+  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that have ended
 
  protected:
-  bool Turn();  // false: nobody is left
+  bool Turn();  // false: all members have ended
 
  private:
   std::vector<Ref<BulletSubCircleAround>> mSubBullets;
   FP AngleDelta, RotatedAngle;
 };
 
-// Circles around who holds its weapon, until it is launched.
+// A charged shot: circles around the hero until he releases it.
 class BulletAroundCumulate : public BulletBaseEntity {
  public:
-  int Index = 0;  // among those of its weapon
-  FP DeltaAngle;  // between two of them
+  int Index = 0;  // among the charged shots of the weapon
+  FP DeltaAngle;  // degrees between two of these
   virtual FP AroundRadius() const { return 3; }
   virtual FP PosY() const { return 0.3_fpf; }
   virtual FP AroundAnglePerSec() const { return 180; }
   virtual FP InitTime() const { return 0.1_fpf; }  // s before it begins to circle
   void SetData(int index, Entity* followEntity, FP deltaAngle);
-  void StartTrace(Entity* target);  // none: straight away from its owner
+  void StartTrace(Entity* target);  // releases it. null: it flies straight away from its owner
   bool HitWall() const override { return false; }
   void OnWeaponBeThrow() override;
   void OnMove() override;
@@ -75,7 +77,7 @@ class BulletAroundCumulate : public BulletBaseEntity {
   FP CurAngle, PastTime;
 };
 
-class BulletRasengan : public BulletBaseEntity {  // an orb that carries others around it. They end by themselves
+class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs around it, which don't end with it
  public:
   void OnInitialize() override;
   void OnTick() override;

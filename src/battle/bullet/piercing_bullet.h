@@ -1,14 +1,16 @@
-// A bullet that passes through whom it hits, and turns to the next one.
+// A bullet that flies through its target and turns to the next target.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
 
 class BulletThroughTrace : public BulletBaseEntity {
  public:
-  virtual int MaxTraceTime() const { return 3; }                  // how many it passes through. The next one stops it
-  virtual FP TotalAngle() const { return 180; }                   // of a swing
-  virtual bool IsOpenInCurveAni() const { return true; }          // else it turns at once
-  virtual bool IsIgnoreHasAttackTarget() const { return false; }  // prefers whom it has not chosen before
+  virtual int MaxTraceTime() const { return 3; }          // it flies through so many targets; the next one stops it
+  virtual FP TotalAngle() const { return 180; }           // degrees of the curve behind each target
+  virtual bool IsOpenInCurveAni() const { return true; }  // false: no curve, it turns at once
+  virtual bool IsIgnoreHasAttackTarget() const {
+    return false;
+  }  // true: it prefers targets that it hasn't chosen before
   void OnTick() override;
   void OnThroughEntity(Entity& entity) override;
   void LetGo() override;

@@ -1,20 +1,20 @@
-// Boxes that hurt whoever they meet. Most are blades that ride ahead of their owner.
+// Box-shaped bullets. Most are blades that stay in front of their owner as he moves.
 #pragma once
 
 #include <map>
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletBlow : public BulletBaseEntity {  // a box that hurts whoever stands in it
+class BulletBlow : public BulletBaseEntity {  // has a box of its own size, whatever its row says
  protected:
-  virtual TSVector BodySize() const = 0;  // to its right, up and ahead
+  virtual TSVector BodySize() const = 0;  // width, height and length
   virtual TSVector BodyCenter() const { return {}; }
   void OnBindPhysics(int id) override;
 };
 
-class Bullet11000601 : public BulletBlow {  // a blade that rides ahead of its owner, and ends with him
+class Bullet11000601 : public BulletBlow {  // a blade in front of its owner, which ends with him
  public:
-  virtual FP offset() const { return 1; }  // m
+  virtual FP offset() const { return 1; }  // its distance from him
   virtual bool isFollowOwner() const { return true; }
   virtual bool isExistAfterDead() const { return false; }
   virtual bool TurnsWithOwner() const { return true; }
@@ -36,7 +36,7 @@ class Bullet12000401 : public Bullet11000601 {
   void OnBindPhysics(int id) override;
 };
 
-class Bullet11001001 : public Bullet12000401 {  // hurts whoever stays in it, about once a second
+class Bullet11001001 : public Bullet12000401 {  // hurts each target that stays in it about once a second
  public:
   FP offset() const override { return 4.5_fp; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
@@ -47,10 +47,10 @@ class Bullet11001001 : public Bullet12000401 {  // hurts whoever stays in it, ab
   FP triHurtTime, triHurtInterval = 1;  // s
 
  private:
-  std::map<int, FP> hurtTimes;  // its own hurts: two areas over one target would take each other's for a stranger's
+  std::map<int, FP> hurtTimes;  // by target: the last hit by this blade, apart from those by the owner's other blades
 };
 
-class Bullet15000102 : public Bullet11000601 {  // keeps the heading that it was made with
+class Bullet15000102 : public Bullet11000601 {  // doesn't turn with its owner
  public:
   FP offset() const override { return 1.4_fpf; }
   bool TurnsWithOwner() const override { return false; }

@@ -1,24 +1,25 @@
-// Bullets that become several, or make others on their way.
+// Bullets that split, or make other bullets on their way.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletDivide : public BulletBaseEntity {  // asks its owner to split it
+// Splits again and again: its owner hears the event DivideBullet and makes a second bullet, and this one flies on.
+class BulletDivide : public BulletBaseEntity {
  public:
   virtual FP MaxCount() const { return 3; }
-  virtual FP Divide() const { return 0.5_fpf; }  // s
-  FP offsetAngle = 10;
-  FP Count;  // its splits, and those of whom it came from
+  virtual FP Divide() const { return 0.5_fpf; }  // s between two splits
+  FP offsetAngle = 10;                           // degrees from the old heading to each of the two new ones
+  FP Count;                                      // splits so far, also those of the bullet that it came from
   void OnInitialize() override;
   void FrameTick() override;
 
  protected:
   virtual void Split();
-  void AskForSplit();  // at its place, along its heading
-  FP timmer = 0.5_fpf;
+  void AskForSplit();   // for a bullet at this place, with the present heading
+  FP timmer = 0.5_fpf;  // when it splits next
 };
 
-class BulletDivideAside : public BulletDivide {  // asks for a bullet on each side of it, and flies on
+class BulletDivideAside : public BulletDivide {  // makes a bullet to each side, and flies straight on
  public:
   void OnInitialize() override;
   void CallStart() override;
@@ -27,21 +28,23 @@ class BulletDivideAside : public BulletDivide {  // asks for a bullet on each si
   void Split() override;
 };
 
-class BulletPellet : public BulletBaseEntity {  // a fan
+class BulletPellet : public BulletBaseEntity {  // makes a fan of bullets at its start
  public:
   void CallAwake() override;
 };
 
-enum class MoveSeparateAngleType { RotateAverage = 1, DoubleAverage };  // round and round, or to both sides in turn
+// Where the bullets of a BulletMoveSeparate go: round and round, or to the left and the right in turn.
+enum class MoveSeparateAngleType { RotateAverage = 1, DoubleAverage };
 
-class BulletMoveSeparate : public BulletBaseEntity {  // makes bullets on its way, in windows of time
+// Makes bullets on its way: for EmitBulletNeedTime(), then not until it has flown IntervalDis(), and so on.
+class BulletMoveSeparate : public BulletBaseEntity {
  public:
-  virtual FP Interval() const { return 0.02_fpf; }  // s between two. 0: all at once
-  virtual FP DeltaAngle() const { return 30; }
-  virtual bool DestroyOnCreateAllSubBullet() const { return false; }
+  virtual FP Interval() const { return 0.02_fpf; }                    // s between two bullets; 0: all of them at once
+  virtual FP DeltaAngle() const { return 30; }                        // degrees from one bullet to the next
+  virtual bool DestroyOnCreateAllSubBullet() const { return false; }  // it ends when it has made all of them
   virtual MoveSeparateAngleType AngleType() const { return MoveSeparateAngleType::RotateAverage; }
-  virtual FP IntervalDis() const { return 0; }         // from the end of a window to the next
-  virtual FP EmitBulletNeedTime() const { return 0; }  // s that a window stays open
+  virtual FP IntervalDis() const { return 0; }
+  virtual FP EmitBulletNeedTime() const { return 0; }  // s
   bool IsEmitAllSubBulletAtSameTime() const { return Interval() <= 0; }
   void CallAwake() override;
   void FrameTick() override;
@@ -50,13 +53,13 @@ class BulletMoveSeparate : public BulletBaseEntity {  // makes bullets on its wa
   void CreateSubBulletsByTime();
   void CreateOneSubBullet();
   void GenerateSubBullet(int index);
-  int LimitSubBulletNum = -1, Index = 0;  // below 0: without end
+  int LimitSubBulletNum = -1, Index = 0;  // -1: no limit
   FP TimePast, m_nextTargetDis, m_emitBulletTimePast;
 };
 
-class BulletSeparateY : public BulletBaseEntity {  // becomes two where its way ends, or at a wall
+class BulletSeparateY : public BulletBaseEntity {  // becomes two bullets at the end of its range, or where it hits
  public:
-  virtual FP Angle() const { return 45; }  // to either side
+  virtual FP Angle() const { return 45; }  // degrees to each side
   void OnAwaked() override;
   void _OnOverDis() override { Separate(); }
   void OnReachWall(bool showDeadEff) override;

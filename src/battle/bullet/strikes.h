@@ -1,9 +1,9 @@
-// Bombs that strike where they are made, and not only where they end.
+// Bombs that explode where they are made.
 #pragma once
 
 #include "battle/bullet/bombs.h"
 
-class Bullet12000301 : public BulletRangeBomb {  // strikes all around it at its start, not at its end
+class Bullet12000301 : public BulletRangeBomb {  // hurts all enemies around its start, and none at its end
  public:
   FP Radius() const override;
   void CallStart() override;
@@ -16,18 +16,18 @@ class Bullet12000301 : public BulletRangeBomb {  // strikes all around it at its
   bool bTriggered = false;
 };
 
-class Bullet11000201 : public BulletRangeBomb {  // strikes its owner's target at its start, if that is near
+class Bullet11000201 : public BulletRangeBomb {  // at its start, hurts its owner's target if that is near; then a bomb
  public:
   FP Radius() const override;
   void CallStart() override;
 };
 
-class Bullet15000302 : public Bullet11000201 {  // and nobody else
+class Bullet15000302 : public Bullet11000201 {  // hurts only this target: it has no explosion
  public:
   void TrigEffect() override {}
 };
 
-// Strikes all heroes around it in its first frame, and has no body. Monsters are struck where it ends.
+// Hurts all heroes around it in its first frame. It touches nothing. At its end it explodes like any bomb.
 class Bullet12000101 : public BulletRangeBomb {
  public:
   FP Radius() const override;

@@ -1,4 +1,4 @@
-// A wall that walks. The heroes near it keep their place beside it, as far as the room has one for them.
+// A wall that walks, and takes the heroes near it along, as long as the room has space for them.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -14,7 +14,7 @@ class Bullet11002201 : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  FP m_Distance = 2;
-  TSVector offset;  // from the wall to the first it caught: all are held there
-  bool startPush = false;
+  FP m_Distance = 2;       // it takes heroes from this distance
+  TSVector offset;         // from the wall to the first hero when it met him. All heroes are put there
+  bool startPush = false;  // it has met a hero
 };
