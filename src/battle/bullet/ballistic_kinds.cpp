@@ -69,12 +69,12 @@ void CBulletMoveMgr::TickUpdate(int kind) {
     case eWave: return TickWave();
     case eTracking: return TickTracking();
     case eTrackTargetPos: return TickTrackTargetPos();
-    default: break;  // it stays where it is
+    default: break;  // the bullet stays where it is
   }
 }
 
 void CBulletMoveMgr::_UpdateMoveDir() {
-  // Most bullets fly straight on: their heading is worked out once.
+  // Most bullets fly straight on, so sine and cosine are computed only after a turn.
   const bool turned = _Angle != headingOf;
   if (turned) {
     headingOf = _Angle;
@@ -124,7 +124,8 @@ void CBulletMoveMgr::TickWave() {
   if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 
-// Along the grid's ways to the target.
+// Flies from cell to cell of the room's grid, on a way around the obstacles. If there is no way, straight to the
+// target.
 void CBulletMoveMgr::TickTracking() {
   if (!TrackingDestTarget.Present()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();

@@ -61,7 +61,7 @@ void BulletDelayBombHostDead::OnAttachToTarget(BaseEntity& host) {
   if (EntHost) EndWithHost = false;
   AttachedToTarget = true;
   CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &BulletDelayBombHostDead::OnBeKill});
-  CMapMgr::Get()->CacheBullet(*this);  // it outlives its host, yet not the map
+  CMapMgr::Get()->CacheBullet(*this);  // it may stay longer than its target, but ends with the map
 }
 
 void BulletDelayBombHostDead::OnBeKill(const std::string&, int, const EventArgs& args) {
@@ -76,7 +76,8 @@ void BulletDelayBombHostDead::OnHostDead(Entity& host) {
     return;
   }
   TrigEffect();
-  // It left the list of bullets when it stuck. Not at once: who leaves the event makes the next bomb miss it.
+  // The world no longer ticks it, because it left the list of bullets when it stuck. So it has to dispose itself, but
+  // only after this event: otherwise the next bomb in the event's list would be left out.
   mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
@@ -192,7 +193,7 @@ std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) c
     const FP z = RandomMgr::Get().Range(-reach, reach + 1);
     const TSVector place = startPos + TSVector{x, 0, z};
     const auto apart = [&](TSVector other) { return other.DistanceTo(place) >= MinSubBulletDist(); };
-    constexpr int most = 100;  // there may be no room for all of them
+    constexpr int most = 100;  // then the place counts all the same: there may be no better one
     if (!places.empty() && draws < most && std::ranges::none_of(places, apart)) continue;
     places.push_back(place);
     draws = 0;

@@ -6,7 +6,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/event_mgr.h"
 
-class BulletRangeBomb : public BulletBaseEntity {  // hurts all enemies around its end
+class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters around its end
  public:
   virtual bool HurtByBuff() const { return false; }  // the bomb gives RangeDebuffID() in place of damage
   virtual int RangeDebuffID() const { return 9501; }
@@ -70,7 +70,7 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls monsters towards it wh
   void GoOff() override;
 };
 
-// Climbs out of sight and comes down somewhere else. There it hurts all enemies around it, and leaves areas on the
+// Climbs out of sight and comes down somewhere else. There it hurts the monsters around it, and leaves areas on the
 // ground.
 class BulletAirplaneBomb : public BulletRangeBomb {
  public:

@@ -70,7 +70,7 @@ void CBulletMoveMgr::TickReturn(FP flown) {
   }
 }
 
-// --- whose weapon it is
+// --- the owner's empty hand
 
 void Entity::AddNeedReturnBullet(int bulletID) {
   NeedReturnBulletList.push_back(bulletID);

@@ -22,7 +22,7 @@
 #include "shell/app/sound_mgr.h"
 #include "shell/post.h"
 
-// The row of a bullet, all zero for an id without one.
+// The row of a bullet. An id without a row gets a row of zeros.
 static Row<TWeapon_weapon> RowOf(int id) {
   static const TWeapon_weapon none{};
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
@@ -63,7 +63,7 @@ void BulletBaseEntity::CallAwake() {
 bool BulletBaseEntity::OnBeforePhysics(int id) {
   WeaponCfg = RowOf(IDType);
   if (WeaponCfg->iWeaponID != 0 && WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
-  GoLogic = Make<LogicGo>(id);  // rays find targets for it, and nothing touches it
+  GoLogic = Make<LogicGo>(id);  // without a collider: its rays find the targets
   GoLogic->BindEntity(*this);
   GoLogic->AddComponent(transform);
   GoLogic->SetLayer(CLayerMgr::Bullet);
@@ -124,7 +124,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
   const bool hero = dynamic_cast<Player*>(owner);
   if (hero && WeaponData) shot.critFac = WeaponData->GetCritFac();
-  if (!hero || WeaponData) {  // a hero's child without a weapon hurts nobody
+  if (!hero || WeaponData) {  // a hero's skill has no weapon. Then the new bullet has no attack, and hurts nobody
     const auto snapshot = Make<CBulletAtkData>(shot);
     if (hero) {
       snapshot->SetBackRatio(WeaponData->GetBackRatio() + child->KnockBack());
@@ -141,7 +141,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
 
 Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, Rotation rot) {
   if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return nullptr;
-  const auto weapon = Make<WpObj_Base>();  // for this shot alone: he keeps what is in his hand
+  const auto weapon = Make<WpObj_Base>();  // only for this shot: the owner keeps the weapon in his hand
   weapon->EntSelf = EntityOwn.Get();
   weapon->DataMgr().Init(weaponID);
   return weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot);
@@ -178,13 +178,14 @@ void BulletBaseEntity::OnMove() {
 void BulletBaseEntity::OnUpdateMove() {
   aliveTime += LogicFrameDeltaFP;
   if (enableProtectTime && ProtectTime > 0) IsInProtecting = aliveTime <= ProtectTime;
-  if (IsDeleate() || IsDisposed() || IsCached) return;  // it ends once
+  if (IsDeleate() || IsDisposed() || IsCached) return;  // it has ended already
   if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
     OverAct();
     End(BulletEnd::Time);
   }
   if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
-  constexpr FP anywhere = 500;  // m: no map is as wide, and what has got past the walls would fly on for ever
+  // Wider than any map. A bullet without a range that has got past the walls ends there, and doesn't fly on for ever.
+  constexpr FP anywhere = 500;
   const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : anywhere;
   if ((Position() - posBorn).IsLongerThan(range)) End(BulletEnd::Range);
 }
@@ -208,7 +209,7 @@ void BulletBaseEntity::ReachWall(bool showDeadEff, Leave leave) {
   if (IsDeleate() || IsInProtecting) return;
   if (_DataMgr->DeadDelay <= 0) return EndAtWall(showDeadEff, leave);
   if (std::exchange(DelayEntered, true)) return;
-  MoveSpd = 0;  // it stops and waits, and nothing touches it any more
+  MoveSpd = 0;  // it waits, without a collider
   _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
   DisposeLogicGo();
   DeadDelayCb = [this, showDeadEff, leave] {
@@ -293,7 +294,7 @@ void BulletBaseEntity::Dispose() {
   TraceTarget = nullptr;
   TraceTargetList.clear();
   if (!IsTakenAway() && WeaponCfg && WeaponCfg->iStayWall == 1 &&
-      !std::exchange(IsCached, true)) {  // it sticks where it ended
+      !std::exchange(IsCached, true)) {  // it stays visible, and sticks in its target or in the wall
     BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
     if (host && !host->IsDisposed()) {
       SetActive(true);
@@ -325,8 +326,8 @@ void BulletBaseEntity::LetGo() {
 int BulletBaseEntity::ChildCount(int least) const {
   const int count = WeaponCfg->iSubBulletNum;
   if (count < least) return 0;
-  constexpr int most = 1000;  // more than that is a damaged row
-  std::vector<int> line{IDType};
+  constexpr int most = 1000;      // a row with more is damaged
+  std::vector<int> line{IDType};  // this bullet, the bullets that it makes, those that they make, and so on
   for (int id = WeaponCfg->iSubBulletID; id != 0; id = RowOf(id)->iSubBulletID) {
     const bool returns = std::ranges::find(line, id) != line.end();
     if (!returns && count <= most) {

@@ -1,4 +1,4 @@
-// Whom and what a bullet's body touches: whom it hurts there, and what stops it.
+// What happens when a bullet's collider touches something: it hurts targets, and walls stop it.
 #include <algorithm>
 
 #include "battle/bullet/ballistic_kinds.h"
@@ -15,10 +15,10 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (CanTouch() && Touch(col)) TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 
-// A hidden body still hears.
+// A hidden collider still reports its contacts.
 bool BulletBaseEntity::CanTouch() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
 
-// False: nobody need hear of it.
+// False: the contact isn't reported to listeners.
 bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   const Ref<BaseEntity> body(col.Entity());
   if (!body || body.Get() == this) return true;
@@ -28,7 +28,7 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   auto* const living = dynamic_cast<Entity*>(body.Get());
   const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
   if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {
-    if (_MoveMgr->HuntsByRays()) return true;  // they hurt it
+    if (_MoveMgr->HuntsByRays()) return true;  // its rays hurt the target
     HurtTouched(*target, col);
     if (living) EndOnTouched(*living);
     if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());
@@ -54,7 +54,7 @@ void BulletBaseEntity::EndOnTouched(Entity& target) {
   if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(&target)});
 }
 
-// Heroes' bullets end on their targets without a show.
+// Heroes' bullets end at their targets without sound and effect.
 bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->TypeEntity != ETypeEntity::Hero; }
 
 bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {

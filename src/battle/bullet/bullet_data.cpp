@@ -17,7 +17,7 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
-// --- the shooter's strength
+// --- the attack
 
 CBulletAtkData::CBulletAtkData(const Args& args)
     : m_Entity(args.entity), CritFac(args.critFac), ExtraHurt(args.extraHurt), HitEffectID(args.hitEffectID) {
@@ -61,7 +61,7 @@ void CBulletAtkData::AddDebuffsToTarget(Entity& target) const {
   }
 }
 
-// --- what a bullet counts
+// --- counts and repeated actions
 
 void CBulletDataMgr::InitByID(int id, int deadDelay) {
   _BulletID = id;
@@ -78,7 +78,7 @@ void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAtt
   static_cast<AttributeValues&>(*own) = *RunningAtkData->attribute;
   RunningAtkData->attribute = own;
   for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
-    const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // which reports what it cannot read
+    const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // reports texts that it can't read
     if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;
     ReportOnce(change, Format("bullet {0} changes an unknown attribute: {1}", _BulletID, change).c_str());
   }
@@ -95,7 +95,7 @@ void CBulletDataMgr::AddIntervalActionData(CBulletIntervalData data) {
 }
 
 void CBulletDataMgr::CheckIntervalIfEnable() {
-  const auto actions = mIntervalDataList;  // one of them may end the bullet
+  const auto actions = mIntervalDataList;  // an action may end the bullet, which empties the list
   for (const auto& action : actions) {
     if (!action->mEnable || mIntervalDataList.empty()) continue;
     action->mPastTime += LogicFrameDeltaFP;
@@ -112,7 +112,7 @@ void CBulletDataMgr::OnDataDispose() {
   hittedTime = 0;
 }
 
-// --- what is seen of it
+// --- effects
 
 void CBulletShowMgr::CheckBulletEffCreate() {
   if (mBullet->DataMgr().mShowCreateEff) BulletEffCreate();

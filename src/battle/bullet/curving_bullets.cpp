@@ -29,7 +29,7 @@ void Bullet11002101::OnInitialize() {
   const TSVector at = Position(), goal = target ? target->Position() : at + transform->Forward() * 10;
   const FP aside = RandomMgr::Get().Range(-m_CurRang, m_CurRang);
   curve = BezierCurve({at.x, at.z}, {goal.x, goal.z}, aside, transform->Forward());
-  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // its row's speed holds behind the curve only
+  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // about twice as fast as behind the curve
   m_MoveDir = transform->Forward();
   m_Timer = mWorldMgr->CurTime();
   m_MoveReverse = false;

@@ -54,7 +54,7 @@ FP BulletPolygonForm::CenterAngle() const {
 
 void BulletPolygonForm::CallAwake() {
   BulletBaseEntity::CallAwake();
-  angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees: the last edge may be wider
+  angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees, so the last edge may be longer
   MoveSpd *= 0.1_fpf;
 }
 
@@ -73,7 +73,7 @@ void BulletPolygonForm::FrameTick() {
 }
 
 void BulletPolygonForm::MoveAsCenterOne() {
-  MoveSpd = centermoveSpd;  // whatever has stopped it: the others fly on
+  MoveSpd = centermoveSpd;  // a hit stops only the centre, but the others have to fly on
   SetVerticePos();
 }
 
@@ -122,7 +122,7 @@ void BulletPolygonForm::HideCenter() {
   SetActive(false);
 }
 
-// The centre ends with the last of the others: until then it is only hidden.
+// The centre ends with the last of the others. If it hits before, it is only hidden.
 void BulletPolygonForm::DisposeAll() {
   if (isCenter && !IsTakenAway() && Carries()) return HideCenter();
   BulletBaseEntity::DisposeAll();
@@ -145,7 +145,8 @@ void BulletSpinningForm::CallAwake() {
 void BulletSpinningForm::OnTick() {
   BulletPolygonForm::OnTick();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && !room->IsPosInRoomForHide(Position())) End(BulletEnd::Range);  // some are made behind a wall
+  if (room && !room->IsPosInRoomForHide(Position()))
+    End(BulletEnd::Range);  // no wall stops it if it was made behind it
 }
 
 void BulletSpinningForm::MoveAsCenterOne() {

@@ -1,4 +1,5 @@
-// Bullets of heroes' weapons that do more than their kind.
+// The bullets of heroes' weapons: which ids have which class. Some have a class of their own, which has the id as its
+// name.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/boomerang.h"
@@ -43,7 +44,7 @@ class Bullet1090001 : public BulletLaser {
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 
-// The nearer, the worse: up to three times the hurt and the debuff.
+// Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
 class Bullet1090301 : public BulletBaseEntity {
   void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
@@ -62,7 +63,7 @@ class Bullet1090301 : public BulletBaseEntity {
   }
 };
 
-template <int radius>  // thousandths
+template <int radius>  // thousandths of a unit
 class BroadBullet : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
@@ -74,7 +75,7 @@ class Bullet2000320 : public BroadBullet<1200> {
   bool HitWall() const override { return false; }
 };
 
-// Slows down to the end of its life. How much is drawn; how fast it starts is its row's affair.
+// Slows down until the end of its life. A random speed decides by how much, but the bullet starts with its row's speed.
 class Bullet1010011 : public BulletBaseEntity {
   static constexpr FP EndSpeed = 1, DecelerateStartTime = 0.5_fp;  // s
   FP DecelerateValue, startTime;
@@ -97,7 +98,7 @@ class Bullet10210101 : public BulletJumpBase {
   bool NeedReboundWall() const override { return false; }
 };
 
-class Bullet10210900 : public BulletBaseEntity {      // swings about its line, which runs faster along z
+class Bullet10210900 : public BulletBaseEntity {      // weaves around its line. It is faster along z than along x
   static constexpr FP onetime = 1, movedis = 0.6_fp;  // s, m
   const CurveGroup* curve = nullptr;
   FP starttime;
@@ -120,7 +121,7 @@ class Bullet10210900 : public BulletBaseEntity {      // swings about its line, 
   }
 };
 
-class Bullet2000001 : public BulletTracker {  // looks for a target itself
+class Bullet2000001 : public BulletTracker {  // turns to an enemy near its owner, and not to the owner's target
   FP mChangeDirInterval() const override { return 0.1_fp; }
   void CallStart() override {
     BulletTracker::CallStart();
@@ -169,7 +170,7 @@ class Bullet1010013 : public BulletDelayBombHostDead {
     return area;
   }
 };
-class Bullet1010014 : public Bullet1010013 {  // goes off where its host dies
+class Bullet1010014 : public Bullet1010013 {  // goes off where the target dies to which it sticks
   BulletArea Area() const override {
     BulletArea area = AreaOf(4000241);
     area.CheckData = nullptr;
@@ -181,10 +182,10 @@ class Bullet1010014 : public Bullet1010013 {  // goes off where its host dies
     if (EntHost) SetPosition(EntHost->Position());
   }
 };
-class Bullet1010021 : public BulletRangeBomb {  // flies through everything until its time is up
+class Bullet1010021 : public BulletRangeBomb {  // has no collider, and goes off when its time is up
   void OnBindPhysics(int) override {}
 };
-// It is a thrown weapon, which is back in the hand when no other one is out. Who throws it back does not get it.
+// A thrown weapon. Its thrower has it back in his hand when all weapons that he has thrown have ended.
 template <class Kind>
 class ThrownWeapon : public Kind {
   Weak<Entity> thrower;
@@ -207,11 +208,11 @@ class Bullet1010022 : public ThrownWeapon<BulletRangeBomb> {
   }
 };
 template <int buff>
-class BuffBomb : public BulletRangeBomb {  // gives a buff in place of a hurt
+class BuffBomb : public BulletRangeBomb {  // gives a buff in place of damage
   int RangeDebuffID() const override { return buff; }
   bool HurtByBuff() const override { return true; }
 };
-class Bullet2000039 : public BuffBomb<9517> {  // also to whom it hit
+class Bullet2000039 : public BuffBomb<9517> {  // also to the target that it has hit
   void TrigEffect() override {
     BulletRangeBomb::TrigEffect();
     if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), 9517);
@@ -226,7 +227,7 @@ class Bullet2000335 : public BulletEndRangeBomb {
     return area;
   }
 };
-class Bullet2001101 : public BulletEndRangeBomb {  // goes off where it sticks, or else where it ends
+class Bullet2001101 : public BulletEndRangeBomb {  // leaves its area when it sticks to a target, or else at its end
   BulletArea Area() const override {
     return {.FxID = 4000180,
             .AutoDeleteTime = 1000,
@@ -239,7 +240,9 @@ class Bullet2001101 : public BulletEndRangeBomb {  // goes off where it sticks, 
     GoOff();
   }
 };
-class Bullet1010801 : public BulletBaseEntity {  // a bomb of an element: a share of the HP of all around it
+// A bomb of an element. It takes a share of their maximum HP from the monsters around it. For a boss, it is a share of
+// the shooter's maximum HP.
+class Bullet1010801 : public BulletBaseEntity {
   void CallStart() override {
     BulletBaseEntity::CallStart();
     if (const auto data = DataMgr().BombData) MoveSpd = data->mSpeed;
@@ -288,7 +291,7 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     }
   }
 };
-// Burns who stays near, in place of a hurt.
+// Gives a burning debuff to enemies that stay near it, in place of damage.
 template <int fxID, int debuff>
 class BurningShape : public BulletHurtShape {
   int FxID() const override { return fxID; }
@@ -298,7 +301,7 @@ class BurningShape : public BulletHurtShape {
   int GetTargetMask() const override { return EffectEntity::Enemies; }
 };
 
-// Circles its hero, and widens while he keeps the trigger pulled and has MP.
+// A ring around the hero. It grows while he holds the trigger and has energy, and shrinks otherwise.
 class Bullet2001105 : public BulletCircleAround {
   FP m_initRadius, m_maxRadius, m_curRadius, m_rotateSpd = 360, m_lerpAmount;
   Player* Hero() const { return dynamic_cast<Player*>(EntityOwn.Get()); }
@@ -309,7 +312,7 @@ class Bullet2001105 : public BulletCircleAround {
     const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
     const bool widens = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
                         player->DataEntity->GetCurrentMPValue() > 0;
-    if (!widens) m_rotateSpd = 120;  // from the first pause on
+    if (!widens) m_rotateSpd = 120;  // stays slow from the first pause on
     m_curRadius += ((widens ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;
     return m_curRadius = Clamp(m_curRadius, m_initRadius, m_maxRadius);
   }
@@ -338,7 +341,7 @@ class Bullet2001105 : public BulletCircleAround {
   }
 };
 
-class Bullet2001106 : public BulletSubCircleAround {  // ends with its owner, or when he throws the weapon away
+class Bullet2001106 : public BulletSubCircleAround {  // ends when its owner dies or throws the weapon away
   bool HitWall() const override { return false; }
   void OnTick() override {
     if (IsGone(EntityOwn.Get())) DisposeAll();
@@ -346,9 +349,9 @@ class Bullet2001106 : public BulletSubCircleAround {  // ends with its owner, or
   void OnWeaponBeThrow() override { DisposeAll(); }
 };
 
-// --- those that turn, or become several
+// --- bullets that turn, or split
 
-class Bullet2000051 : public BulletThroughTrace {  // from one to the next, without a swing
+class Bullet2000051 : public BulletThroughTrace {  // flies from one target to the next without a curve
   bool IsIgnoreHasAttackTarget() const override { return true; }
   FP TotalAngle() const override { return 360; }
   bool IsOpenInCurveAni() const override { return false; }
@@ -362,13 +365,13 @@ class Bullet2000336 : public ThrownWeapon<BulletMoveSeparate> {
     ThrownWeapon::Dispose();
   }
 };
-class Bullet2000337 : public BulletMoveSeparate {  // a burst, and the next one after some way
+class Bullet2000337 : public BulletMoveSeparate {  // makes several bullets at once, again after each 5 units
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 120; }
   FP IntervalDis() const override { return 5; }
   FP EmitBulletNeedTime() const override { return 0.3_fp; }
 };
-class Bullet16000102 : public BulletMoveSeparate {  // one burst at its start
+class Bullet16000102 : public BulletMoveSeparate {  // makes several bullets at once, only at its start
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 72; }
   FP EmitBulletNeedTime() const override { return 99; }

@@ -25,7 +25,7 @@ void BulletJumpBase::OnTick() {
 }
 
 void BulletJumpBase::OnUpdateMove() {
-  posBorn = Position();  // it is never too far from there
+  posBorn = Position();  // so its range never ends it
   BulletBaseEntity::OnUpdateMove();
 }
 

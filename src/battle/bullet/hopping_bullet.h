@@ -24,7 +24,7 @@ class BulletJumpBase : public BulletBaseEntity {  // hops along its way. Its ran
   FP originY, jumpStartTime;
 };
 
-// The heading after a bounce off a wall. All walls count as facing along x. That is meant: all devices of a team, also
-// with older clients, have to compute the same.
+// The heading after a bounce off a wall. All walls count as facing along x, whichever face the bullet has hit. That is
+// meant: another heading would change the battle, and all devices of a team have to compute the same.
 inline FP ExcuteReboundWall(FP angle) { return -angle; }
 FP ExcuteReboundWallRedLine(const CustomTSTransform& transform);

@@ -46,7 +46,7 @@ void BulletHurtShape::OnInitialize() {
        .rot = isSector ? Rotation::Euler(turn.x, turn.y, turn.z) : Rotation::identity,
        .effPath = std::string(fx->sPath),
        .caller = EntityOwn.Get(),
-       .shapeType = shape.shapeType,  // the bullet places it: following would keep it with the shooter
+       .shapeType = shape.shapeType,  // no followTarget: the effect would stay with the shooter, not with the bullet
        .intervalData = HurtInterval(),
        .buffs = std::make_shared<std::vector<int>>(BuffIDs()),
        .targetMask = GetTargetMask(),
@@ -120,7 +120,7 @@ bool BulletHurtPath::TriHurtEntity(Entity& entity) {
   return true;
 }
 
-// --- by touch, at a pace
+// --- a target that touches it, after each interval
 
 void BulletIntervalHurt::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
@@ -166,7 +166,7 @@ void BulletEndRotateHurt::OnTick() {
   }
 }
 
-// --- whoever stays in it
+// --- all that stay in it
 
 void Bullet1090101::OnInitialize() {
   m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
@@ -182,7 +182,7 @@ void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<BaseEntity> entity(col.Entity());
   auto* const target = dynamic_cast<IAttackable*>(entity.Get());
   if (!enableCol || !target) return;
-  if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a blow may have turned it
+  if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a thrown-back bullet changes its side
   const auto hurt = m_AtkEntList.find(entity->ID);
   if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
   hurt->second = mWorldMgr->CurTime();

@@ -71,7 +71,7 @@ class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hu
   bool enable = false;
 };
 
-class BulletEndRotateHurt : public BulletBaseEntity {  // hurts all around it while it waits after its hit
+class BulletEndRotateHurt : public BulletBaseEntity {  // hurts the monsters around it while it waits after its hit
  public:
   virtual FP Radius() const { return 2; }
   virtual FP HurtInterval() const { return 1; }  // s

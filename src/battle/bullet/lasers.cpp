@@ -28,7 +28,7 @@ Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, 
   }
   const auto made = CreateBullet(bulletID, startPos, rot, entOwn);
   const Ref<BulletSubLaser> segment(dynamic_cast<BulletSubLaser*>(made.Get()));
-  if (!segment) {  // one error, not one in each frame
+  if (!segment) {  // the beam ends, too. Otherwise this error would come in each frame
     made->SetIsDeleate(true);
     SetIsDeleate(true);
     throw Failure("bullet " + std::to_string(bulletID) + " is no laser segment");
@@ -50,7 +50,7 @@ void BulletLaser::RemoveUnUsed() {
     if (!segment->IsInUse) segment->SetIsDeleate(true);
   }
 }
-// They wait for the next step that needs them, and nobody sees or feels them meanwhile.
+// Segments that the beam doesn't need in this frame stay hidden until it needs them again.
 void BulletLaser::HideUnUsed() {
   for (const auto& segment : mSubBullets) segment->SetHidden(!segment->IsInUse);
 }
@@ -125,7 +125,7 @@ void BulletSubLaser::OnBindView() {
   for (const auto& action : std::exchange(mCacheFuncList, {})) action();
 }
 
-// Its view fades before it goes.
+// The view fades out before it is removed.
 void BulletSubLaser::DisposeCustom() {
   if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
   X2MBridge::Post(LMEvent_UnBindViewCustom{.View = BaseEntView, .Entity = Ref<BaseEntity>(this)});
@@ -181,7 +181,7 @@ void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
   TrigHurt(dynamic_cast<IAttackable&>(entity));
 }
 
-// --- how a beam is laid
+// --- the way of a beam
 
 void CBulletMoveMgr::ResetLaser() {
   const Entity* const owner = mBullet->EntityOwn.Get();
@@ -196,10 +196,10 @@ void CBulletMoveMgr::ResetLaser() {
   if (!laser->enableToRotate() && !laser->CustomRotate()) mBullet->transform->SetRotation(at.GetRotation());
   const TSVector o = laser->offset();
   if (o != TSVector::zero) mBullet->SetPosition(at.Position() + at.Forward() * o.z + at.Right() * o.x);
-  mBullet->posBorn = mBullet->Position();  // its range is its length, wherever he goes
+  mBullet->posBorn = mBullet->Position();  // the owner may walk away from where he fired: that doesn't end the beam
 }
 
-// How far the beam reaches into a body that stops it.
+// The beam's length if this body stops it, otherwise -1.
 FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
   BaseEntity* const b = hit.gameObject->Entity();
   const int layer = hit.gameObject->Layer(), own = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
@@ -250,14 +250,14 @@ void CBulletMoveMgr::TickLaser() {
   }
   const FP width = laser->Width() + (attribute ? attribute->LaserWidthAddPercent.Value() : FP(0));
   const FP pitch = own.EulerAngles().x;
-  const bool down = pitch > 2 && pitch < 180;  // then it ends on the ground
+  const bool down = pitch > 2 && pitch < 180;  // the beam points down, and ends on the ground
   FP left = Dist();
   TSVector start = PosOrigin;
   for (int n = 0; left > 0 && ReachWallTimes < reflections && n < laser->MaxSubBulletCnt(); ++n) {
     const auto [delta, next, blocked] = TrigTestLaser(start, d * left);
     const FP length = delta.Length();
     if (length == 0) {
-      if (n == 0) return laser->HideUnUsed();  // it starts inside a wall
+      if (n == 0) return laser->HideUnUsed();  // the beam starts inside a wall
       break;
     }
     if (blocked) ++ReachWallTimes;

@@ -21,7 +21,7 @@ void Bullet11002001::Aim() {
   if (at.y == 0) SetPosition({at.x, 0.1_fp, at.z});
 }
 
-// The height is 0 at the start, and takes both points.
+// Finds A and B of an arc that begins at the height 0 and goes through both points.
 void Bullet11002001::ComputerAB(TSVector2 point1, TSVector2 point2) {
   const auto [x1, y1] = point1;
   const auto [x2, y2] = point2;

@@ -115,7 +115,7 @@ void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngl
   if (!followEntity) return;
   CurAngle = followEntity->transform->GetAngle();
   IsInProtecting = true;
-  enableProtectTime = false;  // it is protected until its launch, whatever its row says
+  enableProtectTime = false;  // IsInProtecting stays true until StartTrace()
   IgnoreDistanceDestroy = true;
   TraceTargetList.clear();
 }
@@ -123,7 +123,7 @@ void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngl
 void BulletAroundCumulate::StartTrace(Entity* target) {
   IsInProtecting = false;
   CustomMove = false;
-  IgnoreDistanceDestroy = DistanceRange < 0;  // its way begins here
+  IgnoreDistanceDestroy = DistanceRange < 0;  // its range counts from here
   MoveMgr().CurDis = 0;
   posBorn = Position();
   if (target) {
@@ -139,7 +139,7 @@ void BulletAroundCumulate::StartTrace(Entity* target) {
   RefreshDir();
 }
 
-// Nobody is left who could send it, and it would circle for ever.
+// Without the weapon, nothing would release a shot that still circles.
 void BulletAroundCumulate::OnWeaponBeThrow() {
   if (CustomMove) DisposeAll();
 }

@@ -13,7 +13,7 @@
 #include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 
-// --- whom a step meets
+// --- what the rays of a step find
 
 uint32_t CBulletMoveMgr::FilterMask() const {
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
@@ -47,14 +47,14 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
 FP CBulletMoveMgr::UpToNext(FP distance) const {
   if (!mBullet->GoLogic || mBullet->IsInProtecting) return distance;
   const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>();
-  const FP slow = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;  // m a frame: hardly more than it is wide
+  const FP slow = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;  // about its own width in a frame: it can't jump over
   if (distance <= slow) return distance;
   const TSVector way = _VecMove.Normalized();
   for (const auto& hit :
        WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), way, distance, FilterMask(), mBullet)) {
     const BaseEntity* const body = TrigTestOne(hit).body;
     if (hit.distance <= 0 || !body || (!mBullet->HitWall() && !dynamic_cast<const Entity*>(body))) continue;
-    constexpr FP inside = 0.1_fp;  // so that they touch, and the next step leads on
+    constexpr FP inside = 0.1_fp;  // into the body, so that they touch
     return Min(hit.distance + inside, distance);
   }
   return distance;
@@ -72,7 +72,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
     }
   }
   auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
-  std::reverse(hits.begin(), hits.end());  // the nearest has the last word
+  std::reverse(hits.begin(), hits.end());  // the nearest comes last, and overwrites what the others have set
   FP nearest = originDelta.Length();
   BaseEntity* lastBody = nullptr;
   const CustomTSRaycastHit* wallHit = nullptr;
@@ -105,13 +105,14 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   std::ranges::stable_sort(step.hits, {}, [](const BulletTrigData& hit) { return hit.MoveDelta.Length(); });
   const CBulletDataMgr& data = mBullet->DataMgr();
   if (wallHit && mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax) {
-    const TSVector moved = step.delta.Normalized();  // none from the face of the wall
+    const TSVector moved = step.delta.Normalized();  // zero if the bullet is already at the wall
     step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way, mBullet->Position() + step.delta);
   }
   return step;
 }
 
-// Who has been left since the last step, and who was entered in this one.
+// For bullets that fly through targets: compares the targets in this step with those before. OnThroughEntity() comes
+// when the bullet leaves a target.
 void CBulletMoveMgr::CheckThroughWall() {
   const auto inside = std::exchange(tmpThroughCheckList, {});
   const auto contains = [](const auto& list, const Ref<Entity>& e) { return std::ranges::find(list, e) != list.end(); };
@@ -148,7 +149,7 @@ void CBulletMoveMgr::TickRaycast() {
     mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
     mBullet->ReboundWall(step.reflectDir);
   }
-  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // whom it has left
+  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // it has left this target, and may hurt it again
     const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
     return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
            std::ranges::none_of(throughCheckList, isHim);
@@ -158,7 +159,7 @@ void CBulletMoveMgr::TickRaycast() {
   if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
 }
 
-// False: a wall has ended the flight, or turned it.
+// False: the flight has ended, or a wall is in the way. Then this step doesn't count for the range.
 bool CBulletMoveMgr::CastHits(Step& step) {
   for (const BulletTrigData& hit : step.hits) {
     const Course course = Meet(hit, step);
@@ -187,7 +188,7 @@ CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& ste
   return body.ReboundBullet ? MeetShield(body, hit.MoveDelta, step) : MeetWall(hit.MoveDelta, step);
 }
 
-// Living ones are hurt once, until it has left them.
+// Hurts an enemy once, until the bullet has left him. Other things, such as boxes, are hurt in each frame.
 CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
   CBulletDataMgr& data = mBullet->DataMgr();
@@ -249,5 +250,5 @@ void CBulletMoveMgr::TickTraceTarget() {
     _UpdateMoveDir();
   }
   if (target.Position().y <= 0) delta.y = 0;
-  if (delta.Length() < 1 && &target == owner) mBullet->SetIsDeleate(true);  // it has come home
+  if (delta.Length() < 1 && &target == owner) mBullet->SetIsDeleate(true);  // it has come back to its owner
 }

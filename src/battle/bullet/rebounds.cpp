@@ -1,4 +1,4 @@
-// What turns a bullet back: walls, as often as it may bounce off them, and shields that throw it at its own side.
+// Bullets that turn back: walls reflect them, and shields throw them back at the shooter's side.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
@@ -8,7 +8,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-// Off the face that was hit, or when that would leave the room, off another side of the wall.
+// The direction after a bounce off the face that was hit. If it leads out of the room, off another side of the wall.
 TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
   TSVector reflected = way.ReflectedAt(wall.normal);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -22,7 +22,8 @@ TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, T
   return reflected;
 }
 
-// An enemy's sends it back against its former side, or stops it.
+// An enemy's shield throws the bullet back, which belongs to the enemy then. If the bullet's row doesn't allow that,
+// the shield may stop it.
 CBulletMoveMgr::Course CBulletMoveMgr::MeetShield(const BaseEntity& shield, TSVector delta, Step& step) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
   const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);

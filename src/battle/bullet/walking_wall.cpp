@@ -27,7 +27,7 @@ void Bullet11002201::FrameTick() {
     if (!std::exchange(startPush, true)) offset = player->Position() - Position();
     const TSVector place = Position() + offset;
     const bool holds = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
-    // Inside of anything else he would be stuck.
+    // Inside another wall, the hero would be stuck.
     const auto others = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);
     if (holds && others.empty()) player->SetPosition(place);
   }
