@@ -1,4 +1,4 @@
-// Bullets in flight, in a room of the sample level that fights.
+// Bullets in flight, in a room of the sample level in which a fight is on.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
@@ -117,7 +117,7 @@ struct BulletsTest : ArenaTest {
   }
 };
 
-TEST_F(BulletsTest, HurtsWhomItTouchesOnceAndEnds) {
+TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const auto enemy = Target({0, 0, 3});
   const auto bullet = Fire(plain);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 30));
@@ -128,7 +128,7 @@ TEST_F(BulletsTest, HurtsWhomItTouchesOnceAndEnds) {
   EXPECT_EQ(Lost(*enemy), once);
 }
 
-TEST_F(BulletsTest, StepOverNobodyHoweverFastTheyAre) {
+TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
   const auto first = Target({0, 0, 1}), second = Target({0, 0, 3});
   for (int i = 0; i < 13; ++i) {
     first->SetPosition(middle + TSVector{0, 0, 1 + FP(i) / 10});
@@ -141,8 +141,8 @@ TEST_F(BulletsTest, StepOverNobodyHoweverFastTheyAre) {
   }
 }
 
-// Those of the first guns fly a metre in a frame.
-TEST_F(BulletsTest, CutNoCornersHoweverNarrowTheyAre) {
+// The bullets of the first guns fly 1 unit in a frame.
+TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
   constexpr int narrow = 80001001;
   const auto rock = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, middle, Rotation::identity);
   run.Step();
@@ -155,7 +155,7 @@ TEST_F(BulletsTest, CutNoCornersHoweverNarrowTheyAre) {
   }
 }
 
-TEST_F(BulletsTest, FlyThroughOpenDoorsOnly) {
+TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
   const auto& doors = run.Map().GetCurRoomInstance()->doorList;
   ASSERT_FALSE(doors.empty());
   CRoomObjGoodEntity10500& door = *doors[0];
@@ -174,31 +174,31 @@ TEST_F(BulletsTest, FlyThroughOpenDoorsOnly) {
   }
 }
 
-TEST_F(BulletsTest, EndsOnceWhenItsTimeIsUp) {
+TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
   const auto bullet = Fire(slow);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));
   run.Step(3);
   EXPECT_EQ(DeadEffects(), 1u);
 }
 
-TEST_F(BulletsTest, EndFarOutsideWhenNothingElseEndsThem) {
+TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
   const auto bullet = Fire(stray);
   EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
 }
 
-TEST_F(BulletsTest, WaitsBeforeItEndsWhereTheDataSaySo) {
+TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   const auto enemy = Target({0, 0, 3});
   const auto bullet = Fire(delayed);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 30));
   const TSVector place = bullet->Position();
   run.Step(6);
   EXPECT_FALSE(bullet->IsDeleate());
-  run.Step();  // the eighth, with that of the hit
+  run.Step();  // the eighth frame of the delay: the first was that of the hit
   EXPECT_TRUE(bullet->IsDeleate());
   EXPECT_EQ(bullet->Position(), place);
 }
 
-TEST_F(BulletsTest, OfARayMeetsTheNearestFirst) {
+TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
   Fire(ray);
   run.Step(5);
@@ -206,12 +206,12 @@ TEST_F(BulletsTest, OfARayMeetsTheNearestFirst) {
   EXPECT_EQ(Lost(*far), 0);
 
   Heal(*near);
-  Fire(rayThrough);  // one step of it reaches both
+  Fire(rayThrough);  // a single step reaches both targets
   run.Step(5);
   EXPECT_GT(Lost(*near), 0);
 }
 
-TEST_F(BulletsTest, FliesOnAsLongAsItCrits) {
+TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
   const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
   Set(Hero(), "CritThrough", 1);
   Set(Hero(), "CritRate%", 20000);
@@ -230,12 +230,12 @@ TEST_F(BulletsTest, FliesOnAsLongAsItCrits) {
   EXPECT_LT(bullet->Position().z, near->Position().z);
 }
 
-TEST_F(BulletsTest, BouncesOffWalls) {
+TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
   Set(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
   const TSVector way = bullet->moveDir;
-  EXPECT_NEAR(std::abs(way.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // one of its two parts turned round
+  EXPECT_NEAR(std::abs(way.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // only the sign of x or z has changed
   EXPECT_NEAR(std::abs(way.z.ToFloat()), Cos(20).ToFloat(), 0.001);
   EXPECT_LT((way.x > 0) + (way.z > 0), 2);
   run.Step();
@@ -244,7 +244,7 @@ TEST_F(BulletsTest, BouncesOffWalls) {
   EXPECT_EQ(DeadEffects(), 1u);
 }
 
-TEST_F(BulletsTest, FliesALobAndSwings) {
+TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
   const auto lob = Fire(lobbed);
   FP highest;
   ASSERT_TRUE(run.StepUntil(
@@ -262,11 +262,11 @@ TEST_F(BulletsTest, FliesALobAndSwings) {
     run.Step();
     sides.push_back((swinging->Position().x - middle.x).ToFloat());
   }
-  EXPECT_LT(sides.front(), 0);  // to its left first
+  EXPECT_LT(sides.front(), 0);  // first to the left
   EXPECT_NEAR(std::ranges::min(sides), -1, 0.34);
 }
 
-TEST_F(BulletsTest, TurnsToItsTargetAfterAWhile) {
+TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   const auto enemy = Target({3, 0, 0});
   const auto bullet = Fire(homing);
   bullet->OriginTraceTarget = enemy;
@@ -275,7 +275,7 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterAWhile) {
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 30));
 }
 
-TEST_F(BulletsTest, FindsItsWayToTheNearestEnemy) {
+TEST_F(BulletsTest, FliesToTheNearestEnemyOnTheWaysOfTheRoom) {
   const auto near = Target({3, 0, 3}), far = Target({-3, 0, -4});
   Fire(hunting, 180);
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*near) > 0; }, 40));
@@ -283,7 +283,7 @@ TEST_F(BulletsTest, FindsItsWayToTheNearestEnemy) {
   EXPECT_EQ(Lost(*far), 0);
 }
 
-TEST_F(BulletsTest, HurtOnceWhomTheyMeetBeforeTheyFoundATarget) {
+TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
   Set(Hero(), "CritRate%", -100'0000);
   for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
   const auto bullet = Fire(hunting);
@@ -297,7 +297,7 @@ TEST_F(BulletsTest, HurtOnceWhomTheyMeetBeforeTheyFoundATarget) {
   EXPECT_EQ(lost, Lost(*enemy));
 }
 
-TEST_F(BulletsTest, ThatHuntAreGoneWhenTheNextMapCannotBeRead) {
+TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   const auto enemy = Target({3, 0, 3});
   const auto bullet = Fire(hunting, 180);
   run.Step(3);
@@ -309,7 +309,7 @@ TEST_F(BulletsTest, ThatHuntAreGoneWhenTheNextMapCannotBeRead) {
   EXPECT_TRUE(bullet->IsDisposed());
 }
 
-TEST_F(BulletsTest, PassThroughNeighboursHurtingEachOnce) {
+TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
   const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 2});
   Set(Hero(), "CritThrough", 1);
   Set(Hero(), "CritRate%", 20000);
@@ -322,8 +322,8 @@ TEST_F(BulletsTest, PassThroughNeighboursHurtingEachOnce) {
   EXPECT_EQ(pass(slowRay), pass(ray));
 }
 
-// Each heading has roundings of its own.
-TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
+// Several headings, because each has its own errors of rounding.
+TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
   const auto enemy = Target({0, 0, 3});
   for (const int heading : {0, 17, 45, 133, 215, 290}) {
     SCOPED_TRACE(heading);
@@ -344,7 +344,7 @@ TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
   }
 }
 
-TEST_F(BulletsTest, DrawAScaledBeamAsWideAsItHurts) {
+TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
   const auto beam = Fire(laser);
   beam->SetScale(FP(2));
   run.Step(4);
@@ -356,7 +356,7 @@ TEST_F(BulletsTest, DrawAScaledBeamAsWideAsItHurts) {
   for (const LMEvent_LaserViewUpdate& picture : pictures) EXPECT_EQ(picture.width, width);
 }
 
-TEST_F(BulletsTest, OfALightLeaveNothingBehindWhenItTurns) {
+TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   Set(Hero(), "ReboundWall", 3);
   Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
   const auto beam = Fire(laser, 20);
@@ -380,7 +380,7 @@ TEST_F(BulletsTest, OfALightLeaveNothingBehindWhenItTurns) {
   EXPECT_EQ(used(), bounced);
 }
 
-TEST_F(BulletsTest, OfALightStayWithAHeroWhoRunsFartherThanTheyReach) {
+TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
   const auto beam = Fire(laser);
   beam->DistanceRange = 1;
   Hero().SetPosition(middle + TSVector{0, 0, 2});
@@ -388,7 +388,7 @@ TEST_F(BulletsTest, OfALightStayWithAHeroWhoRunsFartherThanTheyReach) {
   EXPECT_FALSE(beam->IsDisposed());
 }
 
-TEST_F(BulletsTest, OfALightBurnsAtTheWeaponsPace) {
+TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
   const auto enemy = Target({0, 0, 3});
   Fire(laser);
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 5));
@@ -403,7 +403,7 @@ TEST_F(BulletsTest, OfALightBurnsAtTheWeaponsPace) {
   EXPECT_NEAR(hits, 45 / frames, 1);
 }
 
-TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
+TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   const auto hit = Target({0, 0, 2}), beside = Target({2, 0, 2}), away = Target({-3, 0, -3});
   Fire(plain);
   run.Step(10);
@@ -411,22 +411,22 @@ TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
   Heal(*hit);
   Fire(rangeBomb);
   run.Step(10);
-  EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // a crit at the most
+  EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // at most a critical hit, but not two hits
   EXPECT_GT(Lost(*beside), 0);
   EXPECT_EQ(Lost(*away), 0);
 }
 
-TEST_F(BulletsTest, ThatBlastReachFartherFromAStaff) {
+TEST_F(BulletsTest, EnlargesExplosionsFromAStaff) {
   Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
   const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
-  EXPECT_EQ(reach(), 0);  // its own
+  EXPECT_EQ(reach(), 0);  // 0: the effect keeps its size
   Set(Hero(), "FazhangBlastRangeAdd%", 2000);
   EXPECT_NEAR(reach(), 0.6, 0.001);
   Set(Hero(), "BlastRangeAdd%", 5000);
   EXPECT_NEAR(reach(), 5.1, 0.001);
 }
 
-TEST_F(BulletsTest, ThatStickGoOffWithTheirHostAndAreGone) {
+TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   const auto host = Target({0, 0, 2});
   const auto bomb = Fire(stickyBomb);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 20));
@@ -439,7 +439,7 @@ TEST_F(BulletsTest, ThatStickGoOffWithTheirHostAndAreGone) {
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
-TEST_F(BulletsTest, LayTheirAreaOnTheGround) {
+TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
   Target({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
   run.Take<LMEvent_BindEffView>();
@@ -449,7 +449,7 @@ TEST_F(BulletsTest, LayTheirAreaOnTheGround) {
   EXPECT_EQ(areas[0].Entity->Position().y, 0);
 }
 
-// One of each kind in the air, one sticking, and an area of each shape.
+// A bullet of each kind in the air, a bomb that sticks to its target, and an area of each shape.
 struct EndingsTest : BulletsTest {
   void FillTheAir() {
     const auto host = Target({0, 0, 2});
@@ -470,7 +470,7 @@ struct EndingsTest : BulletsTest {
   }
 };
 
-TEST_F(EndingsTest, OfAMapTakeAllAwayAndNothingGoesOff) {
+TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
   FillTheAir();
   run.Map().GotoNextMap(true);
   run.Step(2);
@@ -479,7 +479,7 @@ TEST_F(EndingsTest, OfAMapTakeAllAwayAndNothingGoesOff) {
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
 
-TEST_F(EndingsTest, OfABattleTakeAllAwayAndNothingGoesOff) {
+TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheBattleEnds) {
   FillTheAir();
   std::vector<BulletEnd> ends;
   for (const auto& bullet : Bullets()) bullet->DisposeCb = [&](auto& self) { ends.push_back(self.EndedBy); };
@@ -489,17 +489,17 @@ TEST_F(EndingsTest, OfABattleTakeAllAwayAndNothingGoesOff) {
   EXPECT_THAT(ends, Each(testing::AnyOf(BulletEnd::Map, BulletEnd::Battle)));
 }
 
-TEST_F(BulletsTest, FanOut) {
+TEST_F(BulletsTest, MakesAFanOfBulletsAroundTheHerosHeading) {
   Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
   Fire(pellet);
   std::vector<FP> headings;
   for (const auto& bullet : Bullets()) headings.push_back(bullet->transform->GetAngle());
   std::ranges::sort(headings);
-  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // the shell and its shot
+  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // 0 is the bullet that makes the others
 }
 
-// What its kind makes of a plain bullet.
-TEST_F(BulletsTest, TurnAndSplitAndPull) {
+// Classes of bullets, each with a plain row.
+TEST_F(BulletsTest, TracksSplitsAndPulls) {
   const auto fly = [&]<class T>(TSVector from, T*) {
     const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
     run.World().BulletList.push_back(bullet);
@@ -517,7 +517,7 @@ TEST_F(BulletsTest, TurnAndSplitAndPull) {
     const int heading = tracker->transform->GetAngle().Round();
     if (headings.empty() || headings.back() != heading) headings.push_back(heading);
   }
-  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // a quarter turn at a time
+  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // by 90 degrees at most
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto divider = fly({0, 0, -2}, static_cast<BulletDivide*>(nullptr));
@@ -532,7 +532,7 @@ TEST_F(BulletsTest, TurnAndSplitAndPull) {
   EXPECT_LT(pulled->Position().x, middle.x + 2);
 }
 
-// What the bullet is to be, in place of what its id says.
+// FireAs() makes a bullet of any class with the row of any id.
 struct MadeBulletsTest : BulletsTest {
   template <class T>
   Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {
@@ -544,7 +544,7 @@ struct MadeBulletsTest : BulletsTest {
   }
 };
 
-TEST_F(MadeBulletsTest, KeepTheirPlacesInAFormationAndEndWithIt) {
+TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
   struct Square : BulletPolygonForm {
     bool ShowCenterBullet() const override { return false; }
     int VerticeCnt() const override { return 4; }
@@ -570,7 +570,7 @@ TEST_F(MadeBulletsTest, KeepTheirPlacesInAFormationAndEndWithIt) {
   EXPECT_TRUE(center->IsDisposed());
 }
 
-TEST_F(MadeBulletsTest, OfTwoAreasOverOneHeroHurtHimOnceASecondEach) {
+TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
   const auto owner = Target({4, 0, 0}), other = Target({4, 0, 0});  // they look along -x
   for (const auto& monster : {owner, other}) FireAs<Bullet11001001>(still, *monster);
   const auto hits = Make<EventCount>(*owner, EntityEvent::HitTarget),
@@ -579,10 +579,10 @@ TEST_F(MadeBulletsTest, OfTwoAreasOverOneHeroHurtHimOnceASecondEach) {
   EXPECT_THAT((std::array{hits->count, others->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
   owner->DisposeAll(), other->DisposeAll();
   run.Step(2);
-  EXPECT_THAT(Bullets(), IsEmpty());  // they ride with their owners
+  EXPECT_THAT(Bullets(), IsEmpty());  // these bullets end with their owners
 }
 
-TEST_F(MadeBulletsTest, FireForTheDyingAndNotForTheGone) {
+TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   struct Late : BulletBaseEntity {
     using BulletBaseEntity::FireOfOwner;
   };
@@ -594,7 +594,7 @@ TEST_F(MadeBulletsTest, FireForTheDyingAndNotForTheGone) {
   EXPECT_FALSE(bullet->FireOfOwner(plain, middle, {}));
 }
 
-TEST_F(MadeBulletsTest, StrikeAtTheirStartAndNotAtTheirEnd) {
+TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
   const auto near = Target({0, 0, 2}), far = Target({0, 0, 5});
   FireAs<Bullet12000301>(still, Hero());
   run.Step(4);
@@ -603,7 +603,7 @@ TEST_F(MadeBulletsTest, StrikeAtTheirStartAndNotAtTheirEnd) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(MadeBulletsTest, StrikeTheTargetOfTheirOwnerAlone) {
+TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
   const auto target = Target({0, 0, 2.5_fp}), beside = Target({2.5_fp, 0, 0});
   Hero().SetAttackTarget(target.Get());
   FireAs<Bullet15000302>(still, Hero());
@@ -612,7 +612,7 @@ TEST_F(MadeBulletsTest, StrikeTheTargetOfTheirOwnerAlone) {
   EXPECT_EQ(Lost(*beside), 0);
 }
 
-TEST_F(MadeBulletsTest, OfMonstersFindTheirTarget) {
+TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   const auto target = Target({0, 0, 6});
   Hero().SetAttackTarget(target.Get());
   const auto lob = FireAs<Bullet11002001>(slow, Hero());
@@ -635,7 +635,7 @@ TEST_F(MadeBulletsTest, OfMonstersFindTheirTarget) {
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*target) > 0; }, 60));
 }
 
-TEST_F(MadeBulletsTest, WeaveSplitAndSweep) {
+TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
   const auto target = Target({0, 0, 4});
   Hero().SetAttackTarget(target.Get());
   const auto weaving = FireAs<Bullet15000303>(still, Hero());
@@ -653,11 +653,11 @@ TEST_F(MadeBulletsTest, WeaveSplitAndSweep) {
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto splitting = FireAs<BulletDivideAside>(still, Hero());
   run.Step(40);
-  EXPECT_EQ(splits->count, 6);  // two each time
+  EXPECT_EQ(splits->count, 6);  // three splits of two bullets
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
 }
 
-TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
+TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   const auto wall = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));
   Hero().SetPosition(middle + TSVector{0, 0, -1});
   run.Step(2);
@@ -667,20 +667,20 @@ TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
 
   const auto rock = Target({2, 0, -1});
   rock->GoLogic->SetLayer(CLayerMgr::Stone);
-  wall->SetPosition(middle + TSVector{2, 0, 0});  // which would leave him in the rock
+  wall->SetPosition(middle + TSVector{2, 0, 0});  // would put the hero into the rock
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
 
   wall->DisposeAll();
   Hero().SetPosition(middle);
-  const auto onHim = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));  // he stands in its own thickness
+  const auto onHim = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));  // the hero stands inside this wall
   run.Step(2);
   onHim->SetPosition(middle + TSVector{0, 0, 1});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
 
-TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
+TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
   const auto owner = Target({0, 0, -2});
   const auto hits = [&](FP aside) {
     owner->transform->SetRotation(Rotation::identity);
@@ -697,10 +697,10 @@ TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
     return count;
   };
   EXPECT_EQ(hits(1), 0);
-  EXPECT_EQ(hits(0.9_fp), 4);  // in every eighth frame
+  EXPECT_EQ(hits(0.9_fp), 4);  // each eighth frame
 }
 
-TEST_F(MadeBulletsTest, CarryAnAreaAlong) {
+TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   struct Carrier : BulletHurtShape {
     int FxID() const override { return 4000244; }
     std::vector<int> BuffIDs() const override { return {5003}; }
@@ -718,7 +718,7 @@ TEST_F(MadeBulletsTest, CarryAnAreaAlong) {
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
 
-TEST_F(MadeBulletsTest, HurtHeroesThatStayInTouch) {
+TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
   const auto owner = Target({0, 0, 6}), enemy = Target({0, 0, 3});
   const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);
   run.Step(14);
@@ -734,15 +734,15 @@ TEST_F(MadeBulletsTest, HurtHeroesThatStayInTouch) {
   EXPECT_GT(Lost(*enemy), 0);
 }
 
-TEST_F(MadeBulletsTest, OfTheAirComeDownWhereTheyAreTold) {
+TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   const auto enemy = Target({0, 0, 3}), away = Target({0, 0, -3});
   const auto bomb = FireAs<BulletAirplaneBomb>(2001106, Hero());
   int tops = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++tops; });
   bomb->enableOverDistance = false;
-  run.Step(46);  // 0.66 a frame
+  run.Step(46);  // up by 0.66 in each frame
   EXPECT_EQ(tops, 1);
-  EXPECT_GT(bomb->Position().y, 29);  // of 30, and on its way down
+  EXPECT_GT(bomb->Position().y, 29);  // the top is at 30, and the bomb has begun to come down
   run.Take<LMEvent_BindEffView>();
   ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));
   EXPECT_EQ(bomb->Position(), enemy->Position());
@@ -751,7 +751,7 @@ TEST_F(MadeBulletsTest, OfTheAirComeDownWhereTheyAreTold) {
   EXPECT_EQ(Lost(*away), 0);
 }
 
-TEST_F(MadeBulletsTest, CircleUntilTheyAreLaunched) {
+TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   const auto charge = FireAs<BulletAroundCumulate>(ghostly, Hero());
   charge->SetData(0, &Hero(), 90);
   run.Step(3);
@@ -764,11 +764,11 @@ TEST_F(MadeBulletsTest, CircleUntilTheyAreLaunched) {
   EXPECT_GT(charge->Position().DistanceTo(middle), 5);
 }
 
-TEST_F(BulletsTest, OfARingTurnAndEndTogether) {
+TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
   const auto ring = run.World().CreateEntity<BulletCircleAround>(ringed, middle, Rotation::identity, &Hero());
   run.World().BulletList.push_back(ring);
   const auto members = Bullets();
-  ASSERT_THAT(members, SizeIs(5));  // the ring comes last
+  ASSERT_THAT(members, SizeIs(5));  // four members, and then the ring itself
   EXPECT_EQ(members[0]->Position(), middle + (TSVector{3, 1, 0}));
   EXPECT_EQ(members[1]->Position(), middle + (TSVector{0, 1, 3}));
   run.Step(2);
@@ -778,14 +778,14 @@ TEST_F(BulletsTest, OfARingTurnAndEndTogether) {
   EXPECT_TRUE(ring->IsDisposed());
 }
 
-TEST_F(BulletsTest, MeasureTheWayToASegment) {
+TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
   const TSVector a, b{4, 0, 0};
   EXPECT_EQ(Distance_PointToSegmentInRange({2, 0, 1}, a, b), 1);
   EXPECT_EQ(Distance_PointToSegmentInRange({7, 0, 4}, a, b), 5);
   EXPECT_EQ(Distance_PointToSegmentInRange({0, 0, 3}, a, a), 3);
 }
 
-TEST_F(BulletsTest, CarryTheShootersStrength) {
+TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
   CAttributeBase& own = Of(Hero());
   own.Excute("Attack%", 3000);
   own.Excute("Attack", -own.AttackValue.Value());
@@ -796,11 +796,11 @@ TEST_F(BulletsTest, CarryTheShootersStrength) {
   auto skill = shot;
   skill.isSkill = true;
   EXPECT_EQ(Make<CBulletAtkData>(skill)->GetAttack(), 12);
-  own.Excute("Attack%", 5000);  // what he gains later does not count
+  own.Excute("Attack%", 5000);  // after the shot
   EXPECT_EQ(snapshot->attribute->AttackValuePercent.ValueLong(), 3000);
 }
 
-TEST_F(BulletsTest, EndTheirRepeatedActionsWithThemselves) {
+TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
   const auto bullet = Fire(plain);
   int ended = 0, later = 0;
   bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = [&](auto& self) {
@@ -813,7 +813,7 @@ TEST_F(BulletsTest, EndTheirRepeatedActionsWithThemselves) {
   EXPECT_EQ(std::pair(ended, later), std::pair(1, 0));
 }
 
-TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
+TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
   const auto enemy = Target({});
   ErrorLog log;
   Fire(123456);

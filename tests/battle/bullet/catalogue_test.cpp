@@ -1,4 +1,4 @@
-// Every bullet that a weapon can fire: made by its own class, and gone without a trace, however it ends.
+// All bullets that have a class of their own: each id has its class, and nothing of a bullet is left after its end.
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -39,7 +39,7 @@ constexpr int ids[] = {
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
-// Rings need members of their kind, and lasers segments.
+// All bullets get the same plain row. Only rings need members of another class.
 std::string Rows() {
   std::string rows =
       "[Weapon_weapon]\n"
@@ -65,7 +65,7 @@ iID   iBuffID  iBuffType  iBuffNewType  iTime
 struct CatalogueTest : ArenaTest {
   CatalogueTest() : ArenaTest(Rows()) {}
   std::vector<Ref<BulletBaseEntity>> flown;
-  void Shoot(Entity& shooter, int id) {  // at whoever stands before him, and at the wall behind
+  void Shoot(Entity& shooter, int id) {  // a bullet ahead and a bullet back
     const bool hero = shooter.TypeEntity == ETypeEntity::Hero;
     for (const FP heading : {0, 180}) {
       run.World().BulletCreater().GenerateBullet(
@@ -78,11 +78,11 @@ struct CatalogueTest : ArenaTest {
     }
   }
   void ExpectNoneLeft(int id) {
-    for (int frame = 0; frame < 45; ++frame) {  // the last ones come from a bomb that has burst
+    for (int frame = 0; frame < 45; ++frame) {  // long enough for bullets that other bullets make
       run.Step();
       std::ranges::copy(run.World().BulletList, std::back_inserter(flown));
     }
-    for (int i = 0; i < 2; ++i) {  // some wait for their weapon, and some leave others behind
+    for (int i = 0; i < 2; ++i) {  // some bullets only end with their weapon, and some make others at their end
       for (const auto& left : Bullets()) left->DisposeAll();
     }
     run.Step(2);
@@ -93,7 +93,7 @@ struct CatalogueTest : ArenaTest {
     std::set<int> shown;
     for (const auto& view : run.Take<LMEvent_BindView>()) {
       const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(view.Entity.Get());
-      if (bullet && !bullet->AttachedToTarget) shown.insert(bullet->ID);  // one may stick until its map ends
+      if (bullet && !bullet->AttachedToTarget) shown.insert(bullet->ID);  // a sticking bullet stays until its map ends
     }
     for (const auto& view : run.Take<LMEvent_UnBindView>()) shown.erase(view.EntityID);
     for (const auto& view : run.Take<LMEvent_UnBindViewCustom>()) shown.erase(view.Entity->ID);
@@ -107,14 +107,14 @@ struct CatalogueTest : ArenaTest {
   }
 };
 
-// A forgotten one would fly like any bullet, one too many like another, and nothing would say so.
-TEST(Catalogue, HasAClassForEachOfThem) {
+// Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
+TEST(Catalogue, HasAClassForEachId) {
   EntityClasses classes;
   ListBullets(classes);
   EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
-TEST_F(CatalogueTest, FiveOfThemPassWhatOnlyBulletsEndOn) {
+TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   EntityClasses classes;
   ListBullets(classes);
   std::vector<int> passing;
@@ -124,7 +124,7 @@ TEST_F(CatalogueTest, FiveOfThemPassWhatOnlyBulletsEndOn) {
   EXPECT_THAT(passing, testing::ElementsAre(1090101, 1090201, 11002201, 15000502, 1500050502));
 }
 
-TEST_F(CatalogueTest, EachEndsWithoutATrace) {
+TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
   const auto enemy = Target({0, 0, 2});
   enemy->transform->SetRotation(Rotation::Euler(0, 180, 0));
   for (const int id : ids) {
@@ -137,12 +137,12 @@ TEST_F(CatalogueTest, EachEndsWithoutATrace) {
       Heal(Hero());
     }
   }
-  run.Step(200);  // nor does anything come later
+  run.Step(200);  // nothing may appear later, either
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
 
-TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
+TEST_F(CatalogueTest, SurvivesTheRemovalOfTheShooter) {
   for (const int id : ids) {
     const auto shooter = Target({0, 0, 2});
     shooter->transform->SetRotation(Rotation::Euler(0, 180, 0));
@@ -156,9 +156,9 @@ TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
   }
 }
 
-TEST_F(CatalogueTest, AWideBoxTurnsRoundWhereItIsThrownBack) {
+TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
   const auto enemy = Target({0, 0, 2});
-  Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of its way
+  Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of the bullet's way
   for (const int id : {13002401, 15001301}) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
         {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = 90, .faceTarget = false});
@@ -171,7 +171,7 @@ TEST_F(CatalogueTest, AWideBoxTurnsRoundWhereItIsThrownBack) {
   }
 }
 
-TEST_F(CatalogueTest, AllGoWithTheirMap) {
+TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   for (const int id : ids) Shoot(Hero(), id);
   run.Step();
   run.Map().GotoNextMap(true);
@@ -179,7 +179,7 @@ TEST_F(CatalogueTest, AllGoWithTheirMap) {
   for (const auto& left : Bullets()) EXPECT_TRUE(left->StaysWithOwner()) << left->IDType;
 }
 
-TEST_F(CatalogueTest, AllGoWithTheirBattle) {
+TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {
   const auto enemy = Target({0, 0, 2});
   for (const int id : ids) {
     Shoot(Hero(), id);

@@ -1,4 +1,4 @@
-// Bullets of weapons that do more than their kind, in a room of the sample level that fights.
+// Special bullets of heroes' weapons, in a room of the sample level in which a fight is on.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
@@ -9,7 +9,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// They stand where they are made and touch whoever is within 4 m, through entities and walls.
+// The first three stay where they are made, and touch everything within 4 units, also through targets and walls.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHurtShapeType  sHurtShapeParam  iSpecialAttribute  iDebuffID
@@ -45,8 +45,8 @@ struct WeaponBulletsTest : ArenaTest {
   WeaponBulletsTest() : ArenaTest(rows) { Set(Hero(), "CritRate%", -100'0000); }
 };
 
-// A forgotten entry would fly like any bullet, and nothing would say so.
-TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
+// Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
+TEST_F(WeaponBulletsTest, HaveTheClassesOfTheirIds) {
   const auto isPlain = [&](int id) {
     const auto made =
         run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, {.owner = &Hero()});
@@ -66,7 +66,7 @@ TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
-TEST_F(WeaponBulletsTest, HurtAgainWhoStaysInThem) {
+TEST_F(WeaponBulletsTest, HurtATargetAgainWhileItStaysInside) {
   const auto enemy = Target({0, 0, 3});
   Fire(1090101);
   std::vector<int> frames;
@@ -75,12 +75,12 @@ TEST_F(WeaponBulletsTest, HurtAgainWhoStaysInThem) {
     run.Step();
     if (Lost(*enemy) != before) frames.push_back(frame);
     if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});
-    if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // who comes back is hurt at once
+    if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // a target that comes back is hurt at once
   }
   EXPECT_THAT(frames, ElementsAre(1, 9, 14));
 }
 
-TEST_F(WeaponBulletsTest, TurnALightOnceToWhereItIsTold) {
+TEST_F(WeaponBulletsTest, TurnALaserOnceByItsOffsetAngle) {
   const auto ahead = Target({0, 0, 2}), aside = Target({2, 0, 0});
   const auto light = Fire(1090001);
   dynamic_cast<BulletLaser&>(*light).offsetAngle = 90;
@@ -89,7 +89,7 @@ TEST_F(WeaponBulletsTest, TurnALightOnceToWhereItIsTold) {
   EXPECT_GT(Lost(*aside), 0);
 }
 
-TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
+TEST_F(WeaponBulletsTest, WidenARingWhileTheHeroHoldsTheTrigger) {
   Hero().WeaponComp->OnPickWeapon(88105, {.createPos = middle});
   const auto ring = Fire(2001105);
   const auto members = run.World().BulletList;
@@ -113,7 +113,7 @@ TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
   for (const auto& bullet : members) EXPECT_TRUE(bullet->IsDisposed());
 }
 
-TEST_F(WeaponBulletsTest, GoFromOneEnemyToTheNextUntilTheFourth) {
+TEST_F(WeaponBulletsTest, FlyFromEnemyToEnemyAndEndAtTheFourth) {
   const auto one = Target({0, 0, 2}), other = Target({-2, 0, -1});
   const auto bullet = Fire(1010016);
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*other) > 0; }, 60));
@@ -121,7 +121,7 @@ TEST_F(WeaponBulletsTest, GoFromOneEnemyToTheNextUntilTheFourth) {
   EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 200));
 }
 
-TEST_F(WeaponBulletsTest, BecomeSeveral) {
+TEST_F(WeaponBulletsTest, SplitAtTheirAnglesAndDistances) {
   const auto children = [&](int id) {  // their headings and how far from the start they were made
     std::vector<std::pair<int, int>> made;
     const auto parent = Fire(id);
@@ -138,8 +138,8 @@ TEST_F(WeaponBulletsTest, BecomeSeveral) {
   EXPECT_EQ(children(2000337), (Made{{0, 5}, {120, 5}, {240, 5}}));
 }
 
-TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
-  Target({0, 0, 3});  // and pass through whoever is in their way
+TEST_F(WeaponBulletsTest, ComeBackToTheirOwnerThroughATarget) {
+  Target({0, 0, 3});  // in their way
   for (const int id : {2000021, 2000328}) {
     const auto bullet = Fire(id);
     Hero().WeaponHolded = false;  // he threw it
@@ -156,7 +156,7 @@ TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
   }
 }
 
-TEST_F(WeaponBulletsTest, AreTheWeaponsOfWhomeverThrewThem) {
+TEST_F(WeaponBulletsTest, ReturnAThrownWeaponToItsThrower) {
   const auto enemy = Target({0, 0, 3});
   for (const int id : {1010022, 2000021, 2000336}) {
     for (Entity* const hand : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
@@ -164,16 +164,16 @@ TEST_F(WeaponBulletsTest, AreTheWeaponsOfWhomeverThrewThem) {
     }
     const auto bullet = Fire(id);
     run.Step();
-    bullet->EntityOwn = enemy;  // who threw it back
+    bullet->EntityOwn = enemy;  // as if the enemy had thrown it back
     bullet->DisposeAll();
     EXPECT_TRUE(Hero().WeaponHolded) << id;
     EXPECT_FALSE(enemy->WeaponHolded) << id;
   }
 }
 
-TEST_F(WeaponBulletsTest, OfABossServeAHeroToo) {
+TEST_F(WeaponBulletsTest, HurtEnemiesWithABosssBulletFromAHero) {
   for (const int id : {15000601, 1500060301}) {
-    const bool spins = id == 15000601;  // out to 1.5 m, and to the right
+    const bool spins = id == 15000601;  // this one turns to the right, and reaches 1.5 units
     const auto enemy = Target(spins ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
     EXPECT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 60)) << id;
@@ -181,11 +181,11 @@ TEST_F(WeaponBulletsTest, OfABossServeAHeroToo) {
   }
 }
 
-TEST_F(WeaponBulletsTest, StrikeTheFourNearestWithLightning) {
+TEST_F(WeaponBulletsTest, StrikeTheFourNearestEnemiesWithLightning) {
   std::vector<Ref<MonsterEntity>> enemies;
   for (const FP way : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(Target({0, 0, way}));
   Fire(1010018);
-  run.Step(2);  // the first pass hurts, and so does the sixth
+  run.Step(2);  // the first strike hurts, and then the sixth
   const int64_t once = Lost(*enemies[0]);
   EXPECT_GT(once, 0);
   run.Step(6);
@@ -196,7 +196,7 @@ TEST_F(WeaponBulletsTest, StrikeTheFourNearestWithLightning) {
   EXPECT_EQ(Lost(*enemies[4]), 0);
 }
 
-TEST_F(WeaponBulletsTest, HopTwiceAndEndByNoDistance) {
+TEST_F(WeaponBulletsTest, HopTwiceAndIgnoreTheirRange) {
   const auto bullet = Fire(10210101);
   run.Step();
   bullet->MoveSpd = 0;
@@ -217,7 +217,7 @@ TEST_F(WeaponBulletsTest, HopTwiceAndEndByNoDistance) {
   EXPECT_FALSE(bullet->IsDeleate());
 }
 
-TEST_F(WeaponBulletsTest, CarryOthersAround) {
+TEST_F(WeaponBulletsTest, CarryTwoOrbsAroundAnOrb) {
   const auto orb = Fire(10210901);
   const auto around = Bullets();
   ASSERT_EQ(around.size(), 3u);
@@ -228,13 +228,13 @@ TEST_F(WeaponBulletsTest, CarryOthersAround) {
   EXPECT_NEAR((one + other).Length().ToFloat(), 0, 0.001);
 }
 
-TEST_F(WeaponBulletsTest, FlyOnWithoutAHeroWhoLeft) {
+TEST_F(WeaponBulletsTest, HurtEnemiesAfterTheirHeroHasLeft) {
   const auto enemy = Target({0, 0, 3});
   const Ref<Player> mate = run.World().CreateEntity<Player>(1101, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step();
   mate->DisposeAll();
-  run.Step(160);  // by now he has let go of his weapons
+  run.Step(160);  // by now, the removed player has released his weapons
   for (const int id : {1090101, 2000008, 2001105}) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
   }
@@ -242,7 +242,7 @@ TEST_F(WeaponBulletsTest, FlyOnWithoutAHeroWhoLeft) {
   EXPECT_GT(Lost(*enemy), 0);
 }
 
-TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
+TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfDamage) {
   const auto enemy = Target({0, 0, 3});
   Fire(1090201);
   run.Step(2);
@@ -250,7 +250,7 @@ TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
   EXPECT_TRUE(enemy->GetBuffByID(5003));
 }
 
-TEST_F(WeaponBulletsTest, HurtTheMoreTheNearerTheyAre) {
+TEST_F(WeaponBulletsTest, HurtMoreFromNearby) {
   constexpr FP body = 0.8_fp;
   const auto lost = [&](FP distance) {
     const auto enemy = Target({0, 0, distance + body});
