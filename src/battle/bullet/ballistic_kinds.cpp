@@ -111,7 +111,7 @@ void CBulletMoveMgr::TickPara() {
   const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
   const TSVector at = mBullet->Position();
   mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();
+  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();  // without a target, it lands earlier
 }
 
 void CBulletMoveMgr::TickWave() {

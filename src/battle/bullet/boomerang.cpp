@@ -55,6 +55,7 @@ void CBulletMoveMgr::TraceOwner() {
   if (owner) mBullet->TraceTargetList.push_back(owner);
 }
 
+// Counts the way until the bullet turns back to its owner.
 void CBulletMoveMgr::TickReturn(FP flown) {
   if (IsRebounding && (LeftReboundDist -= flown) < 0) {
     IsRebounding = false;

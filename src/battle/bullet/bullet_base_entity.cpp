@@ -364,7 +364,7 @@ void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
   const EffectShapeData shape(*fx);
   const auto [wider, factor] = CheckBlastRangeAdd();
   TSVector size{shape.width, shape.height, area.radius ? *area.radius : shape.radius};
-  if (wider) size = area.radius ? size * factor : TSVector{size.x * factor, size.y * factor, size.z};
+  if (wider) size = area.radius ? size * factor : TSVector{size.x * factor, size.y * factor, size.z};  // z: the radius
   const FP staff = StaffBlastAdd();
   const auto effect = mWorldMgr->CreateEffect({.pos = pos,
                                                .center = shape.center,

@@ -21,10 +21,10 @@ struct BulletBlastRangeAddData {
 
 // An area effect that a bullet leaves, such as a fire on the ground.
 struct BulletArea {
-  int FxID = 0;               // a row of the effect table; 0: no area
-  int AutoDeleteTime = 3000;  // ms
-  std::vector<int> BuffIDs;   // given to enemies inside, in place of damage
-  int DebuffID = 0;
+  int FxID = 0;                                  // a row of the effect table; 0: no area
+  int AutoDeleteTime = 3000;                     // ms
+  std::vector<int> BuffIDs;                      // given to enemies inside, in place of damage
+  int DebuffID = 0;                              // given with its hits; 0: none
   std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts
   bool AutoRelease = false;
   std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
@@ -70,7 +70,7 @@ class BulletBaseEntity : public BaseEntity {
   TSVector direction, TargetPos, CenterPos;  // for the classes of special bullets
   TSVector EndPos, StartPos;                 // of a flight to a point, after SetEndPos()
   Rotation rotBorn;
-  FP scaleFactor = 1;
+  FP scaleFactor = 1;  // for the classes of special bullets, such as the width of lasers
   bool EndPosSeted = false;
   // Bullets with rays turn to the first target in TraceTargetList that is still there. TraceTarget is the last choice,
   // and OriginTraceTarget the weapon's choice for a bullet that begins to turn later.
@@ -87,7 +87,7 @@ class BulletBaseEntity : public BaseEntity {
   BulletEnd EndedBy = BulletEnd::Removed;  // valid after its end
   int DelTick = 0;
   Weak<Entity> EndTarget;               // the target that it hit last; its explosion spares this target
-  Weak<BaseEntity> EndTargetNotEntity;  // or the wall or thing
+  Weak<BaseEntity> EndTargetNotEntity;  // or the wall or thing at which it ended
   std::function<void()> DeadDelayCb;    // runs when the wait after the hit is over
   std::function<void(BulletBaseEntity&)> DisposeCb;
 
@@ -211,4 +211,5 @@ class BulletBaseEntity : public BaseEntity {
   Ref<CBulletShowMgr> _ShowMgr;
 };
 
+// --- nothing here uses this
 class BulletNTBaseEntity : public BulletBaseEntity {};

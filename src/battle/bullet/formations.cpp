@@ -55,7 +55,7 @@ FP BulletPolygonForm::CenterAngle() const {
 void BulletPolygonForm::CallAwake() {
   BulletBaseEntity::CallAwake();
   angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees, so the last edge may be longer
-  MoveSpd *= 0.1_fpf;
+  MoveSpd *= 0.1_fpf;                               // only until CallStart(), which sets the row's speed
 }
 
 void BulletPolygonForm::CallStart() {

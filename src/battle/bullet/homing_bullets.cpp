@@ -16,6 +16,8 @@ void BulletTracker::CallStart() {
 
 void BulletTracker::Rotate(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
 
+// Headings in the same quarter of the circle, or at most 90 degrees apart, need a single turn. Otherwise it turns by 90
+// degrees, the shorter way round.
 FP BulletTracker::QuarterTurn(FP from, FP to) {
   const auto quadrant = [](FP angle) { return std::min(angle.Floor() / 90, 3); };
   if (quadrant(from) == quadrant(to)) return to;

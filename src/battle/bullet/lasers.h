@@ -90,4 +90,5 @@ class BulletSubLaser : public BulletBaseEntity {
   bool hideLaser = true;  // until its view is there
 };
 
+// --- nothing here uses this
 class BulletLineLaser : public BulletBaseEntity {};

@@ -218,6 +218,7 @@ void BulletRasengan::LetGo() {
   BulletBaseEntity::LetGo();
 }
 
+// Radii in thousandths of a unit, and the turn in thousandths of a degree for each frame.
 RasenganData ConfigMgr::GetRasenganCfgByID(int bulletID) {
   if (bulletID != 10210901) return {};
   return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};

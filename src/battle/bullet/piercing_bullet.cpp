@@ -7,6 +7,7 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
+// Behind each target, the bullet flies a curve before it looks for the next target.
 void BulletThroughTrace::OnThroughEntity(Entity&) {
   TraceTarget = nullptr;
   EndTarget = nullptr;
@@ -28,7 +29,7 @@ void BulletThroughTrace::Reset() {
 void BulletThroughTrace::OnTick() {
   if (!IsOpenInCurveAni() || !InCurveState) return;
   CurvePastTime += LogicFrameDeltaFP;
-  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;
+  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;  // the whole curve takes 2/3 s
   const bool turned = angle > AngleDest;
   if (!turned) {
     SetDir(angle);

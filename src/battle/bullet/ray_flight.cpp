@@ -23,6 +23,7 @@ uint32_t CBulletMoveMgr::FilterMask() const {
   return mask;
 }
 
+// Whether the bullet hits the body that a ray has found: a target, a crate, a wall or a shield.
 CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
   BaseEntity* const b = hit.gameObject->Entity();
   if (!b) return {};
@@ -60,6 +61,7 @@ FP CBulletMoveMgr::UpToNext(FP distance) const {
   return distance;
 }
 
+// Casts the rays of a step. The nearest body ends the step, unless the bullet can fly through it.
 CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   Step step{
       .start = mBullet->Position(), .delta = originDelta, .crosses = mBullet->CritThrough && !mBullet->ThroughEntity};
@@ -226,6 +228,7 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step
   return Course::Ends;
 }
 
+// Turns the bullet to its target, if it has one.
 void CBulletMoveMgr::TickTraceTarget() {
   auto& targets = mBullet->TraceTargetList;
   Entity* const owner = mBullet->EntityOwn.Get();

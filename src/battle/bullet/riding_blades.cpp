@@ -34,6 +34,7 @@ void Bullet12000401::OnBindPhysics(int id) {
   if (isFollowOwner()) RideAhead();
 }
 
+// Hurts a target at most once in triHurtInterval. Other hits by the owner count, too.
 void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;

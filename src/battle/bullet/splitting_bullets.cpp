@@ -49,6 +49,7 @@ void BulletDivideAside::Split() {
   transform->Rotate({0, offsetAngle, 0});
 }
 
+// The fan begins 10 degrees to the left, with 10 degrees between two bullets. So only a fan of three is symmetrical.
 void BulletPellet::CallAwake() {
   BulletBaseEntity::CallAwake();
   const int n = ChildCount(), middle = (n + 1) / 2 - 1;

@@ -156,8 +156,8 @@ bool CEntityData::GetMiss(const Entity* source) const {
   return Draw() >= hits;
 }
 
-// A bullet hurts 30 % less after each detour: a bounce off a wall, a leap to another enemy, or an enemy that it has
-// flown through.
+// A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
+// another enemy and enemies on the way have the same value.
 const int CAttributeBase::lostByDetour = -3000;
 
 // Draws whether the hit is critical, and returns the damage. A bullet that flies on only through those whom it hits
