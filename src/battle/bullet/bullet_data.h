@@ -53,15 +53,16 @@ class CBulletAtkData : public Object {
 
  private:
   int64_t _attackValue = 0;
-  FP _attackPercent = 1, mThunderRatio = 1;
-  std::vector<int> mDebuffList, mExtraDebuffList;
+  FP _attackPercent = 1;  // a factor of the damage
+  FP mThunderRatio = 1;   // the argument of the debuffs, which multiplies the effects of some of them
+  std::vector<int> mDebuffList, mExtraDebuffList;  // buffs for hit targets: of the shooter, and of this bullet
 };
 
 // An action that a bullet repeats.
 struct CBulletIntervalData {
   bool mEnable = true;
-  FP mCheckInterval;  // s
-  int mTickTimes = 0, mTickMaxTimes = 0;
+  FP mCheckInterval;                      // s
+  int mTickTimes = 0, mTickMaxTimes = 0;  // how often it has run, and how often it may
   FP mPastTime;
   std::function<void(BulletBaseEntity&)> mAction;
 };

@@ -48,7 +48,7 @@ void Bullet11002101::FrameTick() {
         m_MoveDir = (curve.GetPointFromBezierCurve(1) - Position()).Normalized();
         m_MaxMoveTime = 0;
       }
-      SetPosition(Position() + m_MoveDir * MoveSpd / 15);
+      SetPosition(Position() + m_MoveDir * MoveSpd / 15);  // about a frame's way: a logic frame has 66 ms
     }
   }
   BulletBaseEntity::FrameTick();

@@ -122,6 +122,7 @@ bool BulletHurtPath::TriHurtEntity(Entity& entity) {
 
 // --- a target that touches it, after each interval
 
+// Its box has a fixed size, whatever its row says.
 void BulletIntervalHurt::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6});

@@ -253,6 +253,7 @@ void CBulletMoveMgr::TickLaser() {
   const bool down = pitch > 2 && pitch < 180;  // the beam points down, and ends on the ground
   FP left = Dist();
   TSVector start = PosOrigin;
+  // A segment for each straight piece, until the beam has used up its range or its reflections.
   for (int n = 0; left > 0 && ReachWallTimes < reflections && n < laser->MaxSubBulletCnt(); ++n) {
     const auto [delta, next, blocked] = TrigTestLaser(start, d * left);
     const FP length = delta.Length();
@@ -263,7 +264,7 @@ void CBulletMoveMgr::TickLaser() {
     if (blocked) ++ReachWallTimes;
     left = blocked ? left - length : FP(0);
     const Rotation rot = laser->enableToRotate() ? own : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
-    const TSVector place = laser->IsContinus() ? start : start + delta / 2;
+    const TSVector place = laser->IsContinus() ? start : start + delta / 2;  // SetSize() moves the first to its middle
     const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rot, owner);
     segment->IsInUse = true;
     segment->SetSize(width, down ? Min(laser->LaunchHeight() / Sin(pitch), length) : length, true);

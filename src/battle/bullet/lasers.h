@@ -13,8 +13,8 @@ class BulletLaser : public BulletBaseEntity {
   TSVector eulerAngle;  // its direction in degrees, if enableToRotate()
   FP offsetAngle;       // degrees; it turns by this once, in the next frame
 
-  virtual TSVector offset() const { return {}; }      // to the owner's right and front
-  virtual int MaxReachWallCnt() const { return 2; }   // the beam ends at this wall, and the ones before reflect it
+  virtual TSVector offset() const { return {}; }     // to the owner's right and front
+  virtual int MaxReachWallCnt() const { return 2; }  // walls that it meets: the last one ends it, the others reflect it
   virtual int MaxSubBulletCnt() const { return 99; }  // segments
   virtual FP LaunchHeight() const { return 0.77_fpf; }
   virtual FP Width() const { return 1; }

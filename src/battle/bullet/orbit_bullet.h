@@ -1,6 +1,4 @@
 // Bullets that circle around another bullet, or around a hero.
-
-// Circles around a parent bullet. If that has gone, around the place where it would be now.
 #pragma once
 
 #include <vector>
@@ -8,6 +6,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/config_mgr.h"
 
+// Circles around a parent bullet. If that has gone, around the place where it would be now.
 class Bullet12001101 : public BulletBaseEntity {
  public:
   // The creator sets these. Without SetParentBullet(), it also has to set parentPos and parentDir.

@@ -16,7 +16,7 @@ class Bullet11000601 : public BulletBlow {  // a blade in front of its owner, wh
  public:
   virtual FP offset() const { return 1; }  // its distance from him
   virtual bool isFollowOwner() const { return true; }
-  virtual bool isExistAfterDead() const { return false; }
+  virtual bool isExistAfterDead() const { return false; }  // true: it doesn't end with its owner
   virtual bool TurnsWithOwner() const { return true; }
   void CallStart() override;
   void OnTick() override;

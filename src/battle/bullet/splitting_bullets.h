@@ -57,7 +57,8 @@ class BulletMoveSeparate : public BulletBaseEntity {
   FP TimePast, m_nextTargetDis, m_emitBulletTimePast;
 };
 
-class BulletSeparateY : public BulletBaseEntity {  // becomes two bullets at the end of its range, or where it hits
+// Becomes two bullets at the end of its range, or when a hero hits a target with it, but not at a wall.
+class BulletSeparateY : public BulletBaseEntity {
  public:
   virtual FP Angle() const { return 45; }  // degrees to each side
   void OnAwaked() override;
