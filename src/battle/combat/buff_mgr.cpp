@@ -123,7 +123,7 @@ void CBuffMgr::OnTick(FP) {
   for (std::size_t i = _OverList.size(); i-- > 0;) {
     const auto effect = _OverList[i];
     effect->OnTick();
-    if (i >= _OverList.size()) return;  // the owner is removed, and his buffs with him
+    if (i >= _OverList.size()) return;  // the tick has removed buffs, perhaps all: the others wait for the next frame
     if (!effect->IsEnd() || _OverList[i] != effect) continue;
     _OverList.erase(_OverList.begin() + std::ptrdiff_t(i));
     effect->Dispose();

@@ -1,4 +1,4 @@
-// In a larger team, the monsters have more attack and HP.
+// In a larger team, monsters and all others except the heroes have more attack and HP, as their rows say.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/battle_run.h"
