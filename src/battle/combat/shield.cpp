@@ -41,8 +41,8 @@ int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
     CurrentShield = old - damage;
     rest = 0;
     if (CurrentShield <= 0) {
-      const bool isProtected =
-          old > 0 && attribute->ShieldBreakProtect.Value() > 0;  // the broken shield stops all of it
+      // The protection: the shield that breaks stops the whole hit.
+      const bool isProtected = old > 0 && attribute->ShieldBreakProtect.Value() > 0;
       rest = isProtected ? 0 : -CurrentShield;
       CurrentShield = 0;
     }
