@@ -46,7 +46,7 @@ void NeutralTrapEntity::OnDead() {
         self->ShowDeadEffect();
         self->DisposeAll();
       },
-      deadDelay);
+      0);
   const CMapMgr& map = *CMapMgr::Get();
   mTimerSys->AddDelayToTrrgger(
       [self, index = map.CurMapIndex](FP) {

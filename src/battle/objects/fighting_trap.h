@@ -7,8 +7,7 @@
 class NeutralTrapEntity : public AIEntity {
  public:
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
-  bool StopTheDoor = false;  // it is awake: see CRoomInstance::OnMonsterDead
-  FP deadDelay;
+  bool StopTheDoor = false;   // it is awake: see CRoomInstance::OnMonsterDead
   void OnNeutralTrapAwake();  // its mind has seen somebody: a room that was won is fought for again
 
   void FrameTick() override;

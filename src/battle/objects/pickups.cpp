@@ -104,24 +104,20 @@ bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !playe
 // It hops, hangs in the air, and flies ever faster.
 void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   mAbsorbTime += LogicFrameDeltaFP;
-  const FP sinceStart = mAbsorbTime - flyStartDelayTime;
-  if (sinceStart < 0) return;
   const TSVector here = Position(), hero = player.Position();
-  if (mAbsorbTime < flyTime + flyStartDelayTime) {
-    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(sinceStart / flyTime) * 1.7_fp;
+  if (mAbsorbTime < flyTime) {
+    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(mAbsorbTime / flyTime) * 1.7_fp;
     return SetPosition({here.x, height, here.z});
   }
-  if (mAbsorbTime <= flyDelayTime + flyStartDelayTime) return;
+  if (mAbsorbTime <= flyDelayTime) return;
 
-  bTrailShow = true;
   if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
   const TSVector way = hero - here;
-  TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime - flyStartDelayTime) * 2.5_fp * flySpeed;
+  TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
   if (step.Length() > 1) step = step.Normalized() * 2;
   SetPosition(here + step);
   if (hero.DistanceTo(Position()) > 1) return;
   SetPosition(hero);
-  bTrailShow = false;
   GiveTo(player);
   AbsorbEnd(player, -way.Normalized());
 }
@@ -173,7 +169,7 @@ void OfferedPickup::SetOprate(Player& player) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(error, target, player.IsSelf);
   }
-  SetCanAbsorbing(true, player);
+  SetCanAbsorbing(player);
   OnTaken(player);
 }
 
@@ -183,11 +179,11 @@ void OfferedPickup::Pay(Player& player) {
   if (SalePrice() > 0) player.BattleData().AddGold(-SalePrice());
 }
 
-void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
+void OfferedPickup::SetCanAbsorbing(Player& player) {
   if (!FitsFor(player)) return;
   Pay(player);
-  if (bCan) playerObj = Ref<Player>(&player);
-  if (bCan && WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
+  playerObj = Ref<Player>(&player);
+  if (WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
   Withdraw();
 }
 
@@ -375,7 +371,7 @@ void CGameObjFoodEntity7001::ApplyData() {
   Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);
 }
 
-void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
+void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
   if (Served() != &player || !IsOffered()) return;
   const DropList goods = ContentOf(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // for nothing he pays nothing

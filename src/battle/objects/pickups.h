@@ -24,8 +24,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   enum class Stage { Glides, Landed, Lies } stage = Stage::Glides;  // who was put there lies, and flies to nobody
   Ref<Player> playerObj;                                            // to whom it flies, also while it still glides
   bool BTween = true;                                               // else he has it at once
-  bool bTrailShow = false;
-  TSVector EndPosition;  // of the glide
+  TSVector EndPosition;                                             // of the glide
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
@@ -54,7 +53,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void OnBindPhysics(int) override {}
 
   EventArg data;  // as the drop gave it
-  FP flyStartDelayTime, flyTime = 0.12_fpf, flyDelayTime = 0.4_fpf, flySpeed = 1;
+  FP flyTime = 0.12_fpf, flyDelayTime = 0.4_fpf, flySpeed = 1;
   bool bFlyRotate = true;
 
  private:
@@ -96,7 +95,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
 
   void SetOprate(Player& player);      // the button was pressed
   int IsCanAbsorbing(Player& player);  // 0, or 1: he lacks the gold
-  virtual void SetCanAbsorbing(bool bCan, Player& player);
+  virtual void SetCanAbsorbing(Player& player);
   void OnPlayerMove(Player& player) override;
   void CallStart() override;
   void OnDispose() override;
@@ -185,7 +184,7 @@ class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;
 
-  void SetCanAbsorbing(bool bCan, Player& player) override;
+  void SetCanAbsorbing(Player& player) override;
   void GiveTo(Player&) override {}  // its drops lie about
 
  protected:
