@@ -122,14 +122,14 @@ std::vector<std::string> BattleDropObject::UsableEntries(std::string_view cell) 
   return entries;
 }
 
-std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
+std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
                                                                     EDropItemFrom from, int64_t uin) {
   if (IsEmpty(strs)) return {};
   RandomMgr& random = RandomMgr::Get();
   const int roll = random.Range(0, 10000);  // drawn in both cases: every device draws as often
   int sum = 0;
   return Create(strs, from, uin, [&](int weight) {
-    if (bAlone) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;
+    if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;
     sum += weight;
     return roll < sum ? Choice::eTakeAndStop : Choice::eGoOn;
   });
@@ -141,13 +141,13 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const st
 }
 
 std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box) {
-  const auto drops = [](std::string_view cell, bool bAlone) {
-    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), bAlone, EDropItemFrom::eBox);
+  const auto drops = [](std::string_view cell, bool rolls) {
+    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), rolls, EDropItemFrom::eBox);
   };
   std::vector<Ref<BattleDropObject>> goods;
-  if (box.iRandomType != 1) goods = drops(box.sItemId, true);
+  if (box.iRandomType != 1) goods = drops(box.sItemId, Rolls::ForEach);
   if (box.iRandomType != 0) {
-    const auto one = drops(box.sItemId1, false);
+    const auto one = drops(box.sItemId1, Rolls::Once);
     goods.insert(goods.end(), one.begin(), one.end());
   }
   return goods;

@@ -48,6 +48,12 @@ struct DropDetails {
   int64_t uin = 0;  // its owner, 0 for none
 };
 
+// How CreateDropObjs uses the weights of its entries, which are out of 10,000.
+namespace Rolls {
+constexpr bool Once = false;    // at most one entry drops
+constexpr bool ForEach = true;  // each entry has its own chance: none may drop, or all of them
+}  // namespace Rolls
+
 class BattleDropObject : public Object {
  public:
   BattleDropObject(EGameObjFoodType type, EventArg data) { Init(type, std::move(data)); }
@@ -62,8 +68,7 @@ class BattleDropObject : public Object {
   static Ref<BattleDropObject> CreateItem(int id, const DropDetails& details = {});  // a weapon or another item
   // The entries of a cell that can be read and name something which exists: for others nobody should pay.
   static std::vector<std::string> UsableEntries(std::string_view cell);
-  // Alone: every entry has its own chance. Otherwise at most one drops.
-  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
+  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,
                                                            int64_t uin = 0);
 

@@ -64,7 +64,8 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
 
 void CRoomObjGoodEntity10300::DropItems() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
-  const auto goods = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), false);
+  const auto goods =
+      BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), Rolls::Once);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2);
 }
 

@@ -62,7 +62,7 @@ void CRoomObjGoodEntity10701::CallAwake() {
   for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
     const auto entries = GoodsOf(event_Custom_Angels[i]->sDropList);
     if (entries.empty()) continue;
-    const auto advertised = PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eSale));
+    const auto advertised = PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, Rolls::Once, EDropItemFrom::eSale));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }

@@ -71,13 +71,13 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);
   }
   if (CurBlood > 0) {
-    if (good_cfg) Drop(good_cfg->sDropItemMid, false, player);
+    if (good_cfg) Drop(good_cfg->sDropItemMid, Rolls::Once, player);
   } else {
     Disappear();
     IsToDeadBody = true;
     CurBlood = 0;
     Withdraw();
-    if (good_cfg) Drop(good_cfg->sDropItem, true, player);
+    if (good_cfg) Drop(good_cfg->sDropItem, Rolls::ForEach, player);
     OnDead();
     FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
   }
@@ -85,9 +85,9 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   return true;
 }
 
-void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, bool alone, const Player& player) {
+void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, bool rolls, const Player& player) {
   if (goods.empty()) return;
-  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), alone,
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rolls,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);
   if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, 2);
 }

@@ -26,7 +26,7 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Contex
   void OnPress(Player& player) override;
 
  private:
-  void Drop(std::string_view goods, bool alone, const Player& player);
+  void Drop(std::string_view goods, bool rolls, const Player& player);
 };
 
 class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree, which stays as a felled one
