@@ -44,8 +44,8 @@ void RoomEvent::SendShowTips(int64_t uin, bool show) {
       LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .IndexOprate = OprateTimes, .PlayerUin = uin});
 }
 
-void RoomEvent::Answer(const Player& hero, int code) const {
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(code, ID, hero.IsSelf);
+void RoomEvent::Answer(const Player& hero, Reply reply) const {
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(reply, ID, hero.IsSelf);
 }
 
 bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {
@@ -168,7 +168,7 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
     if (drawn == left.end()) continue;
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
     left.erase(drawn);
-    const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, false));
+    const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, Rolls::Once));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }
@@ -179,7 +179,7 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
   if (event == Booths) return Press::Withdrawn;
   CBattleData& run = hero.BattleData();
   if (run.GetGold() < row.iPrices) {
-    Answer(hero, 1);
+    Answer(hero, LacksGold);
     return Press::Withdrawn;
   }
   const auto achieve = [&](EN_ACHI_TYPE what) {
@@ -208,7 +208,8 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
   for (const Award& award : awards) {
     sum += award.weight;
     if (RandomMgr::Get().Range(0, 10000) >= sum) continue;
-    return BattleDropObject::CreateDropObjs({award.goods + ";10000"}, true, EDropItemFrom::eDefault, hero.PlayerUinID);
+    return BattleDropObject::CreateDropObjs({award.goods + ";10000"}, Rolls::ForEach, EDropItemFrom::eDefault,
+                                            hero.PlayerUinID);
   }
   return {};
 }
@@ -262,7 +263,7 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsDeleate()) return;
   const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);
-  const auto goods = BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, challenger);
+  const auto goods = BattleDropObject::CreateDropObjs(entries, Rolls::ForEach, EDropItemFrom::eDefault, challenger);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1);
   SetIsDeleate(true);
 }

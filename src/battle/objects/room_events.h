@@ -33,7 +33,9 @@ class RoomEvent : public CPlayerOprateEntityBase {
   void OnBindPhysics(int id) override;
   void MakeBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
-  void Answer(const Player& hero, int code) const;                // a text of the view's
+  // A short text that the object's view says to the hero. Turn events only know the first one.
+  enum Reply { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
+  void Answer(const Player& hero, Reply reply) const;
   void HasNothing(std::string_view missing);                      // it stands there, and nobody can press it
   std::vector<std::string> GoodsOf(std::string_view cell) const;  // that it can give; what else is there is reported
   TSVector InRoom(TSVector place) const;  // the nearest one where a hero can take what lies there

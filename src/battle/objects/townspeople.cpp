@@ -14,9 +14,6 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
-// What the view says to a press.
-enum { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
-
 static void Drop(TSVector place, const DropList& goods, int radius = 1) {
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius);
 }
@@ -61,7 +58,7 @@ bool CRoomObjGoodEntity10721::HasOffer() const {
 
 DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
   if (CfgEventCustom->sNpcReward.empty()) return {};
-  return BattleDropObject::CreateDropObjs(GoodsOf(CfgEventCustom->sNpcReward), false, EDropItemFrom::eDefault,
+  return BattleDropObject::CreateDropObjs(GoodsOf(CfgEventCustom->sNpcReward), Rolls::Once, EDropItemFrom::eDefault,
                                           hero.PlayerUinID);
 }
 
@@ -83,9 +80,9 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
   }
   const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // by a skill, which wants it back
   const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
-  const auto goods = entries.empty()
-                         ? DropList()
-                         : BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, hero.PlayerUinID);
+  const auto goods = entries.empty() ? DropList()
+                                     : BattleDropObject::CreateDropObjs(entries, Rolls::ForEach,
+                                                                        EDropItemFrom::eDefault, hero.PlayerUinID);
   if (goods.empty()) {
     Answer(hero, NoWeapon);
     return Press::Again;
@@ -134,7 +131,7 @@ RoomEvent::Press CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
 // --- a modification
 
 RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
-  const auto refuse = [&](int why) {
+  const auto refuse = [&](Reply why) {
     Answer(hero, why);
     return Press::Again;
   };
@@ -142,7 +139,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
   if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill wants it back
   const int part = hero.WeaponComp->GetRandomWeaponPart();
   if (part == 0) return refuse(NoPart);
-  if (part == -1 || !arms.CurData()) return refuse(NoWeapon);
+  if (part == -1) return refuse(NoWeapon);
   switch (arms.CurData()->CheckWeaponPartInstallCond(part)) {
     case WeaponPartErr::Succ: break;
     case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
