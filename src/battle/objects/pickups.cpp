@@ -92,11 +92,9 @@ void CGameObjFoodBaseEntity::Glide() {
 // --- to the hero
 
 // From anywhere in the room, as soon as it lies there.
-bool CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool onlyDistance) {
-  if (!IsSelfPick() || !player.IsSelf) return true;
-  if (!FitsFor(player)) return false;
-  if (onlyDistance || (stage == Stage::Landed && Now() - since > 0.5_fp)) playerObj = Ref<Player>(&player);
-  return true;
+void CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
+  if (!IsSelfPick() || !player.IsSelf) return;
+  if (hasJustLanded || (stage == Stage::Landed && Now() - since > 0.5_fp)) playerObj = Ref<Player>(&player);
 }
 
 bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
@@ -230,13 +228,10 @@ bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
   return (isFound && player.IsSelf) || isOwned;
 }
 
-bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
-  if (playerObj || !Item_Data) return false;
-  if (FliesTo(player)) {
-    Withdraw();
-    playerObj = Ref<Player>(&player);
-  }
-  return true;
+void CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
+  if (playerObj || !Item_Data || !FliesTo(player)) return;
+  Withdraw();
+  playerObj = Ref<Player>(&player);
 }
 
 bool CGameObjFoodEntity4001::IsOnItsWayTo(const Player& player) const {
@@ -301,9 +296,9 @@ void CGameObjFoodEntity4001::TakeInHand(Player& player, TSVector place) {
 }
 
 void CGameObjFoodEntity4002::OnPress(Player& player) {
-  const bool isFree = !player.WeaponComp->IsWeasponReplacing();
-  if (isFree && HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (!isFree || !BindReplacePickAction) return CGameObjFoodEntity4001::OnPress(player);
+  const bool isRefused = player.WeaponComp->IsWeasponReplacing();  // the base class tells the player why
+  if (!isRefused && HasPickCondition && !(PickCondition && PickCondition(*this))) return;
+  if (isRefused || !BindReplacePickAction) return CGameObjFoodEntity4001::OnPress(player);
   CanOperate = false;
   Withdraw();
   BindReplacePickAction(*this);

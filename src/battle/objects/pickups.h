@@ -30,7 +30,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void SetData(EventArg d);
   void SetEndPosition(TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
-  virtual bool CheckAutoAbsorb(Player& player, bool onlyDistance);
+  virtual void CheckAutoAbsorb(Player& player, bool hasJustLanded);
   virtual bool IsSelfPick() const = 0;         // flies by itself, on each device to the hero who plays there
   virtual int DropSound() const { return 0; }  // 0: none
 
@@ -47,7 +47,6 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   const EventArg& GetData() const { return data; }
 
  protected:
-  virtual bool FitsFor(Player&) { return true; }
   virtual bool CanHave(const Player& player) const;  // else it waits for him
   virtual void ApplyData() {}
   void OnBindPhysics(int) override {}
@@ -104,6 +103,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   virtual bool IsOffered() const = 0;  // else it is nobody's to take, or taken already
   virtual int ContentID() const = 0;
   virtual int& SalePrice() = 0;
+  virtual bool FitsFor(Player&) { return true; }
   virtual FP Reach() const { return 2.5_fp; }
   virtual void ShowAd(std::function<void(OptStatusEnum)>) {}
   virtual void OnOffered(Player&) {}
@@ -127,7 +127,7 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   Ref<DropItemData> dropData;
 
   void GiveTo(Player& player) override;
-  bool CheckAutoAbsorb(Player& player, bool onlyDistance) override;
+  void CheckAutoAbsorb(Player& player, bool hasJustLanded) override;
   void FrameTick() override;
   bool IsOnItsWayTo(const Player& player) const;  // also while it still glides
 
