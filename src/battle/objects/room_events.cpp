@@ -234,10 +234,6 @@ void CRoomObjGoodEntity10705::OnDispose() {
   }
 }
 
-void CRoomObjGoodEntity10705::SendShowTips(int64_t uin, bool show) {
-  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .PlayerUin = uin});
-}
-
 RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);

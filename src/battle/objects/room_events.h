@@ -80,7 +80,6 @@ class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: whoever acce
  protected:
   void OnBindPhysics(int id) override;
   Press OnSecondPress(Player& hero) override;
-  void SendShowTips(int64_t uin, bool show) override;
 
  private:
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
