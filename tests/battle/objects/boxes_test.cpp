@@ -1,4 +1,4 @@
-// Boxes that break, and the traps between them.
+// Boxes, floor traps and fighting traps.
 #include "battle/objects/boxes.h"
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -82,7 +82,7 @@ TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
     const int before = Gold();
     const auto box = Put(crate);
     for (const int left : {2, 1}) {
-      if (bullet == piercingRay) break;  // it stays in the box, and hits it in each frame
+      if (bullet == piercingRay) break;  // one is enough: it stays in the box, and hits it in each frame
       Fire(bullet);
       run.Step(10);
       ASSERT_EQ(box->blood, left);
@@ -94,7 +94,7 @@ TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
   }
 }
 
-TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
+TEST_F(Boxes, BreakUnderAreasOfHeroesButNotOfMonsters) {
   const auto box = Put(crate);
   const auto enemy = Target({0, 0, -3});
   const auto blast = [&](Entity& caller, ShapeType shape, FP reach) {
@@ -117,18 +117,18 @@ TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
 }
 
-// A room that was cleared fights again, with everybody in it, wherever they are.
+// A room that was cleared becomes a fight again, and all heroes and helpers are fetched into it.
 TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   CMapMgr& map = run.Map();
   const auto hall = ClearHall();
   const auto open = [&](int id) { return Open(*hall, id); };
-  EXPECT_TRUE(open(cursed));  // nobody came
+  EXPECT_TRUE(open(cursed));  // no monster came out
   EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);
 
   const auto mate = run.World().CreateEntity<Player>(1001, {5, 0, -25}, Rotation::identity);  // in a room beyond
   mate->InitWeapon();
   const auto helper = run.World().CreateEntity<AssistCalledEntity>(119999, middle, Rotation::identity, &Hero());
-  Hero().SetPosition({5, 0, -10.5_fp});  // in the corridor, and of the hall already
+  Hero().SetPosition({5, 0, -10.5_fp});  // in the corridor, but counted to the hall already
   Hero().CurRoomIndex = 1;
   ASSERT_EQ(map.CurRoomIndex, 0);
   EXPECT_TRUE(open(cage));
@@ -145,8 +145,8 @@ TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 60));
 }
 
-// A shot was still under way when the next fight began.
-TEST_F(Boxes, BehindTheHeroesKeepTheirMonsterForTheNextVisit) {
+// A shot breaks the box when the heroes fight in the next room already.
+TEST_F(Boxes, InAnotherRoomKeepTheirMonsterForTheNextVisit) {
   CMapMgr& map = run.Map();
   const auto hall = ClearHall();
   const auto enemy = Target({0, 0, -3});
@@ -164,8 +164,8 @@ TEST_F(Boxes, BehindTheHeroesKeepTheirMonsterForTheNextVisit) {
   EXPECT_EQ(map.Fight().Room(), hall.Get());
 }
 
-// His entrance is over for good; who came out of the box is fought at once.
-TEST_F(Boxes, OfADeadBossBringNoEntranceBack) {
+// The monster out of the box is fought at once.
+TEST_F(Boxes, InTheRoomOfADeadBossDontRepeatHisEntrance) {
   CMapMgr& map = run.Map();
   const Ref<CRoomInstance> lair = map.GetRoomInsts()[2];
   run.Kill(*lair->GetBossEntity());
@@ -207,12 +207,12 @@ struct Traps : RoomObjects {
   }
 };
 
-TEST_F(Traps, HurtTheFirstWhoStandsThereAndRestInBetween) {
+TEST_F(Traps, HurtOnlyTheFirstHeroOnThemAndRestByTurns) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
   mate->InitWeapon();
-  run.Step(2);                  // by then it has a view that can show it
-  EXPECT_TRUE(Changes(false));  // the battle is older than its first phase
+  run.Step(2);                  // until it has a view
+  EXPECT_TRUE(Changes(false));  // its first turn counts from the start of the battle, and is over
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
   EXPECT_EQ(Hits(Hero(), 29), 0);
@@ -221,12 +221,12 @@ TEST_F(Traps, HurtTheFirstWhoStandsThereAndRestInBetween) {
   EXPECT_EQ(Hits(Hero(), 20), 2);  // each second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_EQ(Lost(*mate), 0);
-  Hero().SetPosition(middle);  // fetched, without a step of his own
+  Hero().SetPosition(middle);  // as if a fight had fetched him: the trap notices no step
   EXPECT_EQ(Hits(*mate, 28), 1);
   EXPECT_TRUE(Changes(false));
 }
 
-TEST_F(Traps, OfMudOnlySlowAndAlsoWhoIsNotSeen) {
+TEST_F(Traps, OfMudOnlySlowHeroesAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(mud, {0, 0, 2});
   run.Step();
@@ -236,7 +236,7 @@ TEST_F(Traps, OfMudOnlySlowAndAlsoWhoIsNotSeen) {
   EXPECT_THAT(run.Take<LMEvent_Map_ChangeTrapState>(), IsEmpty());
 }
 
-TEST_F(Traps, WithoutTimesAreOneErrorAndHarmless) {
+TEST_F(Traps, WithoutReadableTimesLogOneErrorAndDoNothing) {
   ErrorLog errors;
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(misspelt, {0, 0, 2});
   run.Step();
@@ -245,7 +245,7 @@ TEST_F(Traps, WithoutTimesAreOneErrorAndHarmless) {
   EXPECT_THAT(errors.Take(), SizeIs(1));
 }
 
-TEST_F(Traps, TellOfAMissingBuffOnce) {
+TEST_F(Traps, ReportAMissingBuffOnce) {
   struct Curse : CRoomObjGoodEntityTrapBase {
     Curse() { typeID = spikes; }
   };
@@ -260,7 +260,7 @@ TEST_F(Traps, TellOfAMissingBuffOnce) {
 
 struct NeutralTraps : RoomObjects {};
 
-TEST_F(NeutralTraps, OfABossAskItToFireWhenAHeroHitsThem) {
+TEST_F(NeutralTraps, OfABossMakeHimFireWhenAHeroHitsThem) {
   const auto boss = Target({0, 0, -3});
   const auto asked = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
   run.World().CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
@@ -300,13 +300,13 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   EXPECT_EQ(Gold(), 10);
 }
 
-TEST_F(NeutralTraps, ThatAreLeftBehindHoldNoOtherDoors) {
+TEST_F(NeutralTraps, LeftBehindByTheHeroesKeepNoOtherDoorsClosed) {
   CMapMgr& map = run.Map();
   map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
   trap->StopTheDoor = true;
   const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
-  trap->SetPosition(hall->GetRoomCenterWorldPos());  // it came after them
+  trap->SetPosition(hall->GetRoomCenterWorldPos());  // it has followed the heroes
   ASSERT_TRUE(map.Fight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_TRUE(run.StepUntil([&] {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);

@@ -34,7 +34,7 @@ class Pickups : public testing::Test {
     item->ItemId = 30101, item->ItemCout = 1, item->SalePrice = price, item->DropFrom = EDropItemFrom::eSale;
     return item;
   }
-  void Nudge() {  // he moves, and is where he was
+  void Nudge() {  // the hero takes a step and another one back: pickups notice heroes only when they move
     for (const int way : {1, -1}) {
       run.stick = {way, 0};
       run.Step();
@@ -46,7 +46,7 @@ class Pickups : public testing::Test {
   LevelRun run;
 };
 
-TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
+TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
   const auto gold = Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
@@ -82,7 +82,7 @@ TEST_F(Pickups, DoNotHoldEachOtherUp) {
   EXPECT_TRUE(gold[2]->IsDisposed());
 }
 
-TEST_F(Pickups, WhatFallsOutsideOfARoomStaysThere) {
+TEST_F(Pickups, ThatFallOutsideOfARoomStayThere) {
   const TSVector corridor{5, 0, -10.5_fp};
   const uint64_t seed = RandomMgr::Get().Seed();
   ErrorLog log;
@@ -114,20 +114,20 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   run.Hero().BattleData().AddGold(2);
   run.Step(1, 1);
   EXPECT_EQ(Gold(), 1);
-  Nudge();  // it is his already: no second offer while it flies
+  Nudge();  // it flies to him already, and isn't offered again
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
-TEST_F(Pickups, HaveTheirNamesAlsoWhenTheirViewsComeLate) {
+TEST_F(Pickups, ShowTheirNamesOnceTheirViewsAreThere) {
   run.answersEvery = 1000;
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
   bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Step(2);
   Nudge();
   EXPECT_EQ(run.Hero().OptTarget.Get(), bread.Get());
-  EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));  // nobody would hear it
+  EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));  // no view would get it
   run.answersEvery = 1;
   run.Step(2);
   const auto names = run.Take<LMEvent_MapItemShowName>();
@@ -149,7 +149,7 @@ TEST_F(Pickups, TeachSkills) {
   EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(steadfast));
 }
 
-TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
+TEST_F(Pickups, ThatActAtOnceFlyToNobodyInATeam) {
   const auto find = [&](EGameObjFoodType type, int id) {
     const auto item = Bread(0);
     item->ItemId = id, item->DropFrom = EDropItemFrom::eMonsterDead;
@@ -177,7 +177,7 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   run.Step(30);
   EXPECT_EQ(arms.GetMainWeaponID(), 80002);
 
-  constexpr int part = 70001;  // for both
+  constexpr int part = 70001;  // fits both weapons
   const auto barrel = Bread(0);
   barrel->ItemId = part, barrel->DropFrom = EDropItemFrom::eMonsterDead;
   Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), barrel);
@@ -196,7 +196,7 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   EXPECT_EQ(Gold(), 5);
 }
 
-TEST_F(Pickups, HealForEachThatTheyCount) {
+TEST_F(Pickups, HealOnceForEachItemOfAStack) {
   Player& hero = run.Hero();
   hero.SetHPValue(100);
   const auto apples = Bread(0);
@@ -205,8 +205,8 @@ TEST_F(Pickups, HealForEachThatTheyCount) {
   EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
 }
 
-// Nor who presses at what everybody finds: each would miss his own.
-TEST_F(Pickups, AreOfferedToNoFriendOnTheirWayToWhomTheyBelong) {
+// Nor can he take an item out of a box, of which each player gets one.
+TEST_F(Pickups, CantBeTakenByAFriendWhileTheyFlyToTheirOwner) {
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   run.Step(2);
   const struct {
@@ -215,7 +215,7 @@ TEST_F(Pickups, AreOfferedToNoFriendOnTheirWayToWhomTheyBelong) {
     bool isOffered;
   } cases[] = {{EDropItemFrom::eDefault, run.Hero().PlayerUinID, false},
                {EDropItemFrom::eBox, 0, false},
-               {EDropItemFrom::eDefault, 99, true}};  // who has left
+               {EDropItemFrom::eDefault, 99, true}};  // its owner has left the battle
   for (const auto& [from, owner, isOffered] : cases) {
     const auto bread = Bread(0);
     bread->DropFrom = from, bread->Uin = owner;
@@ -229,10 +229,10 @@ TEST_F(Pickups, AreOfferedToNoFriendOnTheirWayToWhomTheyBelong) {
   }
 }
 
-TEST_F(Pickups, StayForOthersWhenHeLeavesToWhomTheyFly) {
+TEST_F(Pickups, CanBeTakenByOthersWhenTheirOwnerHasLeft) {
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   mate->PlayerUinID = 99;
-  mate->SetInvisible();  // so it waits for him
+  mate->SetInvisible();  // so he can't have it yet
   const auto bread = Bread(0);
   bread->DropFrom = EDropItemFrom::eDefault, bread->Uin = mate->PlayerUinID;
   const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
@@ -245,13 +245,13 @@ TEST_F(Pickups, StayForOthersWhenHeLeavesToWhomTheyFly) {
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
 }
 
-// A heart as the next hand would write it.
+// An example of a new kind of pickup.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
   void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20); }
 };
 
-TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
+TEST_F(Pickups, ReachTheirHeroOnAllDevicesInTheSameFrame) {
   Player& hero = run.Hero();
   hero.BeHit({.num = 50});
   const int64_t hurt = hero.HPValue();
@@ -268,7 +268,7 @@ TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
   EXPECT_EQ(hero.HPValue(), hurt + 20);
 }
 
-TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
+TEST_F(Pickups, AreFreeAfterAnAd) {
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
   bread->CanLookAd = true;
   run.Step(2);
@@ -287,7 +287,7 @@ TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
   EXPECT_EQ(Gold(), 0);
 }
 
-TEST_F(Pickups, ABoxOpensOnce) {
+TEST_F(Pickups, OfBoxesOpenOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
@@ -305,7 +305,7 @@ TEST_F(Pickups, ABoxOpensOnce) {
 // --- the context button
 
 // A weapon lies where the portal opens, and a friend fell beside them.
-TEST_F(Pickups, LeaveTheButtonToWhatIsNearer) {
+TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
   Player& hero = run.Hero();
   hero.SetPosition({2, 0, -2});
   const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
@@ -332,7 +332,7 @@ TEST_F(Pickups, LeaveTheButtonToWhatIsNearer) {
   }
 }
 
-TEST_F(Pickups, ThePortalServesWhoIsAlive) {
+TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
   const auto portal = run.Map().CreateOneGoods(10501, 7, 7);
   const auto mate = run.World().CreateEntity<Player>(1001, {3, 0, -7}, Rotation::identity);
   run.Step(2);
@@ -346,7 +346,7 @@ TEST_F(Pickups, ThePortalServesWhoIsAlive) {
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
-TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
+TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 99, data->SalePrice = 10;
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
@@ -370,9 +370,9 @@ TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
   box->Box_Data = nullptr;
 }
 
-// --- what stands in a room and is operated
+// --- objects of a room that a hero uses
 
-struct Stall : CPlayerOprateEntityBase {
+struct Stall : CPlayerOprateEntityBase {  // takes two presses
   void SetHideName() override { SetHideNameBetweenPresses(); }
   void TriggerOprate(Player&) override {
     ++OprateTimes;
@@ -387,7 +387,7 @@ class Operable : public Pickups {
   const Ref<Stall> stall = run.World().CreateEntity<Stall>(10800, run.Hero().Position(), Rotation::identity);
 };
 
-TEST_F(Operable, HoldsItsHeroBetweenTwoPresses) {
+TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   Nudge();
   ASSERT_EQ(stall->Served(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);

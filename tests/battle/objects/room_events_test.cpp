@@ -1,4 +1,4 @@
-// What heroes buy, win and are given in rooms of events.
+// The objects in rooms of events: what heroes buy, win and are given there.
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"
@@ -38,7 +38,7 @@ struct RoomEvents : ArenaTest {
     run.Step();
     return Ref(dynamic_cast<T*>(made.Get()));
   }
-  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {
+  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {  // until chance has made it this event
     for (;;) {
       const auto made = Put<CRoomObjGoodEntity10703>(event < 10706 ? 10709 : 10704);
       if (made->event_Custom_Turn->iMapEntityID == event) return made;
@@ -54,7 +54,7 @@ struct RoomEvents : ArenaTest {
       run.Step(2, 1);
     }
   }
-  std::vector<int> Answers() {
+  std::vector<int> Answers() {  // see RoomEvent::Reply
     std::vector<int> codes;
     for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
     return codes;
@@ -65,7 +65,7 @@ struct RoomEvents : ArenaTest {
     info->iNpcID = npc, info->iLvl = level;
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
-  std::vector<Ref<CGameObjFoodEntity4001>> Dropped() {  // also what he has taken since
+  std::vector<Ref<CGameObjFoodEntity4001>> Dropped() {  // also items that the hero has taken since
     run.Step(60);
     std::vector<Ref<CGameObjFoodEntity4001>> items;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
@@ -82,7 +82,7 @@ struct RoomEvents : ArenaTest {
   int side = 1;
 };
 
-TEST_F(RoomEvents, CostWhatTheySayAndServeOnce) {
+TEST_F(RoomEvents, CostTheirPriceAndCanBeUsedOnce) {
   const auto well = PutTurn(10706);
   const auto most = Hero().HPMaxValue();
   Hero().BattleData().AddGold(4);
@@ -104,8 +104,8 @@ TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
   EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
 }
 
-// What their rows ask for is misspelt, or does not exist. That is said once, when they are made.
-TEST_F(RoomEvents, CostNothingWhenTheyHaveNothing) {
+// Their rows have misspelt or unknown goods. This is logged once, when the object is created.
+TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
   static TEvent_Custom_Turn row;
   struct Damaged : CRoomObjGoodEntity10703 {
     Damaged() { typeID = 10703; }
@@ -134,8 +134,8 @@ TEST_F(RoomEvents, CostNothingWhenTheyHaveNothing) {
   }
 }
 
-// The window tells only its own device.
-TEST_F(RoomEvents, OfMerchantsKeepTheButtonsOfATeamAlike) {
+// The merchant's window reports only to its own device that the player is done.
+TEST_F(RoomEvents, OfMerchantsKeepTheirButtonOnAllDevicesOfATeam) {
   const auto well = PutTurn(10706);
   const auto merchant = Put(10700);
   run.InTeam();
@@ -174,7 +174,7 @@ TEST_F(RoomEvents, SellAsMuchToAPartyOfAnySize) {
   }
 }
 
-TEST_F(RoomEvents, TellNobodyWhoHasLeft) {
+TEST_F(RoomEvents, HideTheirTipsWhenTheHeroLeaves) {
   const auto booths = Put(10701);
   bool tells = false;
   const auto step = [&](int button = 0) {
@@ -201,7 +201,7 @@ TEST_F(RoomEvents, TellNobodyWhoHasLeft) {
   EXPECT_FALSE(tells);
 }
 
-TEST_F(RoomEvents, TellEachOfAPartyUntilHeLeaves) {
+TEST_F(RoomEvents, ShowTheirTipsToEachHeroUntilHeLeaves) {
   const auto booths = Put(10701);
   const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
   mate->PlayerUinID = 8;
@@ -244,7 +244,7 @@ TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   EXPECT_TRUE(challenge->IsDisposed());
 }
 
-TEST_F(RoomEvents, OfAChallengeTakeInWhoPressesFromTheDoorway) {
+TEST_F(RoomEvents, OfAChallengeMoveAHeroInTheDoorwayIntoTheRoom) {
   Room().SetRoomState(ERoomState::ePassed);
   const auto challenge = Put<CRoomObjGoodEntity10705>(10705, {0, 0, -3});
   Hero().SetPosition(middle - TSVector{0, 0, 5});
@@ -287,7 +287,7 @@ TEST_F(Guests, GiveNothingToStrangers) {
   EXPECT_TRUE(guest->IsDisposed());
 }
 
-TEST_F(Guests, WhoseOfferCannotBeReadHaveNone) {
+TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
   Hero().BattleData().AddGold(100);
   for (const int id : {10724, 10725}) {
     Knows(id - 8720, 9);
@@ -301,21 +301,21 @@ TEST_F(Guests, WhoseOfferCannotBeReadHaveNone) {
   }
 }
 
-TEST_F(Guests, SellAsOftenAsTheyAreAskedAndNeverBehindTheWall) {
+TEST_F(Guests, SellAnyNumberOfTimesAndDropNothingBehindTheWall) {
   Knows(2005);
   Put(10725);
   Hero().BattleData().AddGold(10);
   Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(1));  // he has to keep some
+  EXPECT_THAT(Answers(), ElementsAre(1));  // he has just the price, and would have to keep a coin
   Hero().BattleData().AddGold(141);
-  for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some of them take what he bought
+  for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some presses take goods that he bought
   EXPECT_EQ(Gold(), 11);
   const auto sold = Dropped();
   EXPECT_THAT(sold, SizeIs(14));
   for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));
 }
 
-TEST_F(Guests, TakeAWeaponForAnother) {
+TEST_F(Guests, ExchangeAWeaponButNotALentOne) {
   Knows(2002);
   Put(10722);
   const int before = Hero().WeaponComp->GetMainWeaponID();
@@ -334,7 +334,7 @@ TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
   CWeaponComp& arms = *Hero().WeaponComp;
   arms.OnPickWeapon(80001, {.createPos = middle});
   Hero().BattleData().AddGold(100);
-  arms.TmpReplaceWeapon(80003);  // which he can't keep
+  arms.TmpReplaceWeapon(80003);  // a skill lends it to him
   Press(2);
   arms.TmpResumeWeapon();
   Press(4);
@@ -368,7 +368,7 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
   run.Forget();
   Press();
   EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
-  for (const auto peace : {ERoomState::eInited, ERoomState::ePassed}) {  // where nobody ever was, and after a fight
+  for (const auto peace : {ERoomState::eInited, ERoomState::ePassed}) {  // a room without monsters, and after a fight
     Room().SetRoomState(peace);
     Press();
     EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
@@ -393,7 +393,7 @@ TEST_F(Cages, DetachFromAllTheirEventsWhenTheyAreDisposed) {
   X2LBridge::ShutdownStaticInstance();
 }
 
-TEST_F(Cages, OfATeamWaitForTheFrameThatAllGet) {
+TEST_F(Cages, OfATeamOpenOnAllDevicesInTheSameFrame) {
   const auto cage = PutCage(), other = PutCage();
   other->NpcID = 2002;
   run.InTeam();

@@ -1,4 +1,4 @@
-// The hazards of themed rooms, each kind in a hall of nine cells square.
+// The hazards of themed rooms, each kind in a hall of 9 x 9 cells.
 #include "battle/objects/theme_hazard_turns.h"
 
 #include <gmock/gmock.h>
@@ -34,10 +34,10 @@ struct Mechanisms : ArenaTest {
     const auto manager = System().m_MechanismRoomDic[1] = Make<CMechanismRoomMgr>(hall, type);
     run.Step();
     StandAt(middle);
-    run.Step();  // he is near, and they are on
+    run.Step();  // the hero is near, so the hazards are on
     return manager->Mechanisms();
   }
-  void StandAt(TSVector place) {  // after a small step, which is what they notice
+  void StandAt(TSVector place) {  // after a small step: hazards notice heroes only when they move
     Hero().SetPosition(place - TSVector{0.1_fp, 0, 0});
     run.stick = {1, 0};
     run.Step();
@@ -54,7 +54,7 @@ struct Mechanisms : ArenaTest {
   Ref<CRoomInstance> hall;
 };
 
-TEST_F(Mechanisms, OfAThemeStandInItsFights) {
+TEST_F(Mechanisms, AreOnlyAllowedInTheFightsOfTheirThemes) {
   using enum ERoomType;
   const auto served = [](int theme) {
     std::vector<ERoomType> rooms;
@@ -68,7 +68,7 @@ TEST_F(Mechanisms, OfAThemeStandInItsFights) {
   for (const int theme : {1, 6, 8}) EXPECT_THAT(served(theme), IsEmpty()) << theme;
 }
 
-TEST_F(Mechanisms, StrikeWhoStandsAmongTheSpikesOnceEachTime) {
+TEST_F(Mechanisms, OfSpikesStrikeOnceInEachTurn) {
   const auto& spikes = Put(EMechanismType::EHill);
   ASSERT_THAT(spikes, SizeIs(6));
   const auto places = [&] {
@@ -90,12 +90,12 @@ TEST_F(Mechanisms, AreOffWhileNobodyIsNear) {
   const auto& spikes = Put(EMechanismType::EHill);
   StandAt(middle + TSVector{0, 0, 60});
   run.Step(2);
-  Hero().SetPosition(spikes[0]->Position());  // he was thrown there, and lies still
+  Hero().SetPosition(spikes[0]->Position());  // without a step
   EXPECT_EQ(LostWithin(45), 0);
 }
 
-// However many tiles touch under his feet.
-TEST_F(Mechanisms, BurnWhoStandsOnTilesOnceASecond) {
+// He stands on two tiles, and is hurt like on one.
+TEST_F(Mechanisms, OfTilesBurnAHeroOnceASecond) {
   const auto& tiles = Put(EMechanismType::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
@@ -106,7 +106,7 @@ TEST_F(Mechanisms, BurnWhoStandsOnTilesOnceASecond) {
   EXPECT_EQ(LostWithin(200), 0);
 }
 
-TEST_F(Mechanisms, OfSandPullWhoeverStandsInItAndStrikeInTheMiddle) {
+TEST_F(Mechanisms, OfSandPullHeroesAndStrikeInTheMiddle) {
   Put(EMechanismType::EDesert);
   const auto bystander = Target({-1, 0, 0}), far = Target({0, 0, -3});
   Heal(*bystander), Heal(*far);
@@ -122,7 +122,7 @@ TEST_F(Mechanisms, OfSandPullWhoeverStandsInItAndStrikeInTheMiddle) {
   EXPECT_EQ(Hero().Position(), place);
 }
 
-TEST_F(Mechanisms, OfTheSeaThrowOutWhomTheyBite) {
+TEST_F(Mechanisms, OfTheSeaThrowOutBittenHeroes) {
   Put(EMechanismType::EOcean);
   StandAt(middle + TSVector{1, 0, 0});
   FP farthest = 0;
@@ -131,7 +131,7 @@ TEST_F(Mechanisms, OfTheSeaThrowOutWhomTheyBite) {
     farthest = std::max(farthest, Hero().Position().x - middle.x);
   }
   EXPECT_GT(farthest, 2.5_fp);                   // up to the wall
-  EXPECT_LT(Hero().Position().x - middle.x, 1);  // it has him again
+  EXPECT_LT(Hero().Position().x - middle.x, 1);  // it has pulled him in again
 }
 
 TEST_F(Mechanisms, OfMagicWarnThenStrikeAndGlow) {

@@ -1,4 +1,4 @@
-// Trees to fell and ores to mine, and the tools that it takes.
+// Felling trees and mining ores, and the tools for it.
 #include "battle/objects/trees_and_ores.h"
 
 #include "battle/combat/arena.h"
@@ -42,7 +42,7 @@ struct Resources : ArenaTest {
   void Carry(int id, int16_t wear) {
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
   }
-  void StepAside() {  // near enough for whatever is ahead
+  void StepAside() {  // towards the tree, which notices heroes only when they move
     run.stick = {0, 1};
     run.Step(2);
     run.stick = {};
@@ -60,7 +60,7 @@ struct Resources : ArenaTest {
   }
 };
 
-TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
+TEST_F(Resources, TakeBlowsOfTheCheapestFittingTool) {
   const auto oak = Put(tree, {0, 0, 2});
   for (const auto& [id, wear] : {std::pair(goodAxe, 20), {axe, 80}, {oldAxe, 15}, {pickaxe, 5}})
     Carry(id, int16_t(wear));
@@ -72,7 +72,7 @@ TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
   EXPECT_TRUE(Strike(*oak));
   EXPECT_THAT(Wears(), ElementsAre(20, 80, 5, 5));
   EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5));  // that one broke
+  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5));  // the hatchet broke
   EXPECT_TRUE(Strike(*oak));
   EXPECT_THAT(Wears(), ElementsAre(20, 70, 5));
   run.Step(60);
@@ -80,7 +80,7 @@ TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
 
   StepAside();
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  EXPECT_FALSE(oak->IsDisposed());  // it lies there
+  EXPECT_FALSE(oak->IsDisposed());  // felled, it lies there
   std::vector<int> left;
   for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) left.push_back(change.curBlood);
   EXPECT_THAT(left, ElementsAre(2, 1, 0));
@@ -88,7 +88,7 @@ TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
   EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
 }
 
-TEST_F(Resources, OfStoneAreGoneWhenTheyAreMined) {
+TEST_F(Resources, OfOreVanishWhenTheyAreMined) {
   const auto iron = Put(ore, {0, 0, 2});
   Carry(pickaxe, 50);
   StepAside();
@@ -114,7 +114,7 @@ TEST_F(Resources, TellWhichToolIsMissing) {
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
 }
 
-TEST_F(Resources, TakeABlowOnlyFromWhomTheyServe) {
+TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
   const auto oak = Put(tree, {0, 0, 2});
   Carry(axe, 50);
   StepAside();
