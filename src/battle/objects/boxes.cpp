@@ -30,7 +30,7 @@ void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 
-bool CRoomObjGoodEntity10300::Breaks(int amount) {
+bool CRoomObjGoodEntity10300::TakeHits(int amount) {
   if (broken) return false;
   blood -= amount;
   if (blood > 0) return false;
@@ -39,20 +39,18 @@ bool CRoomObjGoodEntity10300::Breaks(int amount) {
   return true;
 }
 
-// A shot or an area that meets its body frees who is inside.
 void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity* const other = col.Entity();
   const auto* const area = dynamic_cast<EffectEntity*>(other);
   if (!(area && area->EnableHurt) && !dynamic_cast<BulletBaseEntity*>(other)) return;
-  if (!Breaks(1)) return;
+  if (!TakeHits(1)) return;
   SetIsDeleate(true);
   DropItems();
   if (DropMonster()) OnDropMonster();
 }
 
-// A shot that was computed as a ray, or an area that was searched, only breaks it.
 void CRoomObjGoodEntity10300::BeHitted(int amount) {
-  if (!Breaks(amount)) return;
+  if (!TakeHits(amount)) return;
   DropItems();
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this)](FP) {
@@ -69,7 +67,8 @@ void CRoomObjGoodEntity10300::DropItems() {
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2);
 }
 
-// "monster;count;weight", of which at most one comes. The count says nothing.
+// Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. At most one monster comes
+// out, whatever the count says.
 bool CRoomObjGoodEntity10300::DropMonster() {
   if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
   const int roll = RandomMgr::Get().Range(0, 10000);
@@ -80,7 +79,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
       least = most;
       continue;
     }
-    // Beside the box, in its own room: the heroes may be in another one by now.
+    // The monster appears beside the box, in the room of the box: the heroes may fight in another room by now.
     CMapMgr& map = *CMapMgr::Get();
     const CRoomInstance* const room = map.GetEntityRoomInstance(this);
     const TSVector place = room ? room->RandomItemSide(*this) : Position();

@@ -15,8 +15,10 @@
 #include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 
-static constexpr FP untilHeComes = 1, untilTheCageGoes = 0.8_fp;  // s, one after the other
+// s from the player's answer until the person comes out, and from then on until the cage goes
+static constexpr FP untilHeComes = 1, untilTheCageGoes = 0.8_fp;
 
+// The person appears, and hears of the task that he was freed for.
 static void FreePerson(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
   const auto entity = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::NPC, place, rotation);
   auto* const npc = dynamic_cast<NPCEntity*>(entity.Get());
@@ -37,15 +39,15 @@ bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
 void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
-  if (state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom())) return;  // to be won first
+  if (state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom())) return;  // monsters first
   Withdraw();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
 bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
   if (event.ID != ID) return false;
-  if (IsDisposed() || std::exchange(askedFor, true)) return true;  // a second answer frees nobody else
-  Diagnostic::Error("释放npc");
+  if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // he may have been asked twice
+  Diagnostic::Error("释放npc");  // nothing is wrong: the log just has it as an error
   BattleRun::Get().team ? ReleaseInTeam() : ReleaseNPC();
   return true;
 }
@@ -55,7 +57,7 @@ void CRoomObjGoodEntity10900::ReleaseNPC() {
   const Ref<CRoomObjGoodEntity10900> self(this);
   TimerSystem::Get()->AddDelayToTrrgger(
       [self](FP) {
-        if (self->IsDisposed()) return;  // its map has ended meanwhile
+        if (self->IsDisposed()) return;  // the heroes have gone on to the next map
         FreePerson(self->NpcID, self->Position(), self->transform->GetRotation(), self->OwnerPlayerID,
                    self->BattleInTask);
         TimerSystem::Get()->AddDelayToTrrgger(
@@ -67,7 +69,8 @@ void CRoomObjGoodEntity10900::ReleaseNPC() {
       untilHeComes);
 }
 
-// The others know nothing of the answer. Until it reaches all in one frame, the cage stays as it is for everybody.
+// Only this device knows of the player's answer. So both changes of the world are sent with his input, and happen on
+// all devices in the same frame. Until then, the cage can be used as before.
 void CRoomObjGoodEntity10900::ReleaseInTeam() {
   const auto later = [self = Ref<CRoomObjGoodEntity10900>(this)](FP delay, auto queue) {
     TimerSystem::Get()->AddDelayToTrrgger(
@@ -85,9 +88,10 @@ void CRoomObjGoodEntity10900::ReleaseInTeam() {
 void OperateEntity(const TOprateEntites& operation) {
   const auto units = [](int thousandths) { return FP(thousandths) / 1000; };
   const TSVector place{units(operation.iPosX), units(operation.iPosY), units(operation.iPosZ)};
-  const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;
+  const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;  // the cage
   NPCEntity* const person = operation.bAdd ? nullptr : GetNpc(operation.iTypeID);
   if (person) person->FlashHide(true);
+  // A cage has another entity ID on each device, so its content has to tell which one is meant.
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (!operation.bAdd && isRoomObject) {
       if (cage->IsEmpty) cage->DisposeAll();

@@ -21,7 +21,7 @@ void NeutralTrapEntity::OnBindPhysics(int id) {
 
 void NeutralTrapEntity::FrameTick() {
   const Ref<NeutralTrapEntity> keep(this);
-  if (!IsHidden()) TickAndMove();  // else its heroes fight in another room
+  if (!IsHidden()) TickAndMove();  // hidden: the heroes fight in another room
 }
 
 void NeutralTrapEntity::OnNeutralTrapAwake() {
@@ -38,7 +38,7 @@ void NeutralTrapEntity::OnDead() {
   const Ref<NeutralTrapEntity> self(this);
   mTimerSys->AddDelayToTrrgger(
       [self](FP) {
-        if (self->IsDisposed()) return;  // its map has ended meanwhile
+        if (self->IsDisposed()) return;  // the heroes have gone on to the next map
         self->DropLocal();
         self->DisposeAI();
         self->StopTheDoor = false;
@@ -47,6 +47,7 @@ void NeutralTrapEntity::OnDead() {
         self->DisposeAll();
       },
       0);
+  // 2 s later, the map looks whether the room is won now.
   const CMapMgr& map = *CMapMgr::Get();
   mTimerSys->AddDelayToTrrgger(
       [self, index = map.CurMapIndex](FP) {

@@ -1,5 +1,5 @@
-// A trap that can be destroyed: it fights like a monster, for itself alone, and while it is awake no door opens. Their
-// minds: creatures/fighting_traps_10900.cpp.
+// A trap that fights like a monster, and can be destroyed. While one is awake, the doors of its room stay closed. How
+// these traps behave: creatures/fighting_traps_10900.cpp.
 #pragma once
 
 #include "battle/entity/ai_entity.h"
@@ -7,12 +7,12 @@
 class NeutralTrapEntity : public AIEntity {
  public:
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
-  bool StopTheDoor = false;   // it is awake: see CRoomInstance::OnMonsterDead
-  void OnNeutralTrapAwake();  // its mind has seen somebody: a room that was won is fought for again
+  bool StopTheDoor = false;   // the trap is awake: its room isn't won before it is destroyed
+  void OnNeutralTrapAwake();  // it has seen a hero. If its room was won already, the doors close again
 
   void FrameTick() override;
   void OnDead() override;
-  bool SetHittedBack(FP) override { return false; }
+  bool SetHittedBack(FP) override { return false; }  // no hit pushes it back
 
  protected:
   void OnBindPhysics(int id) override;

@@ -14,7 +14,7 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-// Without readable times it lies there and does nothing.
+// A trap whose row is missing, or has times that can't be read, is logged as an error and does nothing.
 void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   bool readable = bool(row);
@@ -71,7 +71,8 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (IsDisposed()) return;
   if (_bTrapEnable) {
     for (const auto& player : std::vector(listPlayers)) {
-      if (!player->GetIsDead() && IsOnIt(*player)) Treat(*player);  // he may have been fetched into another room
+      // He may be elsewhere without a step of his own: a fight has fetched him into its room.
+      if (!player->GetIsDead() && IsOnIt(*player)) Treat(*player);
     }
   }
   const FP now = TimerSystem::Get()->AliveTime();
@@ -96,6 +97,7 @@ void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
 
 void CRoomObjGoodEntityTrapBase::Treat(Player& player) {
   if (player.IsInvisible) return;
+  // A hero who is immune to the buff's element, such as fire, isn't hurt. The trap waits for its interval all the same.
   if (IsDue(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buff)) {
     player.BeHit({.src = GoLogic.Get(), .num = attack});
   }

@@ -12,15 +12,15 @@
 
 namespace {
 
-// One kind after the other, by their ids. What one hero picks up must not hold up the others' pickups: in a team each
-// device sees other ones end.
+// Ticks the pickups, sorted by id. A pickup that ends must not cost the next one its tick: gold ends in a different
+// frame on each device of a team, and all other pickups have to move alike.
 class PickupSystem : public EntitySystem {
   int PlaceOf(const BaseEntity& entity) const override {
     return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notMine;
   }
 };
 
-struct Range {
+struct Range {  // of config ids, both included
   int first, last;
 };
 constexpr Range objects[] = {{10300, 10300}, {13011, 13155},                  // boxes
@@ -28,7 +28,8 @@ constexpr Range objects[] = {{10300, 10300}, {13011, 13155},                  //
                              {10400, 10402}, {10406, 10407}};                 // traps
 constexpr Range events[] = {{10703, 10705}, {10709, 10709}, {10721, 10726}, {10800, 10800}};
 
-// Room objects by their ids, one range after the other.
+// Ticks the room objects of these ranges, in their order. Walls, doors and other objects that aren't in a range need no
+// ticks.
 class RoomObjectSystem : public EntitySystem {
  public:
   explicit RoomObjectSystem(std::span<const Range> order) : order(order) {}

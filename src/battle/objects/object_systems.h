@@ -1,4 +1,3 @@
-// The systems of the room objects and the pickups.
 #pragma once
 
 #include <vector>
@@ -7,4 +6,6 @@
 
 class ISystem;
 
-std::vector<Ref<ISystem>> LevelSystems();  // in the order in which they tick
+// Creates the world's systems for room objects, pickups, people, fighting traps and hazards, in the order in which they
+// tick.
+std::vector<Ref<ISystem>> LevelSystems();

@@ -7,6 +7,7 @@
 #include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 
+// What these objects listen to. Only cages handle the last one.
 static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData,
                                              EventId::M2L_ReleaseNPC};
 
@@ -44,7 +45,8 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
   Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
-  if (Served() != &player && readers.contains(player.ID)) ShowTips(player, false);  // he has left without the button
+  // The hero reads the tips, but the object doesn't serve him any more: he has walked away, or another hero uses it.
+  if (Served() != &player && readers.contains(player.ID)) ShowTips(player, false);
 }
 
 SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
@@ -52,7 +54,7 @@ SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk
 void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
-  LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};
+  LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // the views show names of their own
   Describe(name);
   ShowName(*this, player, std::move(name));
   if (!gets) ShowTips(player, false);
@@ -69,7 +71,7 @@ void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
 
 void CPlayerOprateEntityBase::OnPress(Player& player) {
   TriggerOprate(player);
-  if (SetNullOnOprate) Withdraw();  // and offers itself again at his next step
+  if (SetNullOnOprate) Withdraw();  // at his next step, the hero gets the button again
 }
 
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {

@@ -1,5 +1,5 @@
-// An object that a hero operates: he stands within reach, and his context button acts on it. The town's objects are of
-// this kind, too.
+// An object that a hero uses: he stands within reach, and presses his context button. The houses and boards of the town
+// are of this kind, too.
 #pragma once
 
 #include <atomic>
@@ -19,18 +19,20 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   CPlayerOprateEntityBase();
   ~CPlayerOprateEntityBase() override;
 
-  std::atomic<bool> bEnableOprate = true;  // windows of the town switch it, too
-  int OprateTimes = 0;                     // presses, where it takes two; they end with the button
-  bool SetNullOnOprate = true;             // a press gives the button back; read right after TriggerOprate
+  std::atomic<bool> bEnableOprate = true;  // false: of no use to any hero. Views on the main core read this, too
+  int OprateTimes = 0;  // presses of the hero who has the button, if the object takes two; 0 again when he loses it
+  bool SetNullOnOprate = true;  // the hero loses the button with this press, until his next step. Set by TriggerOprate
   void UpdateOperateEnable(bool enable) { bEnableOprate = enable; }
 
-  virtual FP GetOprateDistance() const { return 2.5_fp; }
-  void OnPlayerMove(Player& player);
-  virtual void OnOprateStart() {}
-  virtual void SetHideName() { Withdraw(); }
-  virtual void TriggerOprate(Player&) { SetHideName(); }
-  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }
-  virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }
+  virtual FP GetOprateDistance() const { return 2.5_fp; }  // the reach; 0: nobody can use the object
+  void OnPlayerMove(Player& player);                       // at each step of each hero
+  virtual void OnOprateStart() {}                          // a hero has got the button for this object
+  virtual void SetHideName() { Withdraw(); }              // takes the button from its hero, and the name off his screen
+  virtual void TriggerOprate(Player&) { SetHideName(); }  // a press
+
+  // Events of the main core, for objects of any id. True: handled, and no other object gets the event.
+  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the object's window is done
+  virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }    // a plot of the farm has changed
 
   bool HandleEvent(BaseEvent& inEvent) override;
   void CallAwake() override;
@@ -43,18 +45,22 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   void OnButton(Player& player, bool gets) override;
   void OnPress(Player& player) override;
   void OnBindPhysics(int) override {}
-  // For objects that take two presses: the hero and his button stay until he leaves or the sequence is over.
+  // The SetHideName of objects that take two presses. It runs at each press, after OprateTimes was counted up: the name
+  // goes, but the hero keeps the button.
   void SetHideNameBetweenPresses();
-  void ShowTips(const Player& player, bool show);           // until he leaves
-  virtual void SendShowTips(int64_t, bool) {}               // whose, and whether they show
-  virtual void Describe(LMEvent_MapItemShowName&) const {}  // what it offers to the hero in reach
+  // Shows the hero what the object has to say, such as its price, until he loses the button or walks away.
+  void ShowTips(const Player& player, bool show);
+  virtual void SendShowTips(int64_t /*uin*/, bool /*show*/) {}  // tells the object's view about this player's tips
+  virtual void Describe(LMEvent_MapItemShowName&) const {}      // adds the offer and its price to the name
 
  private:
-  std::set<int> readers;  // heroes who read what their presses have shown
+  std::set<int> readers;  // ids of the heroes who see the tips
 };
 
-// Tells a thing's view that the own hero has its button now, or no longer. It may come later than he.
+// Shows the name of a thing to the hero who has got the button for it, or hides it again. Only the player of this
+// device sees names. If the thing has no view yet, the name waits for it, and is left out if he has lost the button by
+// then.
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
 
-// Tells an object of every step of the heroes who are in the world now, or no longer.
+// Calls this at each step of each hero who is in the world now, or no longer. Heroes who come later aren't followed.
 void FollowPlayerMoves(Handler<Player&> callback, bool follow);

@@ -48,7 +48,7 @@ void CGameObjFoodBaseEntity::SetData(EventArg d) {
 void CGameObjFoodBaseEntity::CallStart() {
   BaseEntity::CallStart();
   if (stage == Stage::Glides) {
-    since = Now();
+    stageStart = Now();
     startPos = {Position().x, 0, Position().z};
     SetPosition(startPos);
   }
@@ -69,37 +69,37 @@ void CGameObjFoodBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (stage == Stage::Glides) Glide();
-  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left: whoever comes may have it
+  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left the battle: others may have it
   const Ref<Player> player = playerObj;
-  if (!player || !CanHave(*player)) return;  // a hero who died finds it where it was
+  if (!player || !CanHave(*player)) return;  // if he died, the pickup waits where it is
   if (BTween) return Absorbing(*player);
   GiveTo(*player);
   AbsorbEnd(*player, (Position() - player->Position()).Normalized());
 }
 
-// From where it fell to where it lies.
+// Moves the pickup along the floor, from where it fell to EndPosition.
 void CGameObjFoodBaseEntity::Glide() {
-  constexpr FP jumpTime = 1.2_fpf;
+  constexpr FP jumpTime = 1.2_fpf;  // s
   const TSVector way{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
-  const FP percent = (Now() - since) / jumpTime;
-  if (percent <= 1) return SetPosition(startPos + way * percent + TSVector{0, Position().y, 0});
+  const FP part = (Now() - stageStart) / jumpTime;
+  if (part <= 1) return SetPosition(startPos + way * part + TSVector{0, Position().y, 0});
   SetPosition(startPos + way);
   stage = Stage::Landed;
-  since = Now();
+  stageStart = Now();
   for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
 }
 
 // --- to the hero
 
-// From anywhere in the room, as soon as it lies there.
+// The hero of this device gets it as it lands, wherever he is. His later steps call this, too, and change nothing then.
 void CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
   if (!IsSelfPick() || !player.IsSelf) return;
-  if (hasJustLanded || (stage == Stage::Landed && Now() - since > 0.5_fp)) playerObj = Ref<Player>(&player);
+  if (hasJustLanded || (stage == Stage::Landed && Now() - stageStart > 0.5_fp)) playerObj = Ref<Player>(&player);
 }
 
 bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
 
-// It hops, hangs in the air, and flies ever faster.
+// The pickup hops, hangs in the air, and flies to the hero, ever faster. This is one frame of it.
 void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   mAbsorbTime += LogicFrameDeltaFP;
   const TSVector here = Position(), hero = player.Position();
@@ -109,10 +109,11 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   }
   if (mAbsorbTime <= flyDelayTime) return;
 
+  // No direction, but the angle between both places as seen from the world's origin. It only makes the pickup turn.
   if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
   const TSVector way = hero - here;
   TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
-  if (step.Length() > 1) step = step.Normalized() * 2;
+  if (step.Length() > 1) step = step.Normalized() * 2;  // the full speed, from now on
   SetPosition(here + step);
   if (hero.DistanceTo(Position()) > 1) return;
   SetPosition(hero);
@@ -156,6 +157,7 @@ void OfferedPickup::OnButton(Player& player, bool gets) {
 }
 
 void OfferedPickup::OnPress(Player& player) {
+  // A weapon that a skill has lent him can't be exchanged, so he takes nothing as long as he has it.
   if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
@@ -185,7 +187,7 @@ void OfferedPickup::SetCanAbsorbing(Player& player) {
   Withdraw();
 }
 
-// The hero stands still until he has decided.
+// The hero stands still until the player has decided. After the ad, the pickup is free.
 void OfferedPickup::OfferAd(Player& player) {
   player.Stay(Stays::Decides);
   ShowAd([self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
@@ -200,7 +202,7 @@ void OfferedPickup::OfferAd(Player& player) {
 // --- items and weapons
 
 static constexpr const char* synthesisChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
-static constexpr int potion = 7;  // iItemSortType
+static constexpr int potion = 7;  // an iItemSortType: changes an attribute of the hero, such as his HP
 
 void CGameObjFoodEntity4001::ApplyData() {
   dropData = Ref(data.Entity<DropItemData>());
@@ -212,14 +214,14 @@ void CGameObjFoodEntity4001::FrameTick() {
   if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
 }
 
-// What does not go into a bag, but changes its hero on the spot.
 bool CGameObjFoodEntity4001::ActsAtOnce() const {
   return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) ||
          WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None;
 }
 
-// In a team everybody finds one of his own: on each device it flies to the hero who plays there, and the others hear of
-// it with his next input. What acts at once cannot wait for that. It is left to who presses the button, on all devices.
+// An item out of a box or a monster flies to the hero of this device. In a team, each player gets one in this way, and
+// the other devices learn of it from his next input. A weapon, a part or a potion can't wait for that: in a team it
+// goes to the hero who presses his button. An item with an owner flies to him alone.
 bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
   const EDropItemFrom from = dropData->DropFrom;
   const bool isFound =
@@ -238,7 +240,7 @@ bool CGameObjFoodEntity4001::IsOnItsWayTo(const Player& player) const {
   return playerObj ? playerObj.Get() == &player : stage == Stage::Glides && Item_Data && FliesTo(player);
 }
 
-// In a team nobody takes what his friend has felled, won or paid for before it flies to him.
+// In a team, nobody can take an item that will fly to one of the heroes.
 bool CGameObjFoodEntity4001::IsOffered() const {
   if (!CanOperate || playerObj || !Item_Data) return false;
   if (!BattleRun::Get().team) return true;
@@ -253,7 +255,7 @@ bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
   const int id = dropData->ItemId;
   const bool isPart = WeaponData::IsWeaponPart(id);
   if (!isPart && WeaponData::GetTypeByID(id) == WeaponType::None) return true;
-  if (arms->IsWeasponReplacing()) return false;  // what a skill has lent him goes again, and its part with it
+  if (arms->IsWeasponReplacing()) return false;  // a skill takes his weapon back, and a part on it would be lost
   return !isPart || arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
 }
 
@@ -272,7 +274,7 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   const DropItemData& drop = *dropData;
   if (!Item_Data) return;
   if (Item_Data->iItemSortType == potion) {
-    const auto change = Split(Item_Data->sValues, '+');
+    const auto change = Split(Item_Data->sValues, '+');  // such as "HPRecover+80", for each of them
     if (change.size() < 2) return;
     const int64_t each = ParseLong(change[1]).value_or(0);
     player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, true);
@@ -283,6 +285,7 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
     TakeInHand(player, Position());
   }
+  // The main core puts these sorts into the player's bag.
   if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {
     X2MBridge::Post(LMEvent_PropPick{
         .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
@@ -314,6 +317,7 @@ bool CGameObjFoodEntity4001::IsGuided() const {
   return run.isGuided && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
 }
 
+// While a hero has the button for a weapon, his buttons show what his own weapon and this one can be combined to.
 void CGameObjFoodEntity4001::OnOffered(Player& player) {
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
       player.WeaponComp) {
@@ -339,7 +343,7 @@ void CGameObjFoodEntity4001::OnTaken(Player& player) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);
     ++sendGuideEvtCount;
   }
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // until he has it
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // the name stays until the item is with him
 }
 
 void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
@@ -369,7 +373,7 @@ void CGameObjFoodEntity7001::ApplyData() {
 void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
   if (Served() != &player || !IsOffered()) return;
   const DropList goods = ContentOf(*Box_Data);
-  if (goods.empty() && SalePrice() > 0) return;  // for nothing he pays nothing
+  if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again
   Pay(player);
   SetIsDeleate(true);
   Withdraw();

@@ -1,7 +1,8 @@
-// What lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves; items, skills and
-// boxes wait for his context button.
+// Pickups: what lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves. Items,
+// skills and boxes wait for his context button.
 //
-// A new one is its class with a line in ListPickups and one in EGameObjFoodType, whose drops BattleDropObject makes.
+// A new kind of pickup needs a class here, a line in ListPickups, a value in EGameObjFoodType, and a case in
+// BattleDropObject::CreateDropObj, which makes the drops for it.
 #pragma once
 
 #include <functional>
@@ -21,17 +22,19 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   CGameObjFoodBaseEntity();
   ~CGameObjFoodBaseEntity() override;
 
-  enum class Stage { Glides, Landed, Lies } stage = Stage::Glides;  // who was put there lies, and flies to nobody
-  Ref<Player> playerObj;                                            // to whom it flies, also while it still glides
-  bool BTween = true;                                               // else he has it at once
-  TSVector EndPosition;                                             // of the glide
+  // A drop glides from where it fell to EndPosition, and has landed there. Goods that were put down just lie: these
+  // never fly to a hero by themselves.
+  enum class Stage { Glides, Landed, Lies } stage = Stage::Glides;
+  TSVector EndPosition;
+  Ref<Player> playerObj;  // the hero who gets it; null: nobody yet. May be set while it still glides
+  bool BTween = true;     // it flies to him; false: he has it at once
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
   void SetEndPosition(TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
-  virtual void CheckAutoAbsorb(Player& player, bool hasJustLanded);
-  virtual bool IsSelfPick() const = 0;         // flies by itself, on each device to the hero who plays there
+  virtual void CheckAutoAbsorb(Player& player, bool hasJustLanded);  // lets it fly to him, if it does so by itself
+  virtual bool IsSelfPick() const = 0;         // flies by itself: on each device to the hero of that device
   virtual int DropSound() const { return 0; }  // 0: none
 
   void CallStart() override;
@@ -39,29 +42,32 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void OnDispose() override;
   void LetGo() override;
 
-  // Whatever it gives goes through the hero's battle data. What flies by itself is known to one device only: there the
-  // gift then travels with the hero's input, and reaches all devices in one frame.
+  // The hero has it: gives him its content. Use the Pick functions of his CBattleData for this. In a team, only one
+  // device knows of a pickup that flew by itself. These functions send the gift along with the hero's input, so that he
+  // gets it on all devices in the same frame.
   virtual void GiveTo(Player& player) = 0;
 
   // --- nothing here calls these
   const EventArg& GetData() const { return data; }
 
  protected:
-  virtual bool CanHave(const Player& player) const;  // else it waits for him
+  virtual bool CanHave(const Player& player) const;  // false: not now. The pickup waits for him
   virtual void ApplyData() {}
   void OnBindPhysics(int) override {}
 
-  EventArg data;  // as the drop gave it
-  FP flyTime = 0.12_fpf, flyDelayTime = 0.4_fpf, flySpeed = 1;
-  bool bFlyRotate = true;
+  EventArg data;              // a count, or a record such as DropItemData
+  FP flyTime = 0.12_fpf;      // s that it hops on its way to the hero
+  FP flyDelayTime = 0.4_fpf;  // s from the start of the hop to that of the flight
+  FP flySpeed = 1;            // a factor
+  bool bFlyRotate = true;     // it turns as it flies
 
  private:
   void Glide();
   void Absorbing(Player& player);
-  void AbsorbEnd(Player& player, TSVector from);
+  void AbsorbEnd(Player& player, TSVector from);  // from: the side of the hero on which an effect shows this
 
-  FP mAbsorbTime;     // of its flight; counts frames
-  FP since;           // when its glide began, or ended
+  FP mAbsorbTime;     // s since it began to hop, without the frames in which the hero can't have it
+  FP stageStart;      // s: when the glide began; after it, when the pickup landed
   TSVector startPos;  // of the glide
 };
 
@@ -86,29 +92,29 @@ class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
   void GiveTo(Player& player) override;
 };
 
-// Waits for the context button of a hero within reach, who pays for it with the gold of the run.
+// A pickup that waits for the context button of a hero within reach. He pays for it with the gold of this run.
 class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
  public:
-  bool CanLookAd = false;  // also free for who watches an ad, but not in a team battle
+  bool CanLookAd = false;  // a player who watches an ad gets it for free. Not in a team
   bool IsSelfPick() const override { return false; }
 
-  void SetOprate(Player& player);      // the button was pressed
-  int IsCanAbsorbing(Player& player);  // 0, or 1: he lacks the gold
-  virtual void SetCanAbsorbing(Player& player);
+  void SetOprate(Player& player);                // a press: offers the ad, says what is missing, or sells it
+  int IsCanAbsorbing(Player& player);            // 0: yes; 1: he lacks the gold
+  virtual void SetCanAbsorbing(Player& player);  // he pays, and gets it
   void OnPlayerMove(Player& player) override;
   void CallStart() override;
   void OnDispose() override;
 
  protected:
-  virtual bool IsOffered() const = 0;  // else it is nobody's to take, or taken already
-  virtual int ContentID() const = 0;
-  virtual int& SalePrice() = 0;
-  virtual bool FitsFor(Player&) { return true; }
+  virtual bool IsOffered() const = 0;             // false: a hero has taken it, or nobody can
+  virtual int ContentID() const = 0;              // of the item, the skill or the box
+  virtual int& SalePrice() = 0;                   // gold; 0: free
+  virtual bool FitsFor(Player&) { return true; }  // false: of no use to him. Tells him why
   virtual FP Reach() const { return 2.5_fp; }
-  virtual void ShowAd(std::function<void(OptStatusEnum)>) {}
-  virtual void OnOffered(Player&) {}
-  virtual void OnWithdrawn(Player&) {}
-  virtual void OnTaken(Player&) {}
+  virtual void ShowAd(std::function<void(OptStatusEnum)> /*onAnswer*/) {}
+  virtual void OnOffered(Player&) {}    // he has got the button for it
+  virtual void OnWithdrawn(Player&) {}  // and has lost it
+  virtual void OnTaken(Player&) {}      // he has paid
 
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
@@ -122,14 +128,16 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
 
 class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
  public:
-  bool CanOperate = true;  // else it is only looked at
+  // False: it is only shown, as on the shelves of a shop. Then it isn't ticked either, so SetIsDeleate removes it only
+  // after this was set again.
+  bool CanOperate = true;
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
 
   void GiveTo(Player& player) override;
   void CheckAutoAbsorb(Player& player, bool hasJustLanded) override;
   void FrameTick() override;
-  bool IsOnItsWayTo(const Player& player) const;  // also while it still glides
+  bool IsOnItsWayTo(const Player& player) const;  // or will be, when it lands
 
  protected:
   bool FitsFor(Player& player) override;
@@ -143,22 +151,26 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   void OnWithdrawn(Player& player) override;
   void OnTaken(Player& player) override;
 
-  virtual void TakeInHand(Player& player, TSVector place);  // a weapon; the one before it comes to lie there
+  // Gives him this weapon. If he has to give one up for it, that comes to lie at the place.
+  virtual void TakeInHand(Player& player, TSVector place);
 
  private:
-  bool ActsAtOnce() const;
-  bool FliesTo(const Player& player) const;  // once it has landed
-  bool IsGuided() const;                     // the tutorial waits for it
-  int sendGuideEvtCount = 0;
+  bool ActsAtOnce() const;                   // changes its hero on the spot, and goes into no bag
+  bool FliesTo(const Player& player) const;  // by itself, when it lands
+  bool IsGuided() const;                     // the tutorial waits for the player to take it
+  int sendGuideEvtCount = 0;                 // steps of the tutorial that it has shown
 };
 
 class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
  public:
-  bool HasPickCondition = false;
-  std::function<bool(CGameObjFoodEntity4002&)> PickCondition;          // asked at the press
-  std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;  // in place of the pick: it lies there, and
-                                                                       // nobody takes it before CanOperate is set again
-  bool ChangeCreatePos2PlayerPos = false;
+  bool HasPickCondition = false;                               // a press asks PickCondition first
+  std::function<bool(CGameObjFoodEntity4002&)> PickCondition;  // false: the press does nothing
+  // If set, a press calls this, and the hero doesn't get the weapon. It stays, and nobody can press again before
+  // CanOperate is set.
+  std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;
+
+  // --- nothing sets this
+  bool ChangeCreatePos2PlayerPos = false;  // the weapon that the hero gives up falls where he stands
 
  protected:
   void OnPress(Player& player) override;
@@ -179,13 +191,13 @@ class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
 
-class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it scatters its drops
+class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: a press opens it, and it scatters its goods
  public:
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;
 
   void SetCanAbsorbing(Player& player) override;
-  void GiveTo(Player&) override {}  // its drops lie about
+  void GiveTo(Player&) override {}  // never called: the box flies to nobody
 
  protected:
   void ApplyData() override;

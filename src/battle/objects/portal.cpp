@@ -25,7 +25,7 @@ void CRoomObjGoodEntity10501::OnPress(Player& player) {
 
 void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
   if (Served() != &player) return;
-  bEnableOprate = false;  // a second press would leave out a map
+  bEnableOprate = false;  // a second press would skip a map
   CMapMgr::Get()->GotoNextMap(false);
 }
 
@@ -37,7 +37,8 @@ void OpenPortal(CRoomInstance& room) {
   const auto portal = CMapMgr::Get()->CreateOneGoods(portalID, center.x, center.y);
   if (!portal) return;
   room.entities.push_back(portal);
-  // What the boss left right there would be as near as the portal from everywhere, and keep the context button.
+  // The nearest thing has a hero's button. Goods of the boss that lie on the portal would keep it from the portal for
+  // ever, so they move aside.
   WorldMgr::Get()->VisitAll([&](BaseEntity& entity) {
     const TSVector place = portal->Position();
     if (dynamic_cast<OfferedPickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)

@@ -1,16 +1,17 @@
-// The portal to the next map. A boss's room gets it once it is cleared; who presses takes everybody along.
 #pragma once
 
 #include "battle/objects/operable.h"
 
+// The portal to the next map. It opens in a boss's room that is cleared, and the hero who uses it takes all others
+// along.
 class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
  public:
-  void OnTranslate(Player& player);  // the press: everybody goes on
+  void OnTranslate(Player& player);  // all heroes go on, if this one has the button for the portal
 
  protected:
   SkillBtnState Use() const override;
-  void OnButton(Player&, bool) override {}  // it has no name
+  void OnButton(Player&, bool) override {}  // the portal has no name to show
   void OnPress(Player& player) override;
 };
 
-void OpenPortal(CRoomInstance& room);  // in its middle, if it has none
+void OpenPortal(CRoomInstance& room);  // in the middle of the room, unless it has one

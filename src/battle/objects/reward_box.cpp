@@ -14,7 +14,7 @@
 void CRoomObjGoodEntity10800::CallAwake() {
   RoomEvent::CallAwake();
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-  const std::string cell(row ? row->sDropItem : "");
+  const std::string cell(row ? row->sDropItem : "");  // such as "1": the id of a box. More after a '|' isn't used
   const auto box = ParseInt(Split(cell, '|')[0]);
   if (box) boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(*box);
   if (boxItem) return;

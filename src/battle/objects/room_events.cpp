@@ -25,12 +25,12 @@
 // --- presses
 
 void RoomEvent::TriggerOprate(Player& hero) {
-  if (!bEnableOprate) return;  // used up, and he has not moved since
+  if (!bEnableOprate) return;  // used up. The hero still has the button, since he hasn't moved
   const Ref<RoomEvent> keep(this);
   ++OprateTimes;
   SetHideName();
   const Press then = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
-  if (then == Press::UsedUp) {
+  if (then == Press::UsedUp) {  // OprateTimes stays: its 2 tells the view to play the gift
     bEnableOprate = false;
   } else if (then != Press::Shown) {
     OprateTimes = 0;
@@ -50,7 +50,7 @@ void RoomEvent::Answer(const Player& hero, Reply reply) const {
 
 bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (event.nEntityID != ID) return false;
-  if (!BattleRun::Get().team) bEnableOprate = false;  // the other devices know nothing of this one's window
+  if (!BattleRun::Get().team) bEnableOprate = false;  // in a team, the other devices don't know of this window
   return true;
 }
 
@@ -98,7 +98,6 @@ void RoomEvent::CreateBooths(const std::vector<FP>& places) {
   }
 }
 
-// One who plays alone may have what lies on the leftmost one for watching an ad.
 Ref<BaseEntity> RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
   if (goods.empty()) return nullptr;
   const TSVector place = boothList[booth]->Position();
@@ -111,9 +110,16 @@ Ref<BaseEntity> RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) 
 
 namespace {
 
-enum TurnEvent { Booths = 10703, Weapons = 10705, Well = 10706, Love = 10707, Express = 10708 };
+enum TurnEvent {
+  Booths = 10703,
+  Wheel,
+  Weapons,
+  Well,
+  Love,    // a shrine
+  Express  // a parcel
+};
 
-bool GivesAttributes(int event) { return event == Well || event == Love; }
+bool GivesAttributes(int event) { return event == Well || event == Love; }  // the others give goods
 
 }  // namespace
 
@@ -136,7 +142,7 @@ void CRoomObjGoodEntity10703::CallAwake() {
     return;
   }
   const int event = event_Custom_Turn->iMapEntityID;
-  if (GivesAttributes(event)) {
+  if (GivesAttributes(event)) {  // sValues: such as "HPMax + 20"
     bEnableOprate = !CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues).goodType.empty();
     return;
   }
@@ -146,7 +152,7 @@ void CRoomObjGoodEntity10703::CallAwake() {
   CreateRewardItem();
 }
 
-// type;id;count;weight. What else stands there is passed over.
+// Reads entries such as "2;30101;1;5000": type, id, count, weight out of 10,000. Only booths may have longer ones.
 void CRoomObjGoodEntity10703::ReadAwards() {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const auto entries = GoodsOf(row.sAwards);
@@ -159,13 +165,14 @@ void CRoomObjGoodEntity10703::ReadAwards() {
   bEnableOprate = !awards.empty();
 }
 
-// Another award on each booth, as long as there is one.
+// Lays a different award on each booth. If there are fewer awards than booths, the last booths stay empty.
 void CRoomObjGoodEntity10703::CreateRewardItem() {
   auto left = awards;
   for (std::size_t booth = 0; booth < boothList.size() && !left.empty();) {
     const auto drawn =
         std::ranges::find_if(left, [](const Award& each) { return RandomMgr::Get().Range(0, 10000) < each.weight; });
-    if (drawn == left.end()) continue;
+    if (drawn == left.end()) continue;  // none was lucky: all of them draw again
+    // With a weight of 10,000, it drops for certain. The last number is its price.
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
     left.erase(drawn);
     const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, Rolls::Once));
@@ -176,7 +183,7 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
 RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const int event = row.iMapEntityID;
-  if (event == Booths) return Press::Withdrawn;
+  if (event == Booths) return Press::Withdrawn;  // each thing on them is sold on its own
   CBattleData& run = hero.BattleData();
   if (run.GetGold() < row.iPrices) {
     Answer(hero, LacksGold);
@@ -195,7 +202,7 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
     return Press::UsedUp;
   }
   const DropList goods = DrawAward(hero);
-  if (goods.empty()) return Press::Withdrawn;  // for nothing he pays nothing
+  if (goods.empty()) return Press::Withdrawn;  // he has won nothing, and pays nothing
   pay();
   WorldMgr::Get()->BattleDrop(InRoom(Position() - transform->Forward() * 1.5_fp), goods, 1);
   if (event == Weapons) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
@@ -203,6 +210,7 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
   return Press::UsedUp;
 }
 
+// At most one award. Each one draws a new number against the sum of the weights so far.
 DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
   int sum = 0;
   for (const Award& award : awards) {
@@ -238,11 +246,11 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
   if (!room) return Press::Withdrawn;
-  if (!map.Fight().MayBegin(*room)) return Press::Shown;  // a mate has fetched him out of it
+  if (!map.Fight().MayBegin(*room)) return Press::Shown;  // his team fights elsewhere, and he was fetched there
   if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHALLENGE_KING, 1);
   bUsed = true;
   challenger = hero.PlayerUinID;
-  SetHide(true);  // its body, too: the first monster stands there
+  SetHide(true);  // with its body, since the first monster appears on the same cell
   Vector2Int cell = map.GetMapCoordinate(Position());
   room->AddMonsterToRoom(event_Custom_Task->iMonsterID, cell);
   const auto free = room->GetNearEmptyList(Position(), cell, 5);
@@ -250,12 +258,13 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
     if (free.empty()) break;
     room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
   }
-  const TSVector place = room->NearestFree(hero.Position());  // he may have reached it from a doorway
+  const TSVector place = room->NearestFree(hero.Position());  // he may have pressed from a doorway
   map.Fight().Begin(*room, place);
   if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
   return Press::UsedUp;
 }
 
+// A room was won. Since only one room fights at a time, it is that of the challenge.
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsDeleate()) return;
   const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);

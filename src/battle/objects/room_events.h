@@ -1,6 +1,6 @@
-// What stands in rooms of events: wells, wheels and the like, which cost gold, and the challenge. Most take two
-// presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. People of the town:
-// townspeople.h. Whom one frees: cage.h.
+// Objects in rooms of events: wells, wheels and others that cost gold, and the challenge. Most take two presses: the
+// first one shows the offer and its price, the second one takes it. Merchants: traders.h. People of the town:
+// townspeople.h. Cages: cage.h.
 #pragma once
 
 #include <string>
@@ -21,11 +21,11 @@ class RoomEvent : public CPlayerOprateEntityBase {
   void LetGo() override;
 
  protected:
-  enum class Press {
-    Shown,      // the next one takes the offer
-    Again,      // over, and the hero may begin anew at once
-    Withdrawn,  // over, and the button goes back
-    UsedUp      // for good
+  enum class Press {  // what follows a press
+    Shown,            // the hero sees the offer; his next press takes it
+    Again,            // done. He keeps the button, and the next press shows the offer again
+    Withdrawn,        // done. He loses the button until his next step
+    UsedUp            // done, and nobody can use the object any more
   };
   virtual Press OnFirstPress(Player&) { return Press::Shown; }
   virtual Press OnSecondPress(Player&) { return Press::Again; }
@@ -33,32 +33,36 @@ class RoomEvent : public CPlayerOprateEntityBase {
   void OnBindPhysics(int id) override;
   void MakeBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
-  // A short text that the object's view says to the hero. Turn events only know the first one.
+  // What the object's view says to the hero. Wells, wheels and such know only LacksGold.
   enum Reply { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
   void Answer(const Player& hero, Reply reply) const;
-  void HasNothing(std::string_view missing);                      // it stands there, and nobody can press it
-  std::vector<std::string> GoodsOf(std::string_view cell) const;  // that it can give; what else is there is reported
-  TSVector InRoom(TSVector place) const;  // the nearest one where a hero can take what lies there
+  void HasNothing(std::string_view missing);  // logs what its row lacks. The object stands there, and is of no use
+  // The entries of a cell that name something to give, such as "2;30101;1;10000|1;0;50;10000". Reports the others once.
+  std::vector<std::string> GoodsOf(std::string_view cell) const;
+  TSVector InRoom(TSVector place) const;  // the nearest place in the room where a hero can stand
 
   std::vector<Ref<BaseEntity>> boothList;
-  void CreateBooths(const std::vector<FP>& places);                            // in front of it, 2.5 apart
-  Ref<BaseEntity> PutOnBooth(std::size_t booth, const DropList& goods) const;  // what is also free for an ad, or none
+  void CreateBooths(const std::vector<FP>& places);  // in front of the object. 0: right before it; 1: 2.5 m beside that
+  // Lays the goods on a booth. Returns the thing that a player may also have for watching an ad: that on the leftmost
+  // booth, if he plays alone. Otherwise null.
+  Ref<BaseEntity> PutOnBooth(std::size_t booth, const DropList& goods) const;
 };
 
-class CRoomObjGoodEntity10703 : public RoomEvent {  // one of the events 10703 to 10708
+// Becomes one of several events by chance: booths, a wheel or weapons for sale.
+class CRoomObjGoodEntity10703 : public RoomEvent {
  public:
-  Row<TEvent_Custom_Turn> event_Custom_Turn;
+  Row<TEvent_Custom_Turn> event_Custom_Turn;  // null: no row was drawn, and nobody can use the object
   void CallAwake() override;
 
  protected:
   void OnBindPhysics(int id) override;
   Press OnSecondPress(Player& hero) override;
-  virtual int DrawEvent() const;
+  virtual int DrawEvent() const;  // an iMapEntityID of the event's rows
 
  private:
   struct Award {
-    std::string goods;  // type;id;count
-    int weight;
+    std::string goods;  // such as "2;30101;1": type, id, count
+    int weight;         // out of 10,000
   };
   void ReadAwards();
   void CreateRewardItem();
@@ -66,12 +70,12 @@ class CRoomObjGoodEntity10703 : public RoomEvent {  // one of the events 10703 t
   std::vector<Award> awards;
 };
 
-class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {
+class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {  // becomes a well, a shrine or a parcel
  protected:
   int DrawEvent() const override;
 };
 
-class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: whoever accepts it is shut in with its monsters
+class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: a hero who accepts it is shut in with its monsters
  public:
   Row<TEvent_Custom_Task> event_Custom_Task;
   void CallStart() override;
@@ -83,6 +87,6 @@ class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: whoever acce
 
  private:
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
-  bool bUsed = false;
-  int64_t challenger = 0;
+  bool bUsed = false;      // the fight has begun
+  int64_t challenger = 0;  // the player who accepted, and whose the reward is
 };

@@ -21,9 +21,9 @@ void ListRoomObjects(EntityClasses& classes) {
   classes.AddStill<CRoomObjGoodEntity10001>(10001, 10002);
   classes.AddStill<CRoomObjGoodEntity10200>(10200);
   classes.Add<CRoomObjGoodEntity10300>(10300);
-  classes.Add<CRoomObjGoodEntity10300>(13011, 13155);  // of each theme
+  classes.Add<CRoomObjGoodEntity10300>(13011, 13155);  // five boxes of each theme
   classes.Add<CRoomObjGoodEntity10303>(10303);
-  classes.Add<CRoomObjGoodEntity10303>(10352, 10363);  // of each theme
+  classes.Add<CRoomObjGoodEntity10303>(10352, 10363);  // the tree of each theme
   classes.Add<CRoomObjGoodEntity10304>(10304);
   classes.Add<CRoomObjGoodEntityTrapBase>(10400, 10402);
   classes.AddStill<CRoomObjGoodEntity10405>(10405);

@@ -1,4 +1,5 @@
-// What the tiles of a room become. Each kind has a file of its own, but for liquids and booths.
+// The entities that the tiles of a room become. Here are liquids, booths and the base class of boxes, trees and ores.
+// Each other kind has a file of its own. ListRoomObjects tells which id has which class.
 #pragma once
 
 #include "battle/level/map_mgr.h"
@@ -7,25 +8,25 @@
 
 struct TGoods_Goods;
 
-// An object with a row of its own: boxes, trees and ores.
+// A box, a tree or an ore: the table of goods says what it withstands and what it drops.
 class CRoomObjGoodEntityBase : public BaseEntity {
  public:
-  Row<TGoods_Goods> good_cfg;  // none where the table lacks it
-  static constexpr FP DefaultHeight = 5;
+  Row<TGoods_Goods> good_cfg;             // null: the table lacks its id. It drops nothing then
+  static constexpr FP DefaultHeight = 5;  // of the bodies
 
  protected:
-  void OnBindPhysics(int id) override;  // the row; then derived classes build their bodies
+  void OnBindPhysics(int id) override;  // reads good_cfg; derived classes call this first, and add a body
 };
 
 class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid
  public:
-  int spriteID = 0;  // by the shape of the liquid around it
+  int spriteID = 0;  // the picture that fits the liquid in the cells around it
 
  protected:
   void OnBindPhysics(int) override {}
 };
 
-class CRoomObjGoodEntity10702 : public BaseEntity {  // the booth of an event
+class CRoomObjGoodEntity10702 : public BaseEntity {  // a booth, on which an event lays its goods
  protected:
   void OnBindPhysics(int id) override;
 };

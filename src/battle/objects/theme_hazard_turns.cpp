@@ -28,7 +28,7 @@ Ref<MechanismEntity> CreateMechanismEntity(EMechanismType type, TSVector positio
   return nullptr;
 }
 
-// From the middle to both sides.
+// Places at a distance of 9 cells, from the middle to both sides: 15, 6 and 24 for a size of 30.
 std::vector<int> Lattice(int size) {
   constexpr int pitch = 9;
   std::vector<int> places{size / 2};
@@ -40,7 +40,8 @@ std::vector<int> Lattice(int size) {
 }
 
 std::vector<TSVector> PlacesOf(EMechanismType type, const CRoomInstance& room) {
-  const auto scattered = [&](int perThousand) {  // cells of the room; they get their places when they show
+  // So many for each thousand cells of the room. ResetMechanismsPos gives them their places.
+  const auto scattered = [&](int perThousand) {
     return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousand / 1000));
   };
   switch (type) {
@@ -88,8 +89,8 @@ void MechanismRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
   if (mechanisms.empty()) return;
   if (pendingSwitch) Switch(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
   const FP now = Now();
-  const bool isOver = !bIsMechanismRunning && LastDisableTime > 0 && now > LastDisableTime + Interval;
-  if (isOver || LastEnableTime == 0) {
+  const bool isPauseOver = !bIsMechanismRunning && LastDisableTime > 0 && now > LastDisableTime + Interval;
+  if (isPauseOver || LastEnableTime == 0) {
     ResetMechanismsPos(mechanisms);
     bIsMechanismRunning = true;
     LastEnableTime = now;
@@ -129,7 +130,7 @@ MechanismEarthCoreRoomMgrHelper::MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstan
   for (const Player* const player : WorldMgr::Get()->GetPlayers()) PlayerTriggerDic[player->ID];
 }
 
-// A block without a free cell gives the last one that was drawn.
+// Draws cells of the block until one is free, or until there were too many draws. Then it is the last one, free or not.
 Vector2Int MechanismEarthCoreRoomMgrHelper::RoomGridArea::GetSelectGridIdx(const CRoomGrid& grid) {
   Vector2Int cell;
   const auto draw = [&] {
@@ -150,7 +151,8 @@ TSVector MechanismEarthCoreRoomMgrHelper::GetSingleMechanismEntityPos(int area) 
   return CMapMgr::GetWorldPosition(cell.x + RoomInst->StartX(), cell.y + RoomInst->StartY());
 }
 
-// Evenly over the room: in each block, or in each quarter of them, as many as in any other.
+// Spreads the hazards evenly over the room. If there are more of them than blocks, each block gets as many as any
+// other; otherwise each quarter of the blocks does. Those that are left over get blocks by chance.
 void MechanismEarthCoreRoomMgrHelper::ResetMechanismsPos(const MechanismList& mechanisms) {
   for (RoomGridArea& area : gridAreas) area.selectedGrids.clear();
   const int count = int(mechanisms.size()), areas = int(gridAreas.size());
@@ -174,7 +176,7 @@ void MechanismEarthCoreRoomMgrHelper::AddPlayerHurtData(const Player& player, bo
   if (found != PlayerTriggerDic.end()) found->second.InRangeCnt += inRange ? 1 : -1;
 }
 
-// The tiles forget who stands on them, too.
+// When the tiles are switched, they forget the heroes on them, so this does, too.
 void MechanismEarthCoreRoomMgrHelper::Switch(const MechanismList& mechanisms, bool on) {
   MechanismRoomMgrHelper::Switch(mechanisms, on);
   for (auto& [player, data] : PlayerTriggerDic) data.InRangeCnt = 0;
@@ -242,7 +244,7 @@ void CMechanismRoomMgr::CreateMechanisms() {
     for (const TSVector place : PlacesOf(type, *m_RoomInst))
       m_MechanismLst.push_back(CreateMechanismEntity(type, place));
   }
-  m_mechanismMgrHeler->SetActive(false);
+  m_mechanismMgrHeler->SetActive(false);  // until a hero comes near
 }
 
 void CMechanismRoomMgr::FrameTick() {

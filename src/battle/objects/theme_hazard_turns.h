@@ -1,5 +1,5 @@
-// Which hazards a room has, where they stand, and when they are out. No level asks for any yet: who wants them puts a
-// manager for his room into the system's table.
+// Which hazards a room has, where they stand, and when they are on. No level has any yet. To give some to a room, put a
+// CMechanismRoomMgr for it into MechanismSystem::m_MechanismRoomDic.
 #pragma once
 
 #include <map>
@@ -13,28 +13,29 @@
 
 using MechanismList = std::vector<Ref<MechanismEntity>>;
 
-// Shows a room's mechanisms by turns.
+// Switches a room's hazards on and off by turns, and ticks them while a hero is near.
 class MechanismRoomMgrHelper : public Object {
  public:
   explicit MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime = -1, FP Interval = -1);
   static Ref<MechanismRoomMgrHelper> For(EMechanismType type, const Ref<CRoomInstance>& room);
   virtual void FrameTick(const MechanismList& mechanisms);
-  void SetActive(bool active);  // with the next tick; one that is off ticks none
+  void SetActive(bool active);  // a hero is near, or none. Without one, the turns go on, but all hazards are off
 
  protected:
   const Ref<CRoomInstance> RoomInst;
   bool IsRunning() const { return bIsMechanismRunning; }
-  virtual void ResetMechanismsPos(const MechanismList&) {}
+  virtual void ResetMechanismsPos(const MechanismList&) {}  // at the start of each turn
   virtual void Switch(const MechanismList& mechanisms, bool on);
 
  private:
-  const FP AliveTime, Interval;  // s; -1: for ever
-  FP LastEnableTime, LastDisableTime;
-  bool bIsMechanismRunning = false, bIsActive = true;
-  std::optional<bool> pendingSwitch;
+  const FP AliveTime, Interval;        // s of a turn, and between two; -1: the first turn never ends
+  FP LastEnableTime, LastDisableTime;  // s: when the last turn began and ended; 0: none yet
+  bool bIsMechanismRunning = false;    // in a turn
+  bool bIsActive = true;               // a hero is near
+  std::optional<bool> pendingSwitch;   // for the next tick; empty: none
 };
 
-// Those of quicksand, sharks and plates stay where they are, and strike only while their room fights.
+// For quicksand, sharks and plates: they are always on, but strike only while heroes fight in their room.
 class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
  public:
   using MechanismRoomMgrHelper::MechanismRoomMgrHelper;
@@ -44,11 +45,12 @@ class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
   ERoomState roomState = ERoomState::eInited;
 };
 
-// Puts spikes and tiles on other cells each time. Tiles only tell who stands on them: a hero on several is hurt once.
+// For spikes and burning tiles: puts them on other cells at each turn. The tiles only report the heroes on them, and
+// this hurts each hero once a second, however many tiles he touches.
 class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
  public:
   MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval);
-  void AddPlayerHurtData(const Player& player, bool inRange);
+  void AddPlayerHurtData(const Player& player, bool inRange);  // he has stepped on a tile, or off it
   void FrameTick(const MechanismList& mechanisms) override;
 
  protected:
@@ -58,12 +60,12 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
  private:
   struct RoomGridArea {  // a block of cells
     int StartIdxX, StartIdxY, SizeX, SizeY;
-    std::vector<Vector2Int> selectedGrids;  // that have a mechanism
-    Vector2Int GetSelectGridIdx(const CRoomGrid& grid);
+    std::vector<Vector2Int> selectedGrids;               // cells that have a hazard
+    Vector2Int GetSelectGridIdx(const CRoomGrid& grid);  // draws another cell for one
   };
   struct PlayerInRangeTriggerData {
-    FP LastTriTime;
-    int InRangeCnt = 0;  // tiles under him
+    FP LastTriTime;      // s: when he was last hurt
+    int InRangeCnt = 0;  // tiles that he touches
   };
   TSVector GetSingleMechanismEntityPos(int area);
   void TriggerPlayersHurt();
@@ -74,16 +76,18 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
   bool isHelperSet = false;
 };
 
+// Creates the hazards of a room, and switches them off while no hero is near.
 class CMechanismRoomMgr : public Object {
  public:
-  static bool IsAllowToCreateMechanism(ERoomType room, int theme);
+  static bool IsAllowToCreateMechanism(ERoomType room, int theme);  // an EMechanismType; others: false
   explicit CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType type = EMechanismType::EHill);
   void FrameTick();
   void OnDispose();
   const MechanismList& Mechanisms() const { return m_MechanismLst; }
 
   // --- nothing here calls these
-  static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);  // none: not there
+  // Null: rooms of this type have none in this theme. The hazards are spikes in each theme.
+  static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
 
  private:
   void AddPlayerMove();
@@ -93,15 +97,15 @@ class CMechanismRoomMgr : public Object {
   const Ref<CRoomInstance> m_RoomInst;
   const EMechanismType type;
   MechanismList m_MechanismLst;
-  Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // from the first tick on
-  std::map<int, bool> m_PlayerInRangeFlagDic;       // by the heroes' ids
-  bool bIsMechanismActive = false;
+  Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // null: before the first tick
+  std::map<int, bool> m_PlayerInRangeFlagDic;       // whether each hero is near, by his id
+  bool bIsMechanismActive = false;                  // one of them is
 };
 
 class MechanismSystem : public ISystem {
  public:
-  std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by room
-  void OnEnterNewMap();
+  std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by any number, such as the room's index
+  void OnEnterNewMap();                                      // removes all of them
   bool Take(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
   void FrameTick() override;
   void CallDestroy() override;

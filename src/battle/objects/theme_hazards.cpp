@@ -11,7 +11,7 @@
 #include "shell/post.h"
 
 static constexpr std::string_view WarnEffPath = "circle_Pev";
-static constexpr int strikeBuff = 9523;
+static constexpr int strikeBuff = 9523;  // of spikes and plates
 
 void MechanismEntity::CallStart() {
   BaseEntity::CallStart();
@@ -52,9 +52,9 @@ void MechanismEntity::PlayEffect(std::string_view path, bool active, FP duration
 
 // --- quicksand
 
-static constexpr FP OutRange = 4, InRange = 2;
+static constexpr FP OutRange = 4, InRange = 2;  // the radius of the quicksand, and of its middle
 
-// Where his stick points.
+// Where the player steers his hero; zero: nowhere.
 static TSVector2 Steering(const Player& player) { return player.IsDizzy() ? TSVector2() : player.Input.inputDir; }
 
 static void SetFree(Player& player) {
@@ -65,7 +65,7 @@ static void SetFree(Player& player) {
 
 void MechanismEntityDesert::CallStart() {
   MechanismEntity::CallStart();
-  constexpr FP ScaleRadiusRate = 0.4_fp;
+  constexpr FP ScaleRadiusRate = 0.4_fp;  // of the picture, for each m of the radius
   SetScale(OutRange * ScaleRadiusRate);
 }
 
@@ -110,7 +110,7 @@ void MechanismEntityDesert::FrameTick() {
     player->MoveComp->SetSpdAndDirTemporarily(GetSinkVec(*player));
     player->MoveComp->SetEnablePlayRunAnim(Steering(*player) != TSVector2());
   }
-  constexpr FP TrapAtkDelay = 1;
+  constexpr FP TrapAtkDelay = 1;  // s
   if (bTriggerTrap && IsTrapEnabled && mWorldMgr->CurTime() > TriggerTrapTime + TrapAtkDelay) Attack();
 }
 
@@ -149,7 +149,7 @@ TSVector2 MechanismEntityOcean::GetSinkVec(const Player& player) const {
   return thrown->second.PopOutVec.Normalized() * popOutSpeed;
 }
 
-// He flies until he is outside, or for half a second: there may be a stone in his way.
+// A bitten hero flies until he is out of the shark's reach, but no longer than half a second: a stone may stop him.
 void MechanismEntityOcean::FrameTick() {
   MechanismEntityDesert::FrameTick();
   const FP now = mWorldMgr->CurTime();
@@ -167,7 +167,7 @@ void MechanismEntityOcean::OnSwitched() {
 
 // --- tiles
 
-static constexpr FP lenOfSide = 0.6_fp;  // half of it
+static constexpr FP lenOfSide = 0.6_fp;  // half the side of a tile
 
 void MechanismEntityEarthCore::CallAwake() {
   MechanismEntity::CallAwake();
@@ -201,7 +201,7 @@ void MechanismEntityHill::FrameTick() {
 
 // --- lightning plates
 
-static constexpr FP triggerRadius = 2, warnInterval = 1.5_fp;
+static constexpr FP triggerRadius = 2, warnInterval = 1.5_fp;  // m, s
 
 void MechanismEntityMagic::OnPlayerMove(Player& player) {
   if (isTriggered || !IsTrapEnabled || !IsNear(player, triggerRadius)) return;
@@ -226,7 +226,7 @@ void MechanismEntityMagic::SetLightningCircle(bool on) {
 void MechanismEntityMagic::FrameTick() {
   MechanismEntity::FrameTick();
   if (!isTriggered) return;
-  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;
+  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;  // s after the step on it
   const FP now = mWorldMgr->CurTime(), passed = now - lastTriggerTime;
   if (passed > circleEnds) {
     SetLightningCircle(false);

@@ -25,6 +25,7 @@ void CRoomObjGoodEntity10721::CallStart() {
   if (CfgEventCustom) {
     if (HasOffer()) Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
   } else {
+    // The log names one of these two classes, whichever the object has.
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
@@ -52,6 +53,7 @@ RoomEvent::Press CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
   return Press::Withdrawn;
 }
 
+// A person who exchanges weapons or sells parts may have a row without goods.
 bool CRoomObjGoodEntity10721::HasOffer() const {
   return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !GoodsOf(CfgEventCustom->sNpcReward).empty());
 }
@@ -78,7 +80,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
     Diagnostic::Error("CRoomObjGoodEntity10722 DropItems error id:eType{0},level:{1},WeaponID:{2}", IDType, NpcLevel,
                       weapon);
   }
-  const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // by a skill, which wants it back
+  const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // a skill takes this weapon back
   const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty() ? DropList()
                                      : BattleDropObject::CreateDropObjs(entries, Rolls::ForEach,
@@ -88,7 +90,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
     return Press::Again;
   }
   arms.DestroyMainWeapon(Position());
-  Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // a weapon stays where it drops, and he has to reach it
+  Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // weapons stay where they drop: the hero has to reach it
   return Press::Again;
 }
 
@@ -97,7 +99,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
 void CRoomObjGoodEntity10725::OnOprateStart() {
   CRoomObjGoodEntity10721::OnOprateStart();
   if (!CfgEventCustom) return;
-  for (const auto& fields : CellEntries(CfgEventCustom->sPrices, 2)) {
+  for (const auto& fields : CellEntries(CfgEventCustom->sPrices, 2)) {  // such as "1;10|2;15": map, gold
     if (fields[0] != CMapMgr::Get()->CurMapIndex) continue;
     CostMoney = fields[1];
     return;
@@ -109,8 +111,8 @@ void CRoomObjGoodEntity10725::Describe(LMEvent_MapItemShowName& name) const {
   name.price = CostMoney;
 }
 
-bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {  // and keeps some
-  if (hero.BattleData().GetGold() > CostMoney) return true;
+bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {
+  if (hero.BattleData().GetGold() > CostMoney) return true;  // he has to keep at least one coin
   Answer(hero, LacksGold);
   return false;
 }
@@ -122,9 +124,9 @@ void CRoomObjGoodEntity10725::Pay(Player& hero) const {
 RoomEvent::Press CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
   if (!CanPay(hero)) return Press::Again;
   const auto goods = Reward(hero);
-  if (goods.empty()) return Press::Again;  // for nothing he pays nothing
+  if (goods.empty()) return Press::Again;  // nothing was drawn, and he pays nothing
   Pay(hero);
-  Drop(InRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // one beside the other
+  Drop(InRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // each sale beside the last one
   return Press::Again;
 }
 
@@ -136,10 +138,10 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
     return Press::Again;
   };
   const CWeaponComp& arms = *hero.WeaponComp;
-  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill wants it back
+  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill takes this weapon back
   const int part = hero.WeaponComp->GetRandomWeaponPart();
-  if (part == 0) return refuse(NoPart);
-  if (part == -1) return refuse(NoWeapon);
+  if (part == 0) return refuse(NoPart);     // no weapon, no parts for it, or none was drawn
+  if (part == -1) return refuse(NoWeapon);  // the weapon's row may have this in place of a part
   switch (arms.CurData()->CheckWeaponPartInstallCond(part)) {
     case WeaponPartErr::Succ: break;
     case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
@@ -147,6 +149,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
     case WeaponPartErr::PartIsExist: return refuse(PartIsTaken);
     default: return Press::Again;
   }
+  // A part that the hero has bought may still be flying to him.
   for (const auto* const item : WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>()) {
     const bool fits = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
     if (fits && item->IsOnItsWayTo(hero)) return refuse(PartIsTaken);
@@ -154,7 +157,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
   if (!CanPay(hero)) return Press::Withdrawn;
   Pay(hero);
   Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = hero.PlayerUinID})});
-  Drop(InRoom(Position()), Reward(hero));  // a weapon inside of him would never be nearer than he is
+  Drop(InRoom(Position()), Reward(hero));  // beside the person: at his place, a weapon would never get the button
   Answer(hero, Modified);
   return Press::Again;
 }

@@ -1,51 +1,51 @@
-// People of the town whom heroes meet in a run. They give something, or change or sell weapons and parts. What they
-// offer, and at what price, depends on how well the hero knows them and on the map.
+// People of the town whom heroes meet in a run. They give something away, exchange weapons, or sell goods and parts.
+// The offer depends on the player's friendship with the person, and the price on the map.
 #pragma once
 
 #include "battle/objects/room_events.h"
 
 struct TEvent_Custom;
 
-class CRoomObjGoodEntity10721 : public RoomEvent {  // somebody of the town, who gives something, and goes
+class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
  public:
-  Row<TEvent_Custom> CfgEventCustom;  // for the hero whom it serves
+  Row<TEvent_Custom> CfgEventCustom;  // the offer to the hero who has the button; null: none
   std::string_view Item_Preview_Icon;
-  int NpcLevel = 0;
-  bool KnowThisNpc = true;
+  int NpcLevel = 0;         // of the friendship, from 1
+  bool KnowThisNpc = true;  // false: no friend of the player's. He sees the offer for level 1, but doesn't get it
 
-  int NpcEventID() const { return IDType - 10721 + 2001; }
+  int NpcEventID() const { return IDType - 10721 + 2001; }  // the person: 2001 for 10721 and so on
   void CallStart() override;
   void OnOprateStart() override;
 
  protected:
   Press OnFirstPress(Player& hero) override;
   Press OnSecondPress(Player& hero) override;
-  bool HasOffer() const;                      // one that can be read
-  DropList Reward(const Player& hero) const;  // at most one entry of the offer
+  bool HasOffer() const;                      // false: none, or its goods can't be read
+  DropList Reward(const Player& hero) const;  // one of the offer's goods by chance, or none
   void Describe(LMEvent_MapItemShowName& name) const override;
 
  private:
   void ResetNpcInfo(Player* hero);
 };
 
-class CRoomObjGoodEntity10722 : public CRoomObjGoodEntity10721 {  // takes the hero's weapon for another
+class CRoomObjGoodEntity10722 : public CRoomObjGoodEntity10721 {  // exchanges the hero's weapon for another one
  protected:
   Press OnSecondPress(Player& hero) override;
 };
 
-class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells
+class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods, as often as a hero can pay
  public:
   void OnOprateStart() override;
 
  protected:
   Press OnSecondPress(Player& hero) override;
-  bool CanPay(Player& hero) const;
+  bool CanPay(Player& hero) const;  // tells him if he can't
   void Pay(Player& hero) const;
   void Describe(LMEvent_MapItemShowName& name) const override;
 
  private:
-  int CostMoney = 0;  // on this map
-  int dropedCount = 0;
+  int CostMoney = 0;    // gold, on this map
+  int dropedCount = 0;  // sales so far
 };
 
 class CRoomObjGoodEntity10726 : public CRoomObjGoodEntity10725 {  // sells a part that fits the hero's weapon

@@ -25,7 +25,8 @@ void CRoomObjGoodEntity10700::CallAwake() {
   if (!NpcCfg) HasNothing("merchant");
 }
 
-// Only one device hears of it. In a team his button must go on as on all others, and merely opens no window.
+// In a team, only this device knows that its player is done. The others still offer the button, so this one does, too.
+// A press then opens no window.
 bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (!BattleRun::Get().team || event.nEntityID != ID) return RoomEvent::OnDisableOprate(event);
   return isDoneHere = true;
@@ -33,7 +34,7 @@ bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event
 
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
   Withdraw();
-  if (isDoneHere) return;  // whoever presses: everybody bargains once
+  if (isDoneHere) return;  // each player bargains once, also if a friend presses now
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
@@ -49,7 +50,9 @@ void CRoomObjGoodEntity10701::CallAwake() {
   const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
   constexpr int most = 20;  // more would not fit into any room
   const int count = std::min(RandomBoothCount(players), most);
-  std::vector<FP> places;  // from the middle to both sides
+  // From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -3, 2, -5:
+  // from the fourth booth on, there are gaps on one side.
+  std::vector<FP> places;
   for (int i = 0; i < count; ++i) {
     if (count % 2 != 0) {
       places.push_back(i % 2 == 0 ? i / 2 : -i);
@@ -67,6 +70,8 @@ void CRoomObjGoodEntity10701::CallAwake() {
   }
 }
 
+// Reads entries such as "0;3;10000": players, booths, weight out of 10,000. An entry counts for a party of any size but
+// the one that it names, so 0 stands for all parties.
 int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
   if (!good_goods) {
     Diagnostic::Error("RandomBoothCount error ! good_goods == null");
@@ -77,7 +82,7 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
     return 0;
   }
   int sum = 0;
-  for (const auto& fields : CellEntries(good_goods->sArgs, 3, 3)) {  // players, booths, weight
+  for (const auto& fields : CellEntries(good_goods->sArgs, 3, 3)) {
     if (fields[0] == playerCount) continue;
     sum += fields[2];
     if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];

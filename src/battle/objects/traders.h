@@ -1,5 +1,4 @@
-// Who trades in a level: the merchant with his window, and booths with goods for sale. People of the town who do so:
-// townspeople.h.
+// Trade in a level: the merchant with his window, and booths with goods for sale. People of the town: townspeople.h.
 #pragma once
 
 #include "battle/objects/room_events.h"
@@ -7,21 +6,21 @@
 struct TEvent_Custom_Angel;
 struct TEvent_Custom_Demon;
 
-class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window has the choices
+class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant: a press opens the window with his offers
  public:
-  Row<TEvent_Custom_Demon> NpcCfg;
+  Row<TEvent_Custom_Demon> NpcCfg;  // who he is, and what he offers; null: the table is empty
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
   bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
 
  protected:
-  void SendShowTips(int64_t, bool) override {}  // the view would open the window
+  void SendShowTips(int64_t, bool) override {}  // sends nothing: the view opens the window at any such event
 
  private:
-  bool isDoneHere = false;  // with the player of this device
+  bool isDoneHere = false;  // in a team: the player of this device has had his choice
 };
 
-class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale
+class CRoomObjGoodEntity10701 : public RoomEvent {  // sets up booths with things for sale; a press only shows a text
  public:
   std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
   void CallAwake() override;

@@ -57,7 +57,7 @@ void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {
   const int error = player.IsCanHitBreak();
   if (error == 0) return player.FellDown();
   X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);
-  Withdraw();  // and offers itself again at his next step
+  Withdraw();  // at his next step, the hero gets the button again
 }
 
 bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
@@ -67,7 +67,7 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   const BattleRun& run = BattleRun::Get();
   constexpr int plainTree = 10303;
   if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
-      good_cfg->iBlood == CurBlood + 1) {
+      good_cfg->iBlood == CurBlood + 1) {  // the first blow
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);
   }
   if (CurBlood > 0) {

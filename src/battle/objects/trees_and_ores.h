@@ -1,4 +1,4 @@
-// Trees and ores. A hero with the right tool fells them by his context button, one blow after the other.
+// Trees and ores. A hero with the right tool works on them with his context button, blow by blow.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -6,13 +6,13 @@
 
 class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public ContextThing {
  public:
-  int FellItemType = 0;           // the use type of its tools: 1 for axes, else pickaxes
-  std::vector<int> FellItemList;  // the tools that work on it; none: it needs no tool
-  int CurBlood = 3;               // blows that it still takes
-  bool IsToDeadBody = false;      // it is worked out
+  int FellItemType = 0;           // what tools it needs. 1: axes; others: pickaxes
+  std::vector<int> FellItemList;  // item ids of the tools that work on it; empty: it needs none
+  int CurBlood = 3;               // blows that it still withstands
+  bool IsToDeadBody = false;      // it is felled or mined
 
   void OnPlayerMove(Player& player);
-  bool BeHit(Player& player);  // one blow, by the hero whom it serves; false for all others
+  bool BeHit(Player& player);  // a blow. False: this hero has no button for it, and nothing happens
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;
@@ -29,7 +29,7 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Contex
   void Drop(std::string_view goods, bool rolls, const Player& player);
 };
 
-class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree, which stays as a felled one
+class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. When it is felled, it lies there
 
 class CRoomObjGoodEntity10304 : public CRoomObjGoodEntityBreakBase {  // an ore, of which nothing is left
  protected:

@@ -40,7 +40,7 @@ void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
     case 10503: CreateKinematicBox(id, {1, 5, 5}, {0, 0, 2}); break;
     default: CreateKinematicBox(id, {1, 8, 1});
   }
-  GoLogic->SetLayer(CLayerMgr::Hide);
+  GoLogic->SetLayer(CLayerMgr::Hide);  // open: nothing stops at it
 }
 
 void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {

@@ -1,4 +1,4 @@
-// What is in the way: the walls and doors of a room, and its obstacles.
+// What is in the way of heroes: the walls and doors of a room, and its obstacles.
 #pragma once
 
 #include "battle/level/map_mgr.h"
@@ -7,31 +7,33 @@
 
 class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wall
  public:
-  int RandWallSpriteIndex = 0;  // one of three looks
+  int RandWallSpriteIndex = 0;  // one of three pictures, 0 to 2
 
  protected:
   void OnBindPhysics(int id) override;
   void OnBeforeBindView() override;
 };
 
-// Several blocks in a row, which begin at its own cell: along z for odd ids, along x for even ones.
+// A row of wall blocks, which begins in the entity's cell. The id tells its direction and length: 10001 is 2 cells
+// along z, 10002 is 2 cells along x, 10003 and 10004 are 4 cells, and so on.
 class CRoomObjGoodEntity10001 : public CRoomObjGoodEntity10000 {
  public:
-  TSVector GetOtherPos() const;  // one cell past its end
+  TSVector GetOtherPos() const;  // the first cell behind it
   int Length() const { return IDType % 2 != 0 ? IDType - 9999 : IDType - 10000; }
 
  protected:
   void OnBindPhysics(int id) override;
 };
 
-class CRoomObjGoodEntity10200 : public BaseEntity {  // a square obstacle
+class CRoomObjGoodEntity10200
+    : public BaseEntity {  // a square obstacle; the last digit of its id is its side, less one
  protected:
   void OnBindPhysics(int id) override;
 };
 
-class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide one along x, 10503 one along z
+class CRoomObjGoodEntity10500 : public BaseEntity {  // a door. 10502 and 10503 are 5 cells wide, along x and along z
  public:
-  Vector2Int pos;  // the room's cell
+  Vector2Int pos;  // its cell in the room
   EDoorState DoorState = EDoorState::eOpen;
   void SetDoorState(EDoorState state);
 
