@@ -151,7 +151,6 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
 
 void NPCEntity::EnableMove(bool enable) {
   IsEnableMove = enable;
-  DispatchEvent(NpcEvent::EnableMove, 0, {enable});
   if (enable) Withdraw();  // and offers himself again at the hero's next step
 }
 
