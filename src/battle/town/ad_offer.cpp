@@ -5,7 +5,7 @@
 
 void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer) {
   hero.Stay(Stays::Decides);
-  // By the time of the answer each of them may have gone.
+  // Both may have left the world when the player answers.
   offer.CallBackInLogic = [player = Weak<Player>(&hero), thing = Weak<BaseEntity>(&seller)](OptStatusEnum) {
     if (player) player->Stay(Stays::Decides, false);
     if (auto* const sold = dynamic_cast<ContextThing*>(thing.Get())) sold->Withdraw();

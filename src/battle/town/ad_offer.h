@@ -1,9 +1,8 @@
-// Whoever of the town offers an ad in place of the price.
 #pragma once
 
 #include "battle/forward.h"
 #include "shell/events/windows.h"
 
-// The hero stands still until he has decided; then the button goes back. What he has chosen is paid on the main core,
-// which may outlive the town.
+// Somebody or something in the town offers the player an ad in place of a price. His hero stands still until he has
+// decided, and then loses the button for the seller until his next step. The main core carries out what he has chosen.
 void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer);

@@ -23,7 +23,7 @@ void CLobbyObjEntity50250::Open() {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (CLobbyObjEntity50250* const box : world->GetEntities<CLobbyObjEntity50250>()) {
-    if (std::exchange(box->opens, true)) continue;
+    if (std::exchange(box->isOpen, true)) continue;
     box->bEnableOprate = false;
     box->Withdraw();
     X2MBridge::Post(LMEvent_DailyBoxOpen{});

@@ -1,12 +1,13 @@
-// The box with the day's award. It offers to double that for an ad, opens once the server has given it, and goes.
 #pragma once
 
 #include "battle/objects/operable.h"
 
+// The box with the award of the day. A press offers to double it for an ad. When the server has given the award, the
+// main core calls Open, and the box opens and vanishes.
 class CLobbyObjEntity50250 : public CPlayerOprateEntityBase {
  public:
   static constexpr int Type = 50250;
-  static void Open();  // the one that stands there, if any. Logic core
+  static void Open();  // does nothing if no box stands there. Logic core
 
   FP GetOprateDistance() const override { return 1.35_fp; }
   void TriggerOprate(Player& player) override;
@@ -15,5 +16,5 @@ class CLobbyObjEntity50250 : public CPlayerOprateEntityBase {
   void OnBindPhysics(int id) override;
 
  private:
-  bool opens = false;
+  bool isOpen = false;
 };

@@ -23,14 +23,14 @@ bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
   soil = Ref(record);
   OnSoil();
   X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
-  Withdraw();  // who stands there gets his button anew, for what it does now
+  Withdraw();  // the hero at the plot gets a new button, since it may do something else now
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
-  return false;  // the same news is for land and crop
+  return false;  // the event is for the land and for the crop
 }
 
 void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
 
-// Only the land that can be bought next stands in the way.
+// Land that the player can buy next stands in the hero's way. He walks over all other land.
 void CLobbyObjEntity50100::OnSoil() {
   GoLogic->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;

@@ -16,7 +16,7 @@
 
 namespace {
 
-struct TownObject {
+struct TownObject {  // a row of houses.inc
   int id;
   TSVector box;
   FP reach;

@@ -1,10 +1,10 @@
-// The houses, boards, racks and walls of the town. What each is made of stands in houses.inc.
+// The houses, boards, racks and walls of the town. houses.inc has a row for each.
 #pragma once
 
 #include "battle/objects/operable.h"
 
-enum CLobbyObjEntityType {  // that others look up
-  CangKu = 50007,
+enum CLobbyObjEntityType {  // ids for GetLobbyEntity
+  CangKu = 50007,           // the warehouse
   BuildingPROP = 50011,
   BuildingSMITHY = 50012,
   BuildingKITCHEN = 50013,
@@ -22,13 +22,13 @@ class CLobbyObjEntityBase : public CPlayerOprateEntityBase {
 
  protected:
   void OnBindPhysics(int id) override;
-  void TellPress(const Player& player) const;
+  void TellPress(const Player& player) const;  // the view then opens the window of this object
 
  private:
-  FP reach;
+  FP reach;  // 0: nobody can use it
 };
 
-CLobbyObjEntityBase* GetLobbyEntity(int id);  // by its config id; none when it doesn't stand there
+CLobbyObjEntityBase* GetLobbyEntity(int id);  // null: it doesn't stand in this world
 
 class EntityClasses;
 void ListTownObjects(EntityClasses& classes);

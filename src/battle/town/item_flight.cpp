@@ -34,7 +34,7 @@ void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::fun
             [=](FP) {
               for (const auto& item : items) {
                 if (!item) continue;
-                item->CanOperate = true;  // else it would stay
+                item->CanOperate = true;  // otherwise it isn't ticked, and stays
                 item->SetIsDeleate(true);
               }
               flySucc();

@@ -1,4 +1,3 @@
-// What the town's workshops make comes to lie before them, and flies into the warehouse.
 #pragma once
 
 #include <functional>
@@ -8,8 +7,9 @@
 
 class CGameObjFoodEntity4001;
 
-// The item lies there for a second, moved by the offset along z. A weapon stays for the hero, and so does everything in
-// a town without a warehouse. One of the two is told in the end: it failed when there is no such item. Logic core.
+// Shows what a workshop of the town has made: the item lies at dropPos, moved by zOffset, and after a second it flies
+// into the warehouse. A weapon stays there for the hero to take, and so does any item if the town has no warehouse. At
+// the end, this calls flySucc; flyFail only if the item doesn't exist. Logic core.
 void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::function<void()> flySucc,
                   std::function<void()> flyFail);
-void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime);  // its view alone
+void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime);  // moves only its view

@@ -23,7 +23,7 @@
 
 static constexpr int merchant = 2005;
 
-// Whom he doesn't like, or meets in a run, he only talks to.
+// False: the player isn't his friend, or meets him in a run. Then he only talks.
 static bool TradesWith(const BattleRun& run) {
   return run.InTown() &&
          std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchant && npc->iLvl > 0; });
@@ -31,22 +31,23 @@ static bool TradesWith(const BattleRun& run) {
 
 void NPCEntity2005::OnButton(Player& player, bool gets) {
   ShowName(*this, player, {.bShow = gets, .Name = gets && BattleRun::Get().InTown() ? "商店" : ""});
-  asked.reset();
+  shownPrice.reset();
 }
 
 void NPCEntity2005::TriggerOprate(Player& player) {
   const TownRun& town = TownRun::Get();
   const auto price = town.store && TradesWith(BattleRun::Get()) ? std::optional(town.store->refresh) : std::nullopt;
-  const bool asks = std::exchange(asked, price) != price && price;  // again when it costs something else by now
+  const bool asks = std::exchange(shownPrice, price) != price && price;  // asks again if the price has changed
   SetNullOnOprate = !asks;
   const auto task = FilterTaskInfo(IDType);
-  const bool isFree = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
-  const bool saves = asks && price->free < 1;  // an ad, that is
-  if (!saves || !isFree || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
+  // If he has a task to give or to take back, the press is about that.
+  const bool hasTime = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
+  const bool costs = asks && price->free < 1;  // no free refresh is left
+  if (!costs || !hasTime || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
 }
 
-// --- his goods
+// --- his shelves
 
 CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
 CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
@@ -64,11 +65,11 @@ int CLobbyObjEntity50015::Offer() const {
   return std::max(store->sales[place], 0);
 }
 
-void CLobbyObjEntity50015::OnOprateStart() { asked = 0; }
+void CLobbyObjEntity50015::OnOprateStart() { askedAbout = 0; }
 
 void CLobbyObjEntity50015::TriggerOprate(Player& player) {
   const int offer = Offer();
-  const bool asks = std::exchange(asked, offer) != offer && offer != 0;  // again when other goods lie there by now
+  const bool asks = std::exchange(askedAbout, offer) != offer && offer != 0;  // asks again if other goods lie there now
   SetNullOnOprate = !asks;
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
   if (asks && sale && IDType == First && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
@@ -76,12 +77,14 @@ void CLobbyObjEntity50015::TriggerOprate(Player& player) {
         player, *this,
         {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = offer});
   }
-  TellPress(player);  // first: the name that goes with the button ends the question
+  // Comes before the hero loses the button. At that, the view forgets its question, and would ask again instead of
+  // buying.
+  TellPress(player);
 }
 
 void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
   if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
-    old->CanOperate = true;  // what is only looked at would stay
+    old->CanOperate = true;  // otherwise it isn't ticked, and stays
     old->SetIsDeleate(true);
   }
   if (!prop || IsDisposed()) return;

@@ -1,5 +1,4 @@
-// The merchant of the town. He sells new offers for his shelves: the first press shows what that costs, the second one
-// pays. As long as there are ads for it, he offers one first.
+// The merchant of the town and his shelves.
 #pragma once
 
 #include "battle/town/houses.h"
@@ -9,6 +8,8 @@
 class CGameObjFoodEntity4001;
 struct PropData;
 
+// The merchant. He puts new goods on his shelves: the first press shows the price for it, the second one pays. If the
+// new goods cost something and ads are left for today, the first press offers an ad instead.
 class NPCEntity2005 : public NPCEntity {
  public:
   void TriggerOprate(Player& player) override;
@@ -17,18 +18,18 @@ class NPCEntity2005 : public NPCEntity {
   void OnButton(Player& player, bool gets) override;
 
  private:
-  std::optional<TownRun::Store::Refresh> asked;  // what the hero has been told that they cost
+  std::optional<TownRun::Store::Refresh> shownPrice;  // that the first press has shown; empty: none yet
 };
 
-// A shelf with one of his goods. The first press asks whether to buy it, the second one buys. What lies on the first
-// shelf is free for who watches an ad, as long as there are ads for it.
+// A shelf with something for sale. The first press asks whether to buy it, the second one buys. On the first shelf, it
+// is free after an ad, as long as ads are left for today.
 class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
  public:
   CLobbyObjEntity50015();
   ~CLobbyObjEntity50015() override;
   static constexpr int First = 50015, Last = 50017;
   void TriggerOprate(Player& player) override;
-  void ShowProp(const PropData* prop, TSVector place);  // that lies on it; none takes the last one away
+  void ShowProp(const PropData* prop, TSVector place);  // puts this on the shelf; null: empties it
 
  protected:
   SkillBtnState Use() const override;
@@ -36,7 +37,7 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
   void OnOprateStart() override;
 
  private:
-  int Offer() const;  // what is for sale on it; 0 for nothing
-  int asked = 0;      // the offer that the hero has been asked about
+  int Offer() const;   // the sale on this shelf, an id of DT_SaleItem; 0: nothing
+  int askedAbout = 0;  // the sale that the first press has asked about; 0: none
   Ref<CGameObjFoodEntity4001> shown;
 };

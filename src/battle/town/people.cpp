@@ -44,7 +44,7 @@ void NPCEntity::OnBindPhysics(int id) { BindBody(id, 0.5_fp, CLayerMgr::Stone); 
 void NPCEntity::CallAwake() {
   TypeEntity = ETypeEntity::NPC;
   AIEntity::CallAwake();
-  BehaviorTree->Terminate();  // nobody of that id is a monster
+  BehaviorTree->Terminate();  // the base class has made one for monsters
   BehaviorTree = Make<AIBehaviorTree_Npc>();
   BehaviorTree->Initialize(*this);
   if (const auto bridge = X2LBridge::Instance()) {
@@ -80,7 +80,8 @@ void NPCEntity::CallDestroy() {
 
 void NPCEntity::FrameTick() {
   const Player* const host = mWorldMgr->EntHost();
-  if (inHisWay != 0 && !(host && host->ID == inHisWay)) StandInHisWay(nullptr);  // a body that ends parts from nobody
+  // If the hero has left the world, no OnCustomCollisionExit has come.
+  if (inHisWay != 0 && !(host && host->ID == inHisWay)) StandInHisWay(nullptr);
   TickAndMove();
 }
 
@@ -117,10 +118,10 @@ void NPCEntity::OnStartAI() {
 }
 
 void NPCEntity::SetMoveState(NpcMoveState state) {
-  if (!BattleRun::Get().InTown()) return;  // elsewhere he only stands
+  if (!BattleRun::Get().InTown()) return;  // in a battle, he only stands
   MoveState = state;
   bEnableOprate = state != NpcMoveState::OutDoor;
-  if (state == NpcMoveState::OutDoor) {  // nobody holds him any more
+  if (state == NpcMoveState::OutDoor) {  // he leaves, and no hero can stop him
     IsEnableMove = true;
     Withdraw();
   }
@@ -151,10 +152,10 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
 
 void NPCEntity::EnableMove(bool enable) {
   IsEnableMove = enable;
-  if (enable) Withdraw();  // and offers himself again at the hero's next step
+  if (enable) Withdraw();  // at his next step, the hero gets the button again
 }
 
-// Who is bumped into waits until the hero has gone round him, unless he is about to leave.
+// When the hero bumps into a person, he stands still until the hero has stepped back. People who leave the town don't.
 void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
@@ -176,7 +177,7 @@ void NPCEntity::StandInHisWay(const Player* hero) {
 SkillBtnState NPCEntity::Use() const { return SkillBtnState::eTalk; }
 
 void NPCEntity::OnPlayerMove(Player& player) {
-  static int told = -1;  // the tick: one of them speaks for all
+  static int told = -1;  // the tick in which the notification was last sent: once is enough for all people
   if (player.IsSelf && std::exchange(told, mWorldMgr->CurTick) != mWorldMgr->CurTick) {
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
@@ -204,9 +205,9 @@ static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
   return task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
 }
 
-// He can say nothing of a task that newer data no longer have.
 Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
   std::vector<Ref<TUserTaskInfo>> his = BattleRun::Get().tasks;
+  // Without a row, a task has no texts: the tables may be newer than the task.
   std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc || !RowOf(task); });
   for (const E_TASK_STATE first : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
     const auto task = std::ranges::find(his, first, &TUserTaskInfo::bTaskState);
@@ -215,13 +216,15 @@ Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
   return his.empty() ? nullptr : his[0];
 }
 
+// The player has to see another person about this task. Each task has up to three: iNpcID gives it, iNpcCompleteID is
+// where it is done, and iNpcSubmitID takes it back; 0: none.
 static void HandTo(int npc, const Ref<TUserTaskInfo>& task) {
   if (npc != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npc, .TaskInfo = task});
 }
 
 void NPCEntity::OnTasksChanged() {
   if (BattleRun::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
-  BattleRun::Renew();  // the news come with them
+  BattleRun::Renew();  // reads the tasks anew
   TaskInfo = FilterTaskInfo(IDType);
   const auto row = RowOf(TaskInfo);
   if (!row) return;
@@ -244,7 +247,7 @@ void NPCEntity::OnTasksChanged() {
       HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
       if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
       HandTo(row->iNpcCompleteID, task);
-      if (GetNpc(row->iNpcSubmitID)) HandTo(row->iNpcSubmitID, task);  // else he is on his way
+      if (GetNpc(row->iNpcSubmitID)) HandTo(row->iNpcSubmitID, task);  // otherwise the main core lets him come
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_ALREADY:
@@ -256,12 +259,17 @@ void NPCEntity::OnTasksChanged() {
   UpdateState();
 }
 
+// --- the scene of the first task
+
 bool NPCEntity::EndWaitForScene() {
   if (firstTask != Scene::Awaited) return false;
   firstTask = Scene::Over;
   return true;
 }
 
+// --- a task of somebody else, and of a battle
+
+// The player has to see this person about a task that another one has given (see HandTo).
 void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
@@ -270,7 +278,7 @@ void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   if (!task) return;
   const auto own = FilterTaskInfo(IDType);
   if (task->bTaskState == E_TASK_STATE_ALREADY && own && own->bTaskState != E_TASK_STATE_ALREADY)
-    return OnTasksChanged();  // that one is over
+    return OnTasksChanged();  // the other person's task is over, and he has one of his own
   TaskInfo = task;
   HintState = NPCHintState::None;
   if (task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_FINISHED) {
@@ -280,6 +288,8 @@ void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   UpdateState();
 }
 
+// In a battle, the sign tells whether the player has to see somebody else afterwards (iNpcSubmitID), or the task ends
+// here.
 void NPCEntity::OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
@@ -302,7 +312,7 @@ void NPCEntity::UpdateState() {
 
 // --- one speaks at a time
 
-static Weak<NPCEntity> talker;  // the last one to begin
+static Weak<NPCEntity> talker;  // the last person who began to speak
 
 NPCEntity* TalkingNpc() {
   NPCEntity* const npc = talker.Get();

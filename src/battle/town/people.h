@@ -1,7 +1,7 @@
-// The people of the town. They stand, walk about and call out (walks.h), and whoever the hero walks up to stops and
-// talks to him. A player's task may also put one of them into a battle, where he only stands.
+// The people of the town. They stand, walk about and call out (walks.h). When the hero comes near, they stop and talk
+// to him. A player's task may also put a person into a battle, where he only stands.
 //
-// What the main core does with them comes by their config ids; what is seen of them: lobby/town/people_views.h.
+// Events of the main core name a person by his config id. How people look: lobby/town/people_views.h.
 #pragma once
 
 #include "battle/entity/ai_entity.h"
@@ -16,20 +16,22 @@ struct TNPC;
 struct TownPath;
 
 enum class NpcMoveState { Stay, OutDoor, Patrol, Yell, OutDoorBack };
-enum class NPCHintState { None, NotReceive, NotFinish, FinishNotCommit };  // of his task
+// The sign over a person: he has a task to give, a task isn't done yet, or it is done and can be handed in to him.
+enum class NPCHintState { None, NotReceive, NotFinish, FinishNotCommit };
 
 class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
  public:
   NPCEntity();
   ~NPCEntity() override;
 
-  int64_t OwnerPlayerID = -1;  // in a battle: whose task it is, -1 for nobody's
-  bool IsFromCage = false;
-  std::vector<TSVector> PatrolPosList, OutDoorPosList;  // where he walks about, and the way from there out of the town
-  int PatrolPosIndex = 0;                               // where he last was on his patrol
-  Ref<TUserTaskInfo> TaskInfo, BattleInTask;            // that he has for the player, here and in a battle
-  bool SetNullOnOprate = true;                          // a press gives the button back
-  bool IsEnableMove = true;                             // else he waits, wherever he was going
+  int64_t OwnerPlayerID = -1;                 // in a team's battle: the player whose task he is part of; -1: none
+  std::vector<TSVector> PatrolPosList;        // the places between which he walks about
+  std::vector<TSVector> OutDoorPosList;       // the way from there out of the town
+  int PatrolPosIndex = 0;                     // the last place of his patrol that he came to
+  Ref<TUserTaskInfo> TaskInfo, BattleInTask;  // his task for the player, in the town and in a battle; null: none
+  bool SetNullOnOprate = true;                // the hero loses the button with this press. Set by TriggerOprate
+  bool IsEnableMove = true;                   // false: he stands still, and goes on later
+  bool IsFromCage = false;                    // nothing here reads this
 
   NpcMoveState GetMoveState() const { return MoveState; }
   void SetMoveState(NpcMoveState state);
@@ -37,9 +39,10 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   bool IsCanOprate() const { return bEnableOprate; }
   void SetHintState(NPCHintState state);
   void SetPaths(const TownPath* patrol, const TownPath* wayOut);
-  void Remove();  // in a team's battle for all of its members
-  void FlashHide(bool hide);
-  bool EndWaitForScene();  // of who has the first task; false: he doesn't wait
+  void Remove();              // in a team's battle, he goes on all devices in the same frame
+  void FlashHide(bool hide);  // true: he fades, and is gone for good
+  // The player's first task begins with a scene, and its giver is hidden until then. True: he was waiting for it.
+  bool EndWaitForScene();
 
   virtual FP GetOprateDistance() const { return 2; }
   virtual void TriggerOprate(Player& player);
@@ -53,9 +56,9 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   bool HandleEvent(BaseEvent& inEvent) override;
 
  protected:
-  virtual void OnStartAI();  // some seconds after he has come
-  virtual void OnOutdoorFinish() { SetActive(false); }
-  virtual void OnOutdoorBackFinish() { SetMoveState(NpcMoveState::Patrol); }
+  virtual void OnStartAI();                             // iPatrolStartTime seconds after his creation
+  virtual void OnOutdoorFinish() { SetActive(false); }  // he has left the town
+  virtual void OnOutdoorBackFinish() { SetMoveState(NpcMoveState::Patrol); }  // he is back
   void OnBindPhysics(int id) override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
@@ -65,13 +68,13 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void OnButton(Player& player, bool gets) override;
   void OnPress(Player& player) override;
 
-  void UpdateState();  // tells the view of his task
+  void UpdateState();  // shows the sign for his task
   AIBehaviorTree_Npc* Tree() const;
   bool bEnableOprate = true;
   NPCHintState HintState = NPCHintState::None;
   Row<TNPC> NpcCfg;
-  FP IdleAnimInterval;  // s
-  bool isHere = true;   // in the town, and seen
+  FP IdleAnimInterval;  // s between two clips that he plays while he stands; 0: none
+  bool isHere = true;   // false: hidden, such as on a tour
 
  private:
   void OnPlayerMove(Player& player);
@@ -80,16 +83,17 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
-  int inHisWay = 0;      // the hero who has bumped into him; 0: nobody
-  bool pressed = false;  // since the hero's last step. He goes on facing him, without his button
-  enum class Scene { None, Awaited, Over } firstTask = Scene::None;  // whoever has it is hidden until then
+  int inHisWay = 0;      // id of the hero who stands against him, so that he can't walk; 0: none
+  bool pressed = false;  // the hero has pressed, and not moved since. He has no button, but the person still faces him
+  enum class Scene { None, Awaited, Over } firstTask = Scene::None;  // see EndWaitForScene
 };
 
-Ref<TUserTaskInfo> FilterTaskInfo(int npc);  // the one that the player should hear of first
+// The most urgent task that the player has from this person: a finished one, then a new one, then any. Null: none.
+Ref<TUserTaskInfo> FilterTaskInfo(int npc);
 
-NPCEntity* GetNpc(int id);  // by his config id; none when he isn't in this world. Animals, too
-NPCEntity* TalkingNpc();    // one speaks at a time
+NPCEntity* GetNpc(int id);  // a person or animal, by config id. Null: not in this world
+NPCEntity* TalkingNpc();    // the only person who speaks now; null: none
 void BeginTalk(NPCEntity& npc);
 
 class EntityClasses;
-void ListPeople(EntityClasses& classes);  // those that differ from the others
+void ListPeople(EntityClasses& classes);  // people with a class of their own

@@ -1,4 +1,5 @@
-// The members of a team walk into the town and out of it.
+// Heroes who walk into the town: the player's own after he has chosen another one, and those of friends who join his
+// team. When a friend leaves the team, his hero vanishes.
 #include <algorithm>
 
 #include "battle/entity/animator.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-// Where those who walk into the town stop.
+// Four places where heroes stop who have walked in. LobbyPosStateList tells which player has which place.
 constexpr TSVector birthDestinations[] = {
     {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
 
@@ -32,27 +33,27 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
 }  // namespace
 
 void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow) {
-  constexpr int64_t freed = -1;
+  constexpr int64_t freed = -1;  // in place of a player's id
   auto& slots = LobbyPosStateList;
   if (!isShow) {
     std::ranges::replace(slots, uin, freed);
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
     if (!player) return;
-    if (!isHost) player->PlayerUinID = freed;  // he may come back before this one has gone
+    if (!isHost) player->PlayerUinID = freed;  // the friend may come back while his old hero still fades
     return player->SetFlashShow(false, 0.7_fp, [player] { player->SetIsDeleate(true); });
   }
   if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
   std::ranges::replace(slots, uin, freed);  // the player has changed his hero: the new one takes the old one's place
   std::size_t slot =
       std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
-  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;
+  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;  // alone, he has the first place
   slots[slot] = uin;
   const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
   const Rotation rotation = Rotation::Euler(0, angle, 0);
   if (isHost) {
     Player* const host = EntHost();
     if (!host) return;
-    host->SetActive(false);  // he isn't seen on the way to the gate
+    host->SetActive(false);  // hidden until he is at the gate
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, slot);
   }

@@ -18,7 +18,6 @@ void TownRun::Publish(const std::function<void(TownRun& town)>& change) {
   newest.Set(Make<Published>(std::move(next)));
 }
 
-// What a thread has read stays until it reads again.
 const TownRun& TownRun::Get() {
   static const auto untold = Make<Published>(TownRun());
   thread_local Ref<Published> read;

@@ -1,5 +1,5 @@
-// What the town's world is told by the features around it, beside what BattleRun tells every world. Any thread reads
-// the newest; a reference to it stays good until the same thread asks again.
+// What the features of the lobby tell the town's world: the merchant's offers, the weapon rack and others. BattleRun
+// has what all worlds need.
 #pragma once
 
 #include <array>
@@ -13,34 +13,35 @@
 
 enum class ShowTypeEnum;
 
-struct TownPath : Object {  // of somebody who comes into the town
+struct TownPath : Object {  // on which a person of the town walks
   std::vector<TSVector> points;
 };
 
 struct TownRun {
   struct Store {
-    struct Refresh {  // what the next offers cost
-      int cost = 0, free = 0;
+    struct Refresh {           // the price for new offers
+      int cost = 0, free = 0;  // of the next time; how many times are free before that
       bool operator==(const Refresh&) const = default;
     };
-    std::vector<int> sales;  // what is on each shelf; 0: nothing
+    std::vector<int> sales;  // on each shelf, an id of DT_SaleItem; 0: nothing
     Refresh refresh;
   };
   struct Rack {
-    std::array<int, 5> weapons{};  // on each of its places; 0: none
-    bool isOpen = false;           // else the smithy has to be raised before anybody takes one
+    std::array<int, 5> weapons{};  // the item on each of its places; 0: none
+    bool isOpen = false;           // false: the player needs a better smithy before he can take weapons
   };
-  std::optional<bool> isOnTour;         // the traveller; none as long as the server has not said it
-  std::optional<Store> store;           // the merchant's; likewise
+  std::optional<bool> isOnTour;         // person 2001 travels; empty: the server hasn't told yet
+  std::optional<Store> store;           // the merchant's; empty: the server hasn't told yet
   Rack rack;                            // for the player's weapons
-  std::map<ShowTypeEnum, int> adsLeft;  // today, by what they pay for; what is missing has no limit
-  bool visitsFriend = false;            // then nothing and nobody here is to be used
+  std::map<ShowTypeEnum, int> adsLeft;  // today, by what an ad pays for; a missing entry: no limit
+  bool visitsFriend = false;            // this is a friend's town, and the player can't use anything
 
   bool CanPlayAd(ShowTypeEnum kind) const {
     const auto left = adsLeft.find(kind);
     return left == adsLeft.end() || left->second > 0;
   }
 
-  static void Publish(const std::function<void(TownRun& town)>& change);  // main thread; what else is in it stays
+  static void Publish(const std::function<void(TownRun& town)>& change);  // main thread only
+  // The newest state. Any thread may call this. The reference is valid until the same thread calls it again.
   static const TownRun& Get();
 };

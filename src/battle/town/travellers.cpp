@@ -11,6 +11,7 @@
 
 using namespace EventId;
 
+// The main core lets this person or animal leave the town.
 static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
   return event.EventKey() == M2L_TumeimeiStartToTour &&
          event.As<LMEvent_TumeimeiStartToTour>().EntityID == who.IDType && !who.IsDisposed();
@@ -21,7 +22,8 @@ static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
 void NPCEntity2001::FrameTick() {
   if (const auto told = TownRun::Get().isOnTour; told && told != tour && BattleRun::Get().InTown()) {
     const auto before = std::exchange(tour, told);
-    // Who leaves later is called out, and walks. She may also be hidden for another reason.
+    // If she was away already when the town opened, she is hidden at once. Otherwise an event lets her walk out. When
+    // the tour ends, she walks in, unless the event for that has come first.
     if (*told ? !before && isHere : before == true && !isHere) OnTour(*told);
   }
   NPCEntity::FrameTick();

@@ -23,10 +23,11 @@ class TownBehavior : public AIBehavior_move {
     AIBehavior_move::Initialize();
     nextTalk = Now() + talkInterval;
   }
+  // The hero who stands at this person and can talk to him; null: none.
   const Player* Visitor() const { return npc.IsCanOprate() ? npc.Served() : nullptr; }
   void Face(const Player& player) { Turning().RotateHero(MathUtils::getAngle(player.Position() - npc.Position())); }
 
-  // One speaks at a time; the others try again a little later.
+  // Calls out if it is time for that. If another person speaks, this one tries again 2 s later.
   bool Talk() {
     constexpr int untilNextTry = 2;
     if (talkInterval <= 0 || Now() < nextTalk || !npc.BaseEntView) return false;
@@ -86,7 +87,7 @@ class AIBehavior_Yell : public TownBehavior {
   }
 };
 
-// Walks from place to place, stops while a hero stands at him, and decides at the end of each way where to go next.
+// Walks along the path to a goal. Stops while a hero stands at him. OnArrived may choose another goal.
 class AIBehavior_MoveWorldPath : public TownBehavior {
  public:
   AIBehavior_MoveWorldPath(::Entity& entity, AIBehaviorTree_Npc::Path path, FP talkInterval)
@@ -99,7 +100,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
     if (!path.empty()) Go();
   }
   virtual void Begin() = 0;
-  virtual void OnArrived() = 0;  // where he wanted to go
+  virtual void OnArrived() = 0;  // at the goal
 
   EAIBehaviorState FrameTick(FP) override {
     const Player* const visitor = Visitor();
@@ -115,7 +116,8 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
       last = at;
       if (at == goal) {
         OnArrived();
-        if (State() != EAIBehaviorState::RUNNING) return EAIBehaviorState::RUNNING;  // it has sent him elsewhere
+        // OnArrived may have started another behaviour, and ended this one.
+        if (State() != EAIBehaviorState::RUNNING) return EAIBehaviorState::RUNNING;
       } else {
         at = at < goal ? at + 1 : at - 1;
       }
@@ -131,7 +133,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   }
 
   AIBehaviorTree_Npc::Path path;
-  std::size_t last = 0, at = 0, goal = 0;  // where he was last, where he goes now, and in the end
+  std::size_t last = 0, at = 0, goal = 0;  // places of the path: the last one he came to, the next one, and the goal
 
  private:
   void Go() {
@@ -157,7 +159,7 @@ class Patrol : public AIBehavior_MoveWorldPath {
     const auto distance = [this](TSVector place) { return npc.Position().DistanceTo(place); };
     last = std::size_t(std::ranges::min_element(path, {}, distance) - path.begin());
   }
-  // Somewhere else. Who draws his own place too often goes to the next one.
+  // Goes to another place by chance. If he draws the place where he is each time, he goes to the next one.
   void OnArrived() override {
     constexpr int mostDraws = 11;
     const int here = int(at), places = int(path.size());
@@ -185,7 +187,7 @@ class WayOut : public AIBehavior_MoveWorldPath {
     goal = path.size() - 1;
   }
   void OnArrived() override {
-    if (const auto then = std::exchange(finish, {})) then();  // once, though he goes on standing there
+    if (const auto then = std::exchange(finish, {})) then();  // once: he may stay at the goal, and arrive in each frame
   }
   std::function<void()> finish;
 };
@@ -204,7 +206,7 @@ void AIBehaviorTree_Npc::StartPatrol(const Path& posList, FP talkInterval) {
 }
 void AIBehaviorTree_Npc::StartOutDoor(const Path& patrolPosList, const Path& outdoorPosList,
                                       std::function<void()> finishCb) {
-  Abort();  // tells how far he has come
+  Abort();  // a patrol writes PatrolPosIndex when it ends
   const int places = int(patrolPosList.size());
   const int here = std::clamp(dynamic_cast<NPCEntity&>(*Entity).PatrolPosIndex, 0, std::max(places - 1, 0));
   const int step = here < places / 2 ? -1 : 1;

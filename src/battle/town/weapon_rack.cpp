@@ -28,15 +28,15 @@ int CLobbyObjEntity50031::Weapon() const {
 }
 
 void CLobbyObjEntity50031::Show() {
-  constexpr int tellsWhatIsMissing = 50033;
+  constexpr int tellsWhatIsMissing = 50033;  // the place in the middle: see TriggerOprate
   if (IDType == tellsWhatIsMissing) UpdateOperateEnable(!TownRun::Get().rack.isOpen);
   const int weapon = Weapon();
   if (shown && !IsGone(shown.Get()) && shown->dropData->ItemId == weapon) {
-    shown->CanOperate = true;  // whoever was asked for it has answered
+    shown->CanOperate = true;  // if he has pressed, the server's answer is here: the hero may press again
     return;
   }
   if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
-    old->CanOperate = true;  // what is only looked at would stay
+    old->CanOperate = true;  // otherwise it isn't ticked, and stays
     old->SetIsDeleate(true);
   }
   if (weapon == 0) return;

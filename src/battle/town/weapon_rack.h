@@ -1,24 +1,26 @@
-// A place of the rack on which forged weapons wait for the hero. What lies there stands in TownRun, and the server
-// decides who takes it: a press only asks.
 #pragma once
 
 #include "battle/town/houses.h"
 
 class CGameObjFoodEntity4002;
 
+// One of the five places of the rack on which forged weapons wait for the hero. TownRun::rack tells which weapon lies
+// on it. The hero presses at the weapon itself, and gets it when the server agrees.
 class CLobbyObjEntity50031 : public CLobbyObjEntityBase {
  public:
   CLobbyObjEntity50031();
   ~CLobbyObjEntity50031() override;
   static constexpr int First = 50031, Last = 50035;
-  static void ShowAll();  // as TownRun has them by now. Logic core
+  static void ShowAll();  // after a change of TownRun::rack. Logic core
 
   void CallStart() override;
-  void TriggerOprate(Player&) override { SetHideName(); }  // one place says what is missing; that is all
+  // Does nothing. While the smithy's level is too low for the rack, one of the places can be used, and its name tells
+  // what is missing.
+  void TriggerOprate(Player&) override { SetHideName(); }
 
  private:
-  int Weapon() const;  // that shall lie there; 0 for none
+  int Weapon() const;  // that has to lie here; 0: none
   void Show();
-  bool MayTake() const;
+  bool MayTake() const;  // false: tells the player why not
   Ref<CGameObjFoodEntity4002> shown;
 };
