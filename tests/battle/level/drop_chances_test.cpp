@@ -18,7 +18,7 @@ class Drops : public testing::Test {
     for (const auto& drop : drops) kinds.push_back(int(drop->DropType));
     return kinds;
   }
-  // Runs with a first number of the given size, and counts the numbers drawn.
+  // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn.
   template <class Run>
   int WithFirstRoll(int roll, Run run) {
     for (uint64_t seed = 0;; ++seed) {
@@ -52,21 +52,21 @@ TEST_F(Drops, CarryWhatTheirPickupNeeds) {
   EXPECT_EQ(drops[6]->DropData.Entity<DropBoxData>()->BoxID, 9);
 }
 
-TEST_F(Drops, ChooseOneByAFirstRollOrRollForEach) {
+TEST_F(Drops, AreRolledForOnceOrForEachEntry) {
   const std::vector<std::string> entries = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
   std::vector<int> kinds;
-  const auto choose = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(entries, false)); };
+  const auto choose = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(entries, Rolls::Once)); };
   EXPECT_EQ(WithFirstRoll(2999, choose), 1);
   EXPECT_THAT(kinds, ElementsAre(2001));
   EXPECT_EQ(WithFirstRoll(3000, choose), 1);
   EXPECT_THAT(kinds, ElementsAre(3001));
 
   const std::vector<std::string> certain = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
-  EXPECT_EQ(WithFirstRoll(5, [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(certain, true)); }), 4);
+  EXPECT_EQ(WithFirstRoll(5, [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(certain, Rolls::ForEach)); }), 4);
   EXPECT_THAT(kinds, ElementsAre(2001, 5001));
 }
 
-TEST_F(Drops, OfADamagedListAreNone) {
+TEST_F(Drops, AreNoneWhenTheListIsDamaged) {
   const std::pair<std::vector<std::string>, const char*> cases[] = {
       {{}, "CreateDropObjs param error!!!"},
       {{"1;0;5;10000", "1;0;5"}, "CreateDropObj param error:1;0;5"},
@@ -75,7 +75,7 @@ TEST_F(Drops, OfADamagedListAreNone) {
       {{"x;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:0"},
   };
   for (const auto& [entries, error] : cases) {
-    EXPECT_THAT(BattleDropObject::CreateDropObjs(entries, true), IsEmpty());
+    EXPECT_THAT(BattleDropObject::CreateDropObjs(entries, Rolls::ForEach), IsEmpty());
     EXPECT_THAT(log.Take(), ElementsAre(error));
     EXPECT_THAT(BattleDropObject::CreateDropObjsSure(entries), IsEmpty());
     EXPECT_THAT(log.Take(), ElementsAre(error));

@@ -44,7 +44,7 @@ std::vector<int> Sounds(LevelRun& run) {
   return sounds;
 }
 
-// What the map's bus tells, with the number that comes with it.
+// Records the events of the map, with the number that comes along, such as "PassRoom 3".
 struct MapNews : Object {
   explicit MapNews(CMapMgr& map) {
     for (const char* const key : {QVMapEvent::PassRoom, QVMapEvent::EnterBossRoom, QVMapEvent::EnterNewRoom})
@@ -56,7 +56,7 @@ struct MapNews : Object {
   std::vector<std::string> heard;
 };
 
-// One map, from its start room to the portal, each step in its frame.
+// Plays a map from its start room to the portal, and checks in which frame each thing happens.
 void PlayMap(LevelRun& run) {
   CMapMgr& map = run.Map();
   const auto news = Make<MapNews>(map);
@@ -67,7 +67,7 @@ void PlayMap(LevelRun& run) {
   };
   run.Hero().MoveSpd = 5;
   run.stick = {0, -1};
-  run.Step(50);  // he appears
+  run.Step(50);  // the hero appears, and doesn't walk yet
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
@@ -122,7 +122,7 @@ void PlayMap(LevelRun& run) {
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
 
-  // His end is shown, too. Meanwhile the way on opens.
+  // His end is shown, too. Meanwhile, the portal opens.
   run.Kill(*lair->GetBossEntity());
   run.Step(45);
   EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
@@ -143,7 +143,7 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
 }
 
-// Whatever he did when it began: at the entrance of a boss he takes a step, at his end a skill runs.
+// The hero walks when a boss's entrance begins, and uses a skill when the boss dies.
 TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   LevelRun run;
   run.EnterHall();
@@ -169,7 +169,7 @@ TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   EXPECT_EQ(runs(), 0);
 }
 
-// He may do nothing for a long time that shows him in another pose.
+// Otherwise he would keep the pose until his first attack.
 TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
   LevelRun run;
   run.EnterHall();
@@ -208,7 +208,8 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   ASSERT_THAT(walls, SizeIs(84));
   EXPECT_THAT(std::vector(walls.begin(), walls.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
 
-  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);  // no room's, and still of this map
+  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14},
+                                          Rotation::identity);  // belongs to no room, but goes, too
   run.Take<LMEvent_ShowLoading>();
   run.Step(10, 1);
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
@@ -267,7 +268,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
   run.Step(50);
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
   enter({9, 0, -50});
-  std::vector<bool> forced;  // once: each time the battle would wait for him
+  std::vector<bool> forced;  // only once, since the battle waits for the player at each forced step
   for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
     EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
     forced.push_back(event.forceToUpdate);
@@ -292,7 +293,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
 TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   LevelRun run([] {
     std::string text = *Assets::Bytes(LevelRun::mapA);
-    text.replace(text.find("219999"), 6, "0");  // all of the first wave
+    text.replace(text.find("219999"), 6, "0");  // the only monster of the first wave
     Assets::Provide(LevelRun::mapA, text);
   });
   run.stick = {0, -1};
@@ -302,8 +303,8 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
 }
 
-// The server may still name tables without the one who should wait there, or with a common monster in his place.
-TEST(LevelRun, LeadsOnFromALairWithoutItsBoss) {
+// The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place.
+TEST(LevelRun, OpensThePortalInALairWithoutItsBoss) {
   for (const char* const waits : {"0", "219999"}) {
     SCOPED_TRACE(waits);
     LevelRun run([&] {
@@ -347,7 +348,7 @@ TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
   EXPECT_EQ(standAt(*weapon[0]), weapon[0].Get());
 }
 
-TEST(LevelRun, LooksAtTheHeroAgainThoughHeFellMeanwhile) {
+TEST(LevelRun, MovesTheCameraBackToAHeroWhoHasDiedMeanwhile) {
   LevelRun run;
   run.Step(60);
   run.Hero().SetPosition({5, 0, -25});
@@ -376,9 +377,9 @@ TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
   EXPECT_FALSE(loading.back().bShow);
   run.stick = {1, 0};
   run.World().CreateEntity<MonsterEntity>(100101, {8, 0, -8}, Rotation::identity);
-  run.Step(100);  // who walks there is in no room
+  run.Step(100);
   EXPECT_EQ(run.Hero().CurRoomIndex, 0);
-  EXPECT_THAT(log.Take(), IsEmpty());  // nor does it need one
+  EXPECT_THAT(log.Take(), IsEmpty());  // neither the hero nor the monster needs a room
 }
 
 TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
@@ -390,8 +391,8 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
-// The server's tables are newer than this version.
-TEST(LevelRun, LeavesOutMapsThatItDoesNotHave) {
+// The server's tables are newer than this client.
+TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   LevelRun run([] {
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sTheme sStandardDefence sRoomIDs\n"
@@ -422,7 +423,7 @@ TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   map.CurMapIndex = 5;
   map.GotoNextMap(true);
   run.Step();
-  EXPECT_EQ(map.MapName, "Cove");  // the other one was played already
+  EXPECT_EQ(map.MapName, "Cove");  // OldRoad was played already
   EXPECT_THAT(map.GetRoomInsts(), SizeIs(3));
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(2, 1));
   ASSERT_TRUE(map.ThemeID == 2 || map.ThemeID == 3);
@@ -445,10 +446,10 @@ TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
     for (const auto* const liquid : run.World().GetEntities<CRoomObjGoodEntity10600>(id))
       sprites.push_back(liquid->spriteID);
   }
-  EXPECT_THAT(sprites, ElementsAre(1502, 1501, 1501));  // another liquid is the shore
+  EXPECT_THAT(sprites, ElementsAre(1502, 1501, 1501));  // liquids other than water count as the shore
 }
 
-TEST(LevelRun, DrawsTheRoomMapLikeTheLastOneWhereAFileDoesNotSayHow) {
+TEST(LevelRun, KeepsTheLastRoomMapWhenAFileHasNone) {
   LevelRun run([] {
     std::string text = *Assets::Bytes(LevelRun::mapB);
     const std::string grid = "_0_0_1_3\"";
@@ -463,7 +464,7 @@ TEST(LevelRun, DrawsTheRoomMapLikeTheLastOneWhereAFileDoesNotSayHow) {
   EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
 }
 
-TEST(LevelRun, IsNotWonBeforeItBegins) {
+TEST(LevelRun, IsNotWonWhenThereAreNoLevels) {
   LevelRun run;
   run.Map().CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;  // as if there were no levels
   ErrorLog log;
@@ -473,7 +474,7 @@ TEST(LevelRun, IsNotWonBeforeItBegins) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
 }
 
-TEST(LevelRun, LeavesTheHeroOfTheTownAtItsGate) {
+TEST(LevelRun, PutsTheHeroOfTheTownAtItsGate) {
   LevelRun run;
   run.Step(2);
   run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
@@ -484,7 +485,7 @@ TEST(LevelRun, LeavesTheHeroOfTheTownAtItsGate) {
 
 // --- a party
 
-TEST(LevelRun, LetsAHelperFightWhereverItWasCalled) {
+TEST(LevelRun, TakesAHelperIntoTheNextFight) {
   LevelRun run;
   run.Step(60);
   const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
@@ -506,7 +507,7 @@ TEST(LevelRun, TakesTheWholePartyIntoAFight) {
   friendly->InitWeapon();
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
-  EXPECT_EQ(map.CurRoomIndex, 0);  // no door closes on who stands in it
+  EXPECT_EQ(map.CurRoomIndex, 0);  // the friend stands in a doorway
   friendly->SetPosition({5, 0, -5});
   run.Step();
   EXPECT_EQ(map.CurRoomIndex, 1);
@@ -525,16 +526,16 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   run.Map().GotoNextMap(false);
   run.Step(11);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
-  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // to the right of the middle, as they look
+  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // they look down, so this is to the right of the middle
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
-  EXPECT_TRUE(fallen->IsDead());  // who plays alone has still to say whether he wants to live
+  EXPECT_TRUE(fallen->IsDead());  // a player alone is asked whether he wants to revive his hero
   run.InTeam();
   run.Map().ResetPlayerPos({});
   run.InTeam(false);
   EXPECT_FALSE(fallen->IsDead());
 }
 
-// As the sample game has them.
+// On the maps of the sample game.
 TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
   LevelRun run([] { LoadSampleGame(); });
   run.World().TestCreateTeam(4);
@@ -552,7 +553,7 @@ TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
   }
 }
 
-TEST(LevelRun, MovesItsCellsToWhereAHeroStands) {
+TEST(LevelRun, MovesItsGridToWhereAHeroStands) {
   LevelRun run;
   run.EnterHall();
   CMapMgr& map = run.Map();
@@ -575,16 +576,16 @@ TEST(LevelRun, MovesItsCellsToWhereAHeroStands) {
   }
   EXPECT_THAT(map.WayFinding().FindingPath(map.GetWorldPositionInRoom(1, 1), map.GetWorldPositionInRoom(1, 2)),
               ElementsAre(Vector2Int{1, 2}));
-  map.GotoNextMap(false);  // which lies there, too
+  map.GotoNextMap(false);  // the next map has the same grid
   ASSERT_TRUE(run.StepUntil([&] { return map.CurMapIndex == 2; }));
   run.EnterHall();
   EXPECT_EQ(map.CurRoomIndex, 1);
 }
 
-TEST(LevelRun, PutsWhoLandsInARockBesideIt) {
+TEST(LevelRun, PutsAMonsterThatLandsInARockBesideIt) {
   LevelRun run([] {
     std::string text = LevelRun::drawing;
-    text.insert(text.find("grid"), "R 10202\n");  // three cells wide, with one of its own
+    text.insert(text.find("grid"), "R 10202\n");  // a rock of 3 x 3 cells, of which the map has only one
     text.replace(text.find("#.d...D.#"), 9, "#.d.R.D.#");
     Assets::Provide(LevelRun::mapA, WriteLevelMap(text));
   });

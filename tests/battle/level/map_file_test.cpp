@@ -106,7 +106,7 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
   EXPECT_EQ(log.Take().size(), 4u);
 }
 
-// Each of these would only be noticed by who plays there.
+// Otherwise only a player would notice these mistakes.
 TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
   const std::string good = LevelRun::drawing;
   const struct {
@@ -135,7 +135,7 @@ TEST(MapFile, LetsNothingStandInADoor) {
     bool bars;
   } cases[] = {{"10000", true},  {"10200", true},  {"10300", true},    {"10703", true},  {"10901", true},
                {"13012", true},  {"119999", true}, {"0 0 pit1", true}, {"10400", false}, {"10406", false},
-               {"10600", false}, {"10100", false}};  // spikes, mud, water and a tile: one walks over them
+               {"10600", false}, {"10100", false}};  // spikes, mud, water and a tile: heroes walk over them
   for (const auto& [thing, bars] : cases) {
     SCOPED_TRACE(thing);
     std::string text = LevelRun::drawing, error;
@@ -158,7 +158,7 @@ TEST(MapFile, PutsAThingOnItsFloor) {
   EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), 10200);
 }
 
-TEST(MapFile, ThatIsDamagedIsOneErrorAndNoMap) {
+TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
   const auto room = [](const std::string& name, const std::string& rows) {
     return Map(floors + objects + "<group name=\"" + name + "\">" + Layer("obstacle", rows) + "</group>");
   };

@@ -46,7 +46,7 @@ TEST(RoomCells, KnowWhereAPlaceIs) {
                {0.5_fp, 3, {0, 3}, {0, 3}, true},      {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},
                {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true}, {7, 7, {7, 7}, {7, 7}, false},
                {99, 99, {7, 7}, {99, 99}, false},      {-5, -5, {0, 0}, {-5, -5}, false},
-               {3, -63, {3, 0}, {3, -63}, false}};  // beyond the map, as far as the room is in it
+               {3, -63, {3, 0}, {3, -63}, false}};  // as far above the map as the room is below its edge
   for (const auto& [x, y, rounded, cut, isIn] : cases) {
     const TSVector place = At(x, y);
     SCOPED_TRACE(testing::Message() << x.ToFloat() << ", " << y.ToFloat());
@@ -78,7 +78,7 @@ TEST(RoomCells, AreSearchedInTheSameOrderEverywhere) {
   EXPECT_THAT(room->GetNearEmptyList(place, center, 2), SizeIs(9));
   EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MIN), SizeIs(1));
   EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MAX), SizeIs(room->GetNearEmptyList(place, center, 9).size()));
-  // Around a taken place it looks farther and farther away.
+  // If no cell is free nearby, it looks farther away.
   const Room corners({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
   EXPECT_THAT(corners->GetNearEmptyList(At(5, 5), center, 2),
               ElementsAre(corner + Vector2Int{1, 1}, corner + Vector2Int{2, 1}, corner + Vector2Int{3, 1},
@@ -90,7 +90,7 @@ TEST(RoomCells, AreSearchedInTheSameOrderEverywhere) {
   EXPECT_THAT(room->GetRoundSideEmpty(place, 3, 0), IsEmpty());  // the wall
 }
 
-TEST(RoomCells, GiveRandomPlacesWithAsFewDrawsAsPromised) {
+TEST(RoomCells, GiveRandomPlacesWithAFixedNumberOfDraws) {
   RandomMgr random;
   const Room room(open), crammed(full);
   const auto draws = [&](auto call) {  // the draws that a call takes
@@ -112,7 +112,7 @@ TEST(RoomCells, GiveRandomPlacesWithAsFewDrawsAsPromised) {
   const auto isInner = AllOf(Field(&Vector2Int::x, AllOf(Ge(2), Lt(5))), Field(&Vector2Int::y, AllOf(Ge(2), Lt(5))));
   EXPECT_EQ(draws([&] { EXPECT_THAT(room->RandomPosVec(2), isInner); }), 2);
 
-  // No room is searched for ever.
+  // The search ends in each room.
   EXPECT_EQ(draws([&] { EXPECT_EQ(crammed->RandomPosVec(0), (Vector2Int{2, 2})); }), 2 * 4 * 25);
   const Room oneFree({"#####", "####.", "#####", "#####", "#####"});
   EXPECT_EQ(oneFree->RandomPosVec(1), (Vector2Int{4, 1}));

@@ -37,7 +37,7 @@ std::string Tree(const Ref<CRoomRelation>& node) {
          Tree(node->North) + ")";
 }
 
-TEST(RoomRelation, GoesDownEachWayBeforeTheNext) {
+TEST(RoomRelation, FollowsEachDoorToItsEndBeforeTheNext) {
   // a - start
   // |     |
   // b  -  c
@@ -51,7 +51,7 @@ TEST(RoomRelation, GoesDownEachWayBeforeTheNext) {
   EXPECT_EQ(all.size(), 9u);
 }
 
-TEST(RoomRelation, ToleratesWhatAMapMayLack) {
+TEST(RoomRelation, ToleratesMapsWithoutRoomsOrDoors) {
   EXPECT_FALSE(CRoomRelation::Of({}));
   EXPECT_EQ(Tree(CRoomRelation::Of({Room("a", 0, 0, "E", 3), Room("b", 1, 0, "")})), "a(b - - -)");
   ErrorLog log;

@@ -31,7 +31,7 @@ Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
 }
 TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }
 
-// The way as the signs that lead from cell to cell.
+// The way as a text of arrows, one for each step.
 std::string Way(CWayFinding& finding, Vector2Int from, Vector2Int to) {
   std::string way;
   for (const Vector2Int cell : finding.FindingPath(At(from.x, from.y), At(to.x, to.y))) {
@@ -54,14 +54,14 @@ TEST(WayFinding, GoesAroundObstacles) {
   EXPECT_EQ(Way(finding, {1, 4}, {1, 1}), "^^^");
   EXPECT_EQ(Way(finding, {2, 1}, {4, 1}), "vv>>^^");
   EXPECT_EQ(Way(finding, {2, 2}, {2, 2}), "");
-  EXPECT_EQ(Way(finding, {1, 1}, {6, 4}), "");  // walled in
-  EXPECT_EQ(Way(finding, {1, 1}, {3, 1}), "");  // an obstacle itself
+  EXPECT_EQ(Way(finding, {1, 1}, {6, 4}), "");  // obstacles all around the goal
+  EXPECT_EQ(Way(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
   EXPECT_EQ(Way(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
   EXPECT_EQ(Way(finding, {6, 1}, {6, 2}), "v");
   EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));  // from beyond
 }
 
-TEST(WayFinding, KnowsWhatBlocks) {
+TEST(WayFinding, KnowsWhichObjectsBlock) {
   CellGrid cells(9, 3);
   const std::pair<int, bool> ids[] = {{999, false},  {1000, true},   {10099, true}, {10150, false},
                                       {10200, true}, {10406, false}, {13999, true}};
@@ -72,7 +72,7 @@ TEST(WayFinding, KnowsWhatBlocks) {
   EXPECT_FALSE(grid.IsWallOrObstacle(9, 1));
 }
 
-// The search as it was laid down, with lists that are searched from end to end.
+// The same search with plain lists. It is slow, but the order in which it tries the cells is easy to see.
 std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vector2Int end) {
   struct Node {
     Vector2Int cell;
@@ -110,7 +110,7 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
   return {};
 }
 
-TEST(WayFinding, TakesTheSameOfSeveralWaysAsEveryPeer) {
+TEST(WayFinding, FindsTheSameWayOnEachDevice) {
   std::mt19937 random(1);
   CWayFinding finding;
   int found = 0;
