@@ -1,4 +1,5 @@
-// The heroes come to a boss: everybody stands still while the camera looks at him.
+// The entrance of a boss: when the heroes come into his room, everybody stands still for 5 s, and the camera looks at
+// him.
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
@@ -26,7 +27,7 @@ void CRoomInstance::OnEnterBossRoom() {
         WorldMgr::Get()->Resume(Pauses::Entrance, boss.Get());
         if (IsGone(boss.Get())) return;
         boss->InitBossHP();
-        boss->AnimComp->CrossFade("Idle");  // only what is seen of him: he may strike in no clip of his own
+        boss->AnimComp->CrossFade("Idle");  // ends his pose. His first attack may have no clip that would do it
       },
       5);
 }
@@ -35,6 +36,7 @@ static void FocusCamera(Entity& target) {
   X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
 }
 
+// Plays the clip of an entrance, and turns to the enemy.
 static void Pose(Entity& target) {
   if (target.AnimComp && target.AnimComp->AniFSMMachine)
     target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
@@ -46,10 +48,10 @@ void CRoomInstance::SendCamFocusTarget(Entity& target) {
   Pose(target);
 }
 
-// Each device looks at another hero, but all of them must see all heroes do the same.
+// The camera of each device goes back to its own hero, but all devices let all heroes do the same.
 void CRoomInstance::SendCamFocusHost() {
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->IsSelf) FocusCamera(*player);
-    if (!player->IsDead()) Pose(*player);  // the others lie where they fell
+    if (!player->IsDead()) Pose(*player);
   }
 }

@@ -82,7 +82,7 @@ bool Exists(const Entry& entry) {
 
 enum class Choice { eGoOn, eTake, eTakeAndStop };
 
-// One entry that cannot be read makes all of them drop nothing.
+// If one entry can't be read, nothing drops at all. `choose` decides about an entry by its weight.
 template <class Choose>
 std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, EDropItemFrom from, int64_t uin,
                                           Choose choose) {
@@ -126,7 +126,7 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::v
                                                                     EDropItemFrom from, int64_t uin) {
   if (IsEmpty(strs)) return {};
   RandomMgr& random = RandomMgr::Get();
-  const int roll = random.Range(0, 10000);  // drawn in both cases: every device draws as often
+  const int roll = random.Range(0, 10000);  // also drawn for ForEach, which doesn't use it
   int sum = 0;
   return Create(strs, from, uin, [&](int weight) {
     if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;

@@ -1,4 +1,5 @@
-// What falls to the floor, and how the data tables write it: "type;id;count;weight", with a price as a fifth field.
+// Drops: what falls to the floor. The data tables have them as texts of type, id, count and weight: "2;30101;1;10000"
+// is an item that drops for certain. A fifth field is its price.
 #pragma once
 
 #include <string>
@@ -15,21 +16,23 @@ enum class EGameObjFoodType {  // the config id of the pickup
   eSkill = 6001,
   eBox = 7001
 };
+// The type in such a text.
 enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
-namespace NoItem {  // written as items, but they lie in no bag
+namespace NoItem {  // ids of items that aren't any: they change the hero at once, and go into no bag
 enum { Gold = 1, Mana = 3, Experience = 5 };
 }
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
-// What a run picks up for the warehouse. A tool that was in a bag before has a number of its own, and goes back there.
+// True: the item goes to the warehouse after the run. A tool that the player has brought along has a uid, and goes back
+// into his bag.
 struct TItem;
 bool IsLoot(const TItem& item, int64_t uid);
 
 struct DropItemData : Object {
   int ItemId = 0, ItemCout = 0, SalePrice = 0;
-  int16_t Wear = 0;
-  int64_t UID = 0;  // 0 for an item that never was in a bag
-  int64_t Uin = 0;  // its owner, 0 for none
+  int16_t Wear = 0;  // how much the item can still be used: 100 for a new one
+  int64_t UID = 0;   // 0: it never was in a bag
+  int64_t Uin = 0;   // the player whose item it is; 0: anybody's
   EDropItemFrom DropFrom = EDropItemFrom::eDefault;
 };
 struct DropSkillData : Object {
@@ -41,11 +44,11 @@ struct DropBoxData : Object {
 
 struct DropDetails {
   int count = 1;
-  int price = 0;  // 0: it is for free
+  int price = 0;  // gold; 0: free
   int16_t wear = 100;
   int64_t uid = 0;  // 0: it never was in a bag
   EDropItemFrom from = EDropItemFrom::eDefault;
-  int64_t uin = 0;  // its owner, 0 for none
+  int64_t uin = 0;  // the player whose item it is; 0: anybody's
 };
 
 // How CreateDropObjs uses the weights of its entries, which are out of 10,000.
@@ -62,22 +65,24 @@ class BattleDropObject : public Object {
   EGameObjFoodType DropType;
   EventArg DropData;  // a count, or one of the records above
   int ItemCount = 0;
-  bool ItemCanOperate = true;
+  bool ItemCanOperate = true;  // false: an item that is only shown. See CGameObjFoodEntity4001::CanOperate
 
   static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});  // null: a buff
   static Ref<BattleDropObject> CreateItem(int id, const DropDetails& details = {});  // a weapon or another item
-  // The entries of a cell that can be read and name something which exists: for others nobody should pay.
+  // The entries of a cell that can be read, and whose item, skill or box exists. For others, nobody should have to pay.
   static std::vector<std::string> UsableEntries(std::string_view cell);
   static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,
                                                            int64_t uin = 0);
 
   // --- nothing here calls these
+  // All entries drop, whatever their weights.
   static std::vector<Ref<BattleDropObject>> CreateDropObjsSure(const std::vector<std::string>& strs,
                                                                EDropItemFrom from = EDropItemFrom::eDefault,
                                                                int64_t uin = 0);
 };
 
-// What lies in a box: each of its things by its own chance, one of them, or both.
+// Draws what is in a box. iRandomType 0: the goods of sItemId, each by its own chance; 1: one of sItemId1; others:
+// both.
 struct TBoxItem;
 std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box);

@@ -18,7 +18,7 @@ void GoodBaseCtrl::StartDrop(TSVector dropPos, DropList goods, int radius, std::
   currentindex = 0;
 }
 
-// One good every fourth frame.
+// Creates a good in every fourth frame.
 void GoodBaseCtrl::FrameTick() {
   if (!bStart) return;
   if (currentFrame % 4 == 0) {
@@ -53,14 +53,15 @@ Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVect
 
 namespace {
 
-// What a dead monster leaves.
+// Drops in a battle.
 class DeadGoodCtrl : public GoodBaseCtrl {
   std::vector<Vector2Int> GetGoldsList(TSVector center, int radius, Vector2Int& cell) override {
     return CMapMgr::Get()->GetNearEmptyList(center, cell, radius);
   }
   CDropBaseManager* DropBaseManager() override { return WorldMgr::Get()->MonsterDropMgr(); }
 
-  // Up to two units around one of the cells, and never beyond the room's edge. Without a cell it stays where it fell.
+  // Near one of the free cells: up to 2 m to each side, if the room goes on for 3 m there. If no cell is free, the good
+  // stays where it fell.
   TSVector GetRandomEndPosition() override {
     const CMapMgr& map = *CMapMgr::Get();
     const CRoomInstance* const room = map.GetCurRoomInstance();
@@ -69,7 +70,7 @@ class DeadGoodCtrl : public GoodBaseCtrl {
     const auto limit = [&](TSVector offset, FP value) { return room->IsPosInRoom(c + offset) ? value : FP(0); };
     FP left = limit({-3, 0, 0}, -3), right = limit({3, 0, 0}, 3);
     FP low = limit({0, 0, -3}, -3), high = limit({0, 0, 3}, 3);
-    if (low == high) high += 1;
+    if (low == high) high += 1;  // a draw needs a range
     if (left == right) right += 1;
     for (FP* const value : {&left, &low}) *value = Max(*value, -2);
     for (FP* const value : {&right, &high}) *value = Min(*value, 2);
@@ -99,7 +100,7 @@ static Pickups PutAllDown(GoodBaseCtrl& ctrl, TSVector pos, const DropList& good
 }
 
 void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList goodslist, int radius) {
-  DropList weapons;  // they lie there at once, the last one first
+  DropList weapons;  // they don't fly out, but lie at the place at once. The last one is created first
   for (std::size_t i = goodslist.size(); i-- > 0;) {
     if (goodslist[i] && goodslist[i]->DropType != EGameObjFoodType::eWeapon) continue;
     if (goodslist[i]) weapons.push_back(goodslist[i]);
@@ -115,11 +116,12 @@ void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList 
 }
 
 void CDropBaseManager::AddDropEntity(Ref<BaseEntity> ent) {
-  std::erase_if(listDropFoods, [](const auto& food) { return food->IsDisposed(); });  // what was picked up is done with
+  std::erase_if(listDropFoods, [](const auto& food) { return food->IsDisposed(); });  // picked up
   listDropFoods.push_back(std::move(ent));
 }
 
-void CDropBaseManager::FrameTick() {  // who leaves the list makes the next one wait a frame
+// A drop that ends leaves the list, so the next one misses this frame. Changing that would change battles.
+void CDropBaseManager::FrameTick() {
   for (std::size_t i = 0; i < mList.size(); ++i) Ref(mList[i])->FrameTick();
 }
 

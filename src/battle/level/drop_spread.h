@@ -1,4 +1,4 @@
-// Drops that fall to the floor: at once, or one after the other in a ring around the place.
+// Turns drops into pickups: all at once, or one after the other to free cells around the place.
 #pragma once
 
 #include <functional>
@@ -11,11 +11,12 @@
 using DropList = std::vector<Ref<BattleDropObject>>;
 using Pickups = std::vector<Ref<BaseEntity>>;
 
-// One drop.
+// The goods that drop together, such as those of a dead monster.
 class GoodBaseCtrl : public Object {
  public:
   void StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd);
-  void FrameTick();
+  void FrameTick();  // creates the next one
+  // fliesOut: the pickup glides to a random place nearby. False: it lies at dropPos.
   Ref<BaseEntity> CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool fliesOut);
   void Dispose() { bStart = false; }
 
@@ -24,18 +25,19 @@ class GoodBaseCtrl : public Object {
   virtual class CDropBaseManager* DropBaseManager() { return nullptr; }
   virtual TSVector GetRandomEndPosition() { return pos; }
 
-  std::vector<Vector2Int> Goldslist;  // map cells where goods may come to lie
-  Vector2Int GoldsCenter;
-  TSVector pos;
+  std::vector<Vector2Int> Goldslist;  // free map cells around the place
+  Vector2Int GoldsCenter;             // the map cell of the place
+  TSVector pos;                       // the place
 
  private:
   std::function<void()> callback;
-  bool bStart = false;
-  int currentFrame = 0;
-  std::size_t currentindex = 0;
+  bool bStart = false;           // goods are left
+  int currentFrame = 0;          // since the start
+  std::size_t currentindex = 0;  // of the next good
   DropList goodslist;
 };
 
+// All drops of a battle, or of the town.
 class CDropBaseManager : public IMgr {
  public:
   virtual void AddDropEntity(Ref<BaseEntity> ent);
@@ -47,14 +49,14 @@ class CDropBaseManager : public IMgr {
   void StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList goodslist, int radius);
 
  private:
-  std::vector<Ref<GoodBaseCtrl>> mList;  // still at work
-  Pickups listDropFoods;
+  std::vector<Ref<GoodBaseCtrl>> mList;  // drops with goods left
+  Pickups listDropFoods;                 // what was created, and isn't picked up yet
 };
 
 class CMonsterDropManager : public CDropBaseManager {
  public:
-  void StartDrop(TSVector pos, const DropList& goodslist, int radius);
-  Pickups PutDown(TSVector pos, const DropList& goodslist);
+  void StartDrop(TSVector pos, const DropList& goodslist, int radius);  // one after the other, but weapons at once
+  Pickups PutDown(TSVector pos, const DropList& goodslist);             // all at once
 };
 
 class CLobbyDropManager : public CDropBaseManager {

@@ -26,7 +26,8 @@ bool CMapMgr::IsMonster(int id) {
   return type == ERoomObjType::Monster || type == ERoomObjType::Boss || type == ERoomObjType::Tower;
 }
 
-// The number of a tile in the editor, as an object id. Above a million stand pits, which draw one of their monsters.
+// From the editor's number of a tile to the id of its object. These are objects, monsters, and pits: a pit becomes one
+// of its monsters by chance, or 0.
 static int TmxID2EntityID(int tmxID, int themeID) {
   if (tmxID >= 1001 && tmxID <= 99998) return tmxID - 1;
   if (tmxID >= 100001 && tmxID <= 999998) return tmxID - 100000;
@@ -67,7 +68,7 @@ class MapReader {
   LevelMap Read();
 
  private:
-  // The cells of one row, from a column on.
+  // Reads the cells of a row one by one, from a column on.
   class Row {
    public:
     Row(std::string_view text, int column) : rest(text) {
@@ -93,7 +94,7 @@ class MapReader {
     std::optional<std::string_view> rest;
   };
 
-  // A row begins after a line feed; what stands after the last one counts for rooms only.
+  // The rows of a layer. The text before the first line feed is no row.
   static std::vector<std::string_view> Rows(const XmlNode& layer) {
     const auto data = layer.Children("data");
     if (data.empty() || layer.Attribute("name").empty())
@@ -109,7 +110,7 @@ class MapReader {
 
   const XmlDocument document;
   const int themeID;
-  const std::size_t cells;  // that a file of this length can hold
+  const std::size_t cells;  // a file of this length can't have more
   LevelMap map;
 };
 
@@ -146,7 +147,8 @@ void MapReader::ReadBaseLayers(const std::vector<XmlNode>& layers) {
   }
 }
 
-// A label, then the numbers of the room, and in some names those of the whole map. What else follows is a remark.
+// Reads a name such as "start_0_9_9_1_1_0_2_0_0_0_0_1_3": a label, the type, width and height, column and row, and four
+// corridors. In some names, four numbers for the room map follow. The rest is a remark.
 std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
   const auto fields = Split(name, '_');
   const std::size_t ofRoom = 9, ofMap = 4, known = fields.size() > ofRoom + ofMap ? ofRoom + ofMap : ofRoom;

@@ -1,5 +1,5 @@
-// A level's map as it is drawn in the map editor: two layers of the whole map, and a group of layers for each room,
-// whose name says where the room lies. Cells hold object ids.
+// Reads the map of a level, as the map editor writes it: two layers of the whole map, and a group of layers for each
+// room. The group's name tells where the room is. Each cell has the id of an object.
 #pragma once
 
 #include <memory>
@@ -44,15 +44,15 @@ struct CRoomTmxInfo {
   ERoomType RoomType = ERoomType::eRoomStart;
   int RoomWidth = 0, RoomHeight = 0;  // cells, walls included
   int RoomStartX = 0, RoomStartY = 0;
-  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;  // cells to the neighbour on that side
+  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;  // cells to the next room on that side
 
   int CenterX() const { return RoomStartX + RoomWidth / 2; }
   int CenterY() const { return RoomStartY + RoomHeight / 2; }
-  const RoomLayerInfo* GetBaseLayerInfo() const;  // fixed objects and doors
-  int GetMonsterLayerCount() const;               // waves
-  bool IsMonsterRoom() const;
-  bool IsBossRoom() const;
-  bool IsStart() const { return RoomName.find("start") != RoomName.npos; }  // where the players begin
+  const RoomLayerInfo* GetBaseLayerInfo() const;                            // objects and doors; null: none
+  int GetMonsterLayerCount() const;                                         // waves of monsters
+  bool IsMonsterRoom() const;                                               // has monsters, whatever its RoomType says
+  bool IsBossRoom() const;                                                  // has a boss
+  bool IsStart() const { return RoomName.find("start") != RoomName.npos; }  // the players begin here
   bool IsValid(int x, int y) const { return x >= 0 && x < RoomWidth && y >= 0 && y < RoomHeight; }
 
   // --- nothing here calls these
@@ -60,18 +60,18 @@ struct CRoomTmxInfo {
 };
 
 struct LevelMap {
-  // Where the rooms stand on the room map. Not every file says it.
-  struct RoomMap {
-    int nStart_X_Offset, nStart_Y_Offset, nX_Length, nY_Length;
+  struct RoomMap {                                               // the room map on the screen
+    int nStart_X_Offset, nStart_Y_Offset, nX_Length, nY_Length;  // place of the start room, and size, in rooms
   };
 
   CellGrid mapBase1_floor, mapBase2_wall;
   std::vector<std::shared_ptr<const CRoomTmxInfo>> RoomTmxInfos;  // from the upper left to the lower right
-  std::optional<RoomMap> roomMap;
+  std::optional<RoomMap> roomMap;                                 // empty: the file has none
   int MapWidth() const { return mapBase1_floor.Width(); }
   int MapHeight() const { return mapBase1_floor.Height(); }
 };
 
-// Draws the monsters of the map's pits, in the order of the file. A file that is damaged is an error record and no map;
-// a room whose name or layers say too little is one, too, and left out.
+// A cell may be a pit: this draws one of its monsters by chance, in the order of the file. If the file is damaged, this
+// logs an error and returns nothing. A room whose name or layers can't be used is logged and left out. `file` is for
+// the log.
 std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID, std::string_view file = "a map");

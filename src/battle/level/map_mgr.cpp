@@ -1,5 +1,5 @@
-// The level: building and clearing it, and where things are in it. How players walk through it stands in
-// room_transitions.cpp, what its cells become in map_objects.cpp, and which one comes next in next_map.cpp.
+// Building and clearing a map, and where things are in it. How players walk through it: room_transitions.cpp. What its
+// cells become: map_objects.cpp. Which map comes next: next_map.cpp.
 #include "battle/level/map_mgr.h"
 
 #include <algorithm>
@@ -73,7 +73,7 @@ bool CMapMgr::CreateMap() {
   }
   CreateRoom();
   ResetPlayerPos({});
-  if (CurMapIndex > 1) CheckCreateNpcOrCage();
+  if (CurMapIndex > 1) CheckCreateNpcOrCage();  // for the first map, WorldPlayers::CreateDynamicNpc does it
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
   X2MBridge::Send_LMEvent_ShowLoading(false);
   if (BattleRun::Get().InBattle()) {
@@ -86,7 +86,7 @@ bool CMapMgr::CreateMap() {
 
 void CMapMgr::CreateCell(int x, int y) {
   const int floor = map.mapBase1_floor(x, y), object = map.mapBase2_wall(x, y);
-  if (floor >= 10115 && floor <= 10126) return;  // a hole: nothing stands there either
+  if (floor >= 10115 && floor <= 10126) return;  // a hole, without any object
   if (floor >= 10100 && floor <= 10199)
     X2MBridge::Post(LMEvent_CreateFloorTile{.nID = floor, .Pos = GetWorldPosition(x, y)});
   if (IsLiquid(floor)) KeepEntity(CreateLiquid(floor, x, y));
@@ -130,14 +130,14 @@ void CMapMgr::ClearMap() {
   for (std::size_t i = bullets.size(); i-- > 0;) end(*bullets[i]);
   for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
   if (world) {
-    // Who was created straight into the world would count in a room of the next map, perhaps from inside a wall.
+    // Monsters and others that belong to no room. They would stand somewhere in the next map, and count in its rooms.
     world->VisitAll([&](BaseEntity& entity) {
       const ETypeEntity type = entity.TypeEntity;
       const bool stays = !entity.IsMonster() && type != ETypeEntity::NeutralTrap && type != ETypeEntity::NPC &&
                          type != ETypeEntity::SkillGoods;
       if (!stays) end(entity);
     });
-    // What flies or lies about would hurt in the next map, from its old place.
+    // Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
     for (const auto& bullet : std::vector(world->BulletList)) {
       if (!bullet->StaysWithOwner() || IsGone(bullet->EntityOwn.Get())) end(*bullet);
     }
@@ -175,7 +175,7 @@ void CMapMgr::HideEntities(bool bHide) {
 
 // --- rooms
 
-// The town has no rooms, and whoever acts in each frame asks in each frame.
+// The town has no rooms, so there it is no error that one is missing. Callers may ask in each frame: log an index once.
 CRoomInstance* CMapMgr::RoomAt(int index, const char* error) const {
   if (index >= 0 && std::size_t(index) < RoomInsts.size()) return RoomInsts[std::size_t(index)].Get();
   if (!RoomInsts.empty() && missedRooms.insert(index).second) Diagnostic::Error("{0}{1}", error, index);

@@ -1,5 +1,7 @@
-// The level of a run: it loads the map, builds its rooms, moves the players from room to room and from map to map, and
-// answers where things are. World x is the map's column, world z minus its row.
+// The levels of a run: loads each map, builds its rooms, moves the players from room to room and from map to map, and
+// tells where things are.
+//
+// A map has columns and rows of cells, of 1 m each. World x is the column, and world z is minus the row.
 #pragma once
 
 #include <memory>
@@ -21,28 +23,28 @@ enum class EDoorState { eOpen, eClose };
 
 class CMapMgr : public IMgr {
  public:
-  static CMapMgr* Get();  // none when no game is running
+  static CMapMgr* Get();  // null: no game is running
   CMapMgr();
   ~CMapMgr() override;
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick();  // after all systems
 
-  static inline std::optional<std::string> onlyMap;  // in place of the levels' maps; behind it the run is won
+  static inline std::optional<std::string> onlyMap;  // the run has only this map. For trying out a map
   static std::string FileOf(std::string_view map, int stage = 1);
-  std::string MapName;
-  int CurMapIndex = 0;        // in the run, from 1
-  bool TutorialEnds = false;  // the next map is a common one
-  int ThemeID = 1;
+  std::string MapName;                             // such as "OldRoad"
+  int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
+  bool TutorialEnds = false;                       // the player has finished it: a normal map is next
+  int ThemeID = 1;                                 // how this map looks
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
-  int CurRoomIndex = 0;  // of whoever entered a room last; set by Fight() alone
-  int CurStage() const;
-  int CurLayer() const;
+  int CurRoomIndex = 0;  // the room that a hero has entered last. Only Fight() sets it
+  int CurStage() const;  // from 1. A stage has five maps
+  int CurLayer() const;  // the map of the stage, 1 to 5
   CWayFinding& WayFinding() { return *wayFinding; }
   RoomFight& Fight() { return *fight; }
 
-  // --- the map's bus
+  // --- events of the map, such as QVMapEvent::PassRoom
   void AddEvent(std::string_view eventKey, EventHandle handle) { mEventMgr.AddEvent(eventKey, handle); }
   void RemoveEvent(std::string_view eventKey, const EventHandle& handle) { mEventMgr.RemoveEvent(eventKey, handle); }
   void RemoveEvent(std::string_view eventKey) { mEventMgr.RemoveEvent(eventKey); }
@@ -51,27 +53,31 @@ class CMapMgr : public IMgr {
     mEventMgr.DispatchEvent(eventKey, nType, args);
   }
 
-  void GotoNextMap(bool bInitGame);  // next_map.cpp
+  void GotoNextMap(bool bInitGame);  // true: the first map of the run, which is built at once (next_map.cpp)
 
   // --- from room to room (room_transitions.cpp)
-  void OnPlayerMove(Player& player);
-  void ResetPlayerPos(TSVector position);  // zero: into the start room
-  // On the floor, where it can move: it stays, or comes to the nearest free cell of its room. Draws nothing.
+  void OnPlayerMove(Player& player);       // a step, which may lead into another room
+  void ResetPlayerPos(TSVector position);  // of all heroes, side by side; zero: the start room
+  // Puts an entity on the floor where it can move: where it is, or on the nearest free cell of its room. Draws no
+  // random number.
   void PutOnFreeCell(BaseEntity& entity);
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
-  bool CreateMap();  // false: an empty level, since its file is damaged
+  bool CreateMap();  // false: the file is damaged, and the level is empty
   void ClearMap();
-  void HideEntities(bool bHide);                // all but the current room
-  void SetRoomGateState(EDoorState doorState);  // of all rooms; hides nothing
+  void HideEntities(bool bHide);                // everything outside of the current room
+  void SetRoomGateState(EDoorState doorState);  // the doors of all rooms
 
   // --- rooms
   const std::vector<Ref<CRoomInstance>>& GetRoomInsts() const { return RoomInsts; }
+  // Null: there is no such room, as in the town. If the level has others, this is logged as an error.
   CRoomInstance* GetCurRoomInstance() const;
   CRoomInstance* GetRoomInstByIndex(int index) const;
+  const CRoomTmxInfo* GetCurRoomTmxInfo() const;
+  // A place in a room or in its walls; null: between rooms.
   CRoomInstance* GetRoomInstByPos(TSVector position) const;
   CRoomInstance* GetEntityRoomInstance(const BaseEntity* entity) const;
-  const CRoomTmxInfo* GetCurRoomTmxInfo() const;
-  int GetEntityRoomIndex(TSVector position) const;  // -1 in walls, doorways and between rooms
+  int GetEntityRoomIndex(TSVector position) const;  // -1: in a wall, a doorway or between rooms
+  // From the inside of a room to the side with its first door. Also gives the middle of that side.
   TSVector GetFaceToDoorDirection(TSVector* outDoorMidpoint = nullptr) const;
   TSVector GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const;
 
@@ -79,7 +85,8 @@ class CMapMgr : public IMgr {
   static TSVector GetWorldPosition(int x, int y);
   static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
   TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
-  Vector2Int GetMapCoordinate(TSVector position) const;  // clamped to [0, size], both included
+  Vector2Int GetMapCoordinate(TSVector position) const;  // outside of the map: its edge. That may be one cell too far
+  // Free cells around a place, and its own cell in GoldsCenter. See CRoomInstance::GetNearEmptyList.
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 
@@ -93,18 +100,18 @@ class CMapMgr : public IMgr {
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);
   Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);
-  void KeepEntity(Ref<BaseEntity> entity) {  // it ends with the map
+  void KeepEntity(Ref<BaseEntity> entity) {  // disposes it with the map; null: does nothing
     if (entity) baseEntitys.push_back(std::move(entity));
   }
-  void CacheBullet(BulletBaseEntity& bullet);
+  void CacheBullet(BulletBaseEntity& bullet);  // it may outlive what it sticks to, but not the map
 
-  // --- whom a player's task puts into a room of this type (task_guests.cpp)
+  // --- people whom a player's task puts into the first room of a type. Null: there is no such room (task_guests.cpp)
   Ref<BaseEntity> CreateNpc(const CreateInfo& info);
   Ref<BaseEntity> CreateCage(const CreateInfo& info);
 
   // --- nothing here calls these
   int GetRoomIndex(Vector2Int cell) const { return GetEntityRoomIndex(GetWorldPosition(cell)); }
-  void UpdateRoomPosOffset(const Player& player);  // shifts the cells, not what stands there: his is where he is
+  void UpdateRoomPosOffset(const Player& player);  // moves the grid, so that he stands in the middle of a cell
 
  private:
   void OnMonsterDead(const std::string& eventStr, int nType, const EventArgs& args);
@@ -117,26 +124,27 @@ class CMapMgr : public IMgr {
   void CreateCell(int x, int y);
   void CreateRoom();
   Ref<BaseEntity> CreateLiquid(int id, int x, int y);
-  int GetLiquidID(int x, int y) const;  // the sprite that fits the liquid around a cell
+  int GetLiquidID(int x, int y) const;  // the picture that fits the liquid in the cells around this one
   void CheckCreateNpcOrCage();
-  CRoomInstance* FindRoom(ERoomType roomType) const;
+  CRoomInstance* FindRoom(ERoomType roomType) const;  // the first one; null: none
 
   // from room to room
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
   void OnEnterRoom(Player& player);
-  void SetBeenRoom(const CRoomInstance* room);
+  void SetBeenRoom(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
   CRoomInstance* RoomAt(int index, const char* error) const;
   void GuideInRoom(const CRoomInstance& room) const;  // tutorial.cpp
 
   EventMgr mEventMgr;
-  LevelMap map;                 // its cells; the rooms hold their own data
-  TSVector _offset;             // where its first cell lies in the world
-  LevelMap::RoomMap roomMap{};  // of the last map whose file said it
-  std::vector<Ref<CRoomInstance>> RoomInsts;
-  mutable std::set<int> missedRooms;         // asked for and reported
-  std::vector<Ref<BaseEntity>> baseEntitys;  // of no room
-  std::vector<Ref<BulletBaseEntity>> CacheBullets;
-  std::vector<std::string> PassedMapNames, HadBeenRoomNames;
+  LevelMap map;
+  TSVector _offset;                                 // the place of its first cell in the world
+  LevelMap::RoomMap roomMap{};                      // of the last map whose file has one
+  std::vector<Ref<CRoomInstance>> RoomInsts;        // by index
+  mutable std::set<int> missedRooms;                // indices that were logged as errors: once is enough
+  std::vector<Ref<BaseEntity>> baseEntitys;         // those that belong to no room
+  std::vector<Ref<BulletBaseEntity>> CacheBullets;  // see CacheBullet
+  std::vector<std::string> PassedMapNames;          // maps that were played in this run
+  std::vector<std::string> HadBeenRoomNames;        // rooms of this map that the player has seen
   std::unique_ptr<CWayFinding> wayFinding;
   std::unique_ptr<RoomFight> fight;
   bool GotoNextRoom = false;  // the next map is chosen, and built at the end of this frame

@@ -1,4 +1,4 @@
-// What the cells of a map become, and who else is put into a level.
+// Creates the objects and monsters of a map's cells, its liquids, and helpers who come later.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -76,7 +76,9 @@ Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
 }
 
 int CMapMgr::GetLiquidID(int x, int y) const {
-  std::string shape;  // of the cells around it, row by row
+  // The nine cells around this one, row by row, such as "000011000": '1' is water. The table has a row for each shape.
+  // In some rows, '_' stands for any cell.
+  std::string shape;
   for (int row = y - 1; row <= y + 1; ++row) {
     for (int column = x - 1; column <= x + 1; ++column) shape += IsLiquidByPos(column, row) ? '1' : '0';
   }
@@ -97,10 +99,10 @@ int CMapMgr::GetLiquidID(int x, int y) const {
   const auto sprites = found ? CellNumbers(found->sWaterID, '|') : std::vector<int>();
   if (!sprites.empty()) return sprites[std::size_t(RandomMgr::Get().Range(0, int(sprites.size())))];
   Diagnostic::Error("CheckIsLiquid {0} is check error.", shape);
-  return 1501;
+  return 1501;  // plain water
 }
 
-// --- who comes later, and what sticks there
+// --- helpers, and bullets that stay
 
 Ref<AssistCalledEntity> CMapMgr::AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity) {
   const auto role =

@@ -39,14 +39,14 @@ class Drawing {
  private:
   struct Letter {
     int floor = 0;
-    std::vector<int> tiles;  // an object, or who stands there in each wave
+    std::vector<int> tiles;  // an object, or the monster of each wave
   };
   using Cell = int (Drawing::*)(int column, int row, int wave) const;
   const Letter* At(int column, int row) const;
   bool InRoom(int column, int row) const {
     return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });
   }
-  // Nobody walks through it: a rock, a box, a stall or a monster, but not what lies in the floor.
+  // Heroes can't walk through it: a rock, a box, a stall or a monster, but not a trap in the floor.
   bool IsInTheWay(int column, int row) const {
     const int id = Object(column, row, 0) - 1;
     return Waves(column, row) > 0 || (id >= 10200 && id <= 10399) || (id >= 10700 && id <= 13999);
@@ -172,7 +172,7 @@ std::string Drawing::Name(const Room& room) const {
   return &room == &rooms.front() ? name + grid : name;
 }
 
-// What would only be noticed by who plays there.
+// Finds mistakes that otherwise only a player would notice.
 void Drawing::Check() const {
   const auto isStart = [](const Room& room) { return room.label.find("start") != room.label.npos; };
   if (std::ranges::none_of(rooms, isStart)) throw Failure("no room is the start");
@@ -196,7 +196,8 @@ void Drawing::Check() const {
   }
 }
 
-// Walls all around, and doors that nothing bars. Long ones begin in their own cell, and go on to the right or up.
+// Checks that there are walls all around the room, and that nothing bars its doors. Long walls and doors begin in their
+// own cell, and go on to the right or upwards.
 void Drawing::CheckRing(const Room& room) const {
   std::set<std::pair<int, int>> walls, doors;
   for (int row = 0; row < int(rows.size()); ++row) {

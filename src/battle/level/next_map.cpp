@@ -1,4 +1,4 @@
-// From map to map until the run is won: which one comes next, in which theme, and how the heroes get there.
+// From map to map until the run is won: chooses the next map and its theme, and takes the heroes there.
 #include <algorithm>
 
 #include "battle/entity/animator.h"
@@ -26,7 +26,7 @@ static constexpr int mapsPerStage = 5;
 int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
 int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
 
-// Draws the map of the current level, and with a stage's first one the theme of the stage.
+// Draws the map for CurMapIndex by chance. The first map of a stage also draws the theme for the whole stage.
 void CMapMgr::ResetMap() {
   if (BattleRun::Get().isGuided && !TutorialEnds) {
     MapName = TutorialMapName;
@@ -35,8 +35,8 @@ void CMapMgr::ResetMap() {
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
   auto names = row ? MapNames(row->sRoomIDs) : std::vector<std::string>();
-  // The tables may be those of a later version, with maps that this one lacks. Where a level has no other one, the map
-  // before comes again.
+  // The tables may come from a newer version, with maps that this client doesn't have. If none is left, MapName stays,
+  // and the heroes play the last map again.
   std::erase_if(names, [](const std::string& name) {
     return ConfigMgr::Get().LoadTmxStr(FileOf(name, GameMgr::Get()->GameData().ChapterStage())).empty();
   });
@@ -50,7 +50,7 @@ void CMapMgr::ResetMap() {
     PassedMapNames.push_back(MapName);
   }
   if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;
-  if (CurMapIndex % mapsPerStage != 1 || !row) return;
+  if (CurMapIndex % mapsPerStage != 1 || !row) return;  // not the first map of a stage
   const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
   ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
@@ -59,16 +59,16 @@ void CMapMgr::ResetMap() {
 
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  constexpr FP vanishing = 0.7_fp;
+  constexpr FP vanishing = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishing);
     if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
-    if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");  // he goes on once he is there
+    if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");
   }
-  // Whoever leaves the game meanwhile must not keep the others here.
+  // A timer of the world, and not of a hero: he may leave the game meanwhile, and the others still have to get on.
   TimerSystem::Get()->AddDelayToTrrgger(
       [this](FP) {
-        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have lost on their way
+        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have just lost
         GotoNextMapInternal(false);
       },
       vanishing);
@@ -77,7 +77,7 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
 void CMapMgr::GotoNextMapInternal(bool bInitGame) {
   const bool isLast = CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   if (isLast || (onlyMap && CurMapIndex > 0)) {
-    // Without any levels the run would be won before it begins.
+    // The tables have no levels. Without this test, the run would be won before it begins.
     if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
     return OnRunWon();
   }
@@ -87,7 +87,7 @@ void CMapMgr::GotoNextMapInternal(bool bInitGame) {
   if (bInitGame) {
     OnGotoNextRoom();
   } else {
-    GotoNextRoom = true;
+    GotoNextRoom = true;  // FrameTick builds it
   }
 }
 
@@ -99,7 +99,7 @@ void CMapMgr::OnGotoNextRoom() {
   ClearMap();
   LMEvent_GotoNextMap event{.MapTitle = ""};
   if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
-    event.MapName = row->sRoomID;
+    event.MapName = row->sRoomID;  // for the screen, such as "2-1". The title below depends on the theme
     const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|');
     const auto themes = CellNumbers(row->sTheme, '|');
     const auto theme = std::ranges::find(themes, ThemeID);
@@ -107,7 +107,7 @@ void CMapMgr::OnGotoNextRoom() {
     if (note < notes.size()) event.MapTitle = notes[note];
   }
   X2MBridge::Post(std::move(event));
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // of all heroes, or the devices disagree
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // on all devices alike
     if (player->WeaponComp) player->WeaponComp->OnGotoNextMap();
   }
   CreateMap();

@@ -1,5 +1,5 @@
-// Places in a room: conversions, and free cells for what must appear somewhere. Each random choice is part of the
-// battle's result, and so is the order in which cells are tried.
+// Places in a room: from places to cells and back, and free cells for things that have to appear somewhere. All devices
+// have to choose the same cell. So never change the number of random draws, nor the order of the cells.
 #include <algorithm>
 
 #include "battle/level/room_instance.h"
@@ -41,7 +41,8 @@ bool CRoomInstance::IsMapPosNothing(int x, int y) const {
 }
 
 bool CRoomInstance::IsInside(TSVector pos, FP margin) const {
-  const FP low = margin + 0.5_fp, high = margin + 1.5_fp;  // places are the middles of cells
+  // A cell reaches half a meter to each side of its place, and the outermost cells are walls.
+  const FP low = margin + 0.5_fp, high = margin + 1.5_fp;
   return IsPosInRoom(pos, low, high, low, high);
 }
 bool CRoomInstance::IsFree(TSVector pos) const {
@@ -94,18 +95,16 @@ std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) con
   return FreeCells(center - Vector2Int{size, size}, center + Vector2Int{size, size});
 }
 
-// In the square around it, or in the first larger one that has any.
 std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const {
   const Vector2Int center = GetRoomXY(pos), last{RoomWidth() - 1, RoomHeight() - 1};
   GoldsCenter = InMap(center);
-  for (radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());; ++radius) {  // rows hold any number
+  for (radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());; ++radius) {  // the tables may ask for any radius
     const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
     auto cells = FreeCells(center - Vector2Int{radius, radius}, {std::min(end.x, last.x), std::min(end.y, last.y)});
     if (!cells.empty() || radius > std::max(RoomWidth(), RoomHeight())) return cells;
   }
 }
 
-// On the edge of the square.
 std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size, int offset) const {
   const Vector2Int center = GetRoomXY(pos);
   const auto clamp = [offset](int value, int all) {  // a large offset leaves a range without cells

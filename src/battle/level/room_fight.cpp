@@ -48,7 +48,7 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   room.SetRoomState(ERoomState::eFight);
   room.SetDoorState(EDoorState::eClose);
   map.HideEntities(true);
-  // A wave may be empty from the start: nobody's death would ever open the doors again.
+  // If the wave is empty, no monster can die and so open the doors again.
   if (room.GetCurRoomMonsterCount() == 0) room.OnMonsterDead();
   if (room.RoomState() != ERoomState::eFight) return true;
   place = room.NearestFree(place);
@@ -64,7 +64,7 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   return true;
 }
 
-// In a room that was cleared: now, or with the next visit when the heroes fight elsewhere.
+// A room that was cleared becomes a fight again: now, or, if the heroes fight in another room, at their next visit.
 void RoomFight::BeginAgain(CRoomInstance& room, TSVector place) {
   if (!room.IsMonstRoom() || room.RoomState() != ERoomState::ePassed || room.GetCurRoomMonsterCount() == 0) return;
   if (!Begin(room, place)) room.WaitAgain();
@@ -80,7 +80,7 @@ void RoomFight::End() {
 void RoomFight::Cover(BaseEntity& entity, bool cover) {
   if (cover ? entity.IsHidden() : covered.erase(entity.ID) == 0) return;
   if (cover) covered.insert(entity.ID);
-  const bool isThing = !dynamic_cast<Entity*>(&entity) && !dynamic_cast<BulletBaseEntity*>(&entity);
+  const bool isThing = !dynamic_cast<Entity*>(&entity) && !dynamic_cast<BulletBaseEntity*>(&entity);  // keeps its body
   entity.SetHide(cover, !isThing);
 }
 
@@ -97,7 +97,7 @@ bool CRoomInstance::CreateNextLayer() {
 
 void CRoomInstance::OnMonsterDead() {
   const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
-  const auto holds = [this](const NeutralTrapEntity* trap) {  // one that woke elsewhere locks nobody in here
+  const auto holds = [this](const NeutralTrapEntity* trap) {  // it is awake, and in this room
     return trap->StopTheDoor && !trap->IsHidden() && IsPosInRoom(trap->Position());
   };
   if (std::ranges::any_of(traps, holds)) return;

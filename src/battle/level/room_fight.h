@@ -1,5 +1,5 @@
-// The fight of a level, one room at a time: who may begin it, that the whole party is inside behind closed doors, and
-// that nobody sees the other rooms until it is won.
+// The fights of a level. Heroes fight in one room at a time: its doors close with the whole party inside, and the other
+// rooms are hidden until the fight is won.
 #pragma once
 
 #include <set>
@@ -9,22 +9,24 @@
 class RoomFight {
  public:
   explicit RoomFight(CMapMgr& map) : map(map) {}
-  CRoomInstance* Room() const;  // none in peace
-  bool MayBegin(const CRoomInstance& room) const { return !Room() || Room() == &room; }
-  static bool AreDoorsFree(const CRoomInstance& room);  // of all heroes. Until then nobody has entered it
+  CRoomInstance* Room() const;                                                           // null: no fight
+  bool MayBegin(const CRoomInstance& room) const { return !Room() || Room() == &room; }  // false: another room fights
+  // No hero stands in a doorway of the room. Until then, nobody counts as having entered it.
+  static bool AreDoorsFree(const CRoomInstance& room);
 
-  // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
-  // comes to this place. They open at once when nobody is there to fight. False while another room fights.
+  // Begins a fight in a room: closes its doors, and fetches heroes and helpers from elsewhere to this place. If the
+  // room has no monsters, the doors open again at once. False: another room fights, and nothing happens.
   bool Begin(CRoomInstance& room, TSVector place);
-  void BeginAgain(CRoomInstance& room, TSVector place);  // a monster has come into a room, as out of a box
+  void BeginAgain(CRoomInstance& room, TSVector place);  // a monster has come into a room, such as out of a box
   void End();
-  void WalkTo(int room);  // the party goes on, in peace
+  void WalkTo(int room);  // makes it the current room, without a fight
 
-  // What is in the other rooms. Who lives or flies there can't be hit; walls and things stay solid, so that nobody who
-  // is pushed through a door leaves the map. What has hidden itself before stays hidden afterwards.
+  // Hides an entity of another room during a fight, or shows it again. Monsters and bullets can't be hit then. Walls
+  // and things stay solid, so that a hero who is pushed through a door can't leave the map. An entity that was hidden
+  // before the fight stays so after it.
   void Cover(BaseEntity& entity, bool cover);
 
  private:
-  CMapMgr& map;  // owns this
-  std::set<int> covered;
+  CMapMgr& map;           // owns this
+  std::set<int> covered;  // ids of the entities that Cover has hidden
 };

@@ -1,4 +1,5 @@
-// A room's objects, doors, and who is in it. Its waves stand in room_fight.cpp, its cells in room_cells.cpp.
+// The objects and doors of a room, and the monsters and heroes in it. Its waves: room_fight.cpp. Its cells:
+// room_cells.cpp.
 #include "battle/level/room_instance.h"
 
 #include <algorithm>
@@ -20,10 +21,10 @@ void CRoomInstance::SetRoomState(ERoomState value) {
 
 // --- building
 
-// Some tiles look different in each theme, and are objects of their own there.
+// Trees and boxes have an id of their own in each theme, since they look different. The map has the id of theme 1.
 static int InTheme(int id, int theme) {
   if (theme == 1) return id;
-  if (id == 10303) return theme <= 13 ? theme + 10350 : id;  // the last themes have no tree of their own
+  if (id == 10303) return theme <= 13 ? theme + 10350 : id;  // later themes have no tree of their own
   if (id >= 13011 && id <= 13015) return id + theme * 10 - 10;
   return id;
 }
@@ -77,7 +78,7 @@ void CRoomInstance::Dispose() {
   for (std::size_t i = doors.size(); i-- > 0;) doors[i]->DisposeAll();
 }
 
-// --- doors, and what nobody sees during a fight
+// --- its doors, and hiding it while the heroes fight in another room
 
 void CRoomInstance::SetDoorState(EDoorState doorState) {
   for (const auto& door : doorList) door->SetDoorState(doorState);
@@ -88,10 +89,10 @@ void CRoomInstance::HideEntities(bool bHide) {
   RoomFight& fight = CMapMgr::Get()->Fight();
   for (const auto& door : doorList) fight.Cover(*door, bHide);
   for (const auto& entity : entities) {
-    const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // with the hero into the next fight
+    const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // helpers follow the heroes into each fight
     if (!entity->IsMonster() && !comesAlong) fight.Cover(*entity, bHide);
   }
-  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
+  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // also those that aren't in `entities`
     if (IsPosInRoomForHide(monster->Position())) fight.Cover(*monster, bHide);
   }
 }

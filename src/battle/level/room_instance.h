@@ -1,4 +1,4 @@
-// One room while the battle runs: its doors and objects, its waves of monsters and its state.
+// A room of the current map: its doors and objects, its waves of monsters, and whether it is fought for.
 #pragma once
 
 #include <memory>
@@ -10,17 +10,18 @@
 
 class CRoomObjGoodEntity10300;
 class CRoomObjGoodEntity10500;
-enum class ERoomState { eUnknow, eInited, eFight, ePassed };
+enum class ERoomState { eUnknow, eInited, eFight, ePassed };  // not built yet, not entered yet, a fight, cleared
 
 class CRoomInstance : public Object {
  public:
-  int index = 0;                     // that monsters of the room carry as their RoomIndex
-  int TotalLayer = 0, CurLayer = 0;  // waves
-  bool Hidden = false;
-  TSVector Offset;  // where its map begins in the world
+  int index = 0;                     // in CMapMgr::GetRoomInsts(). Its monsters have it as RoomIndex
+  int TotalLayer = 0, CurLayer = 0;  // waves of monsters: all, and the current one, from 1
+  bool Hidden = false;               // the heroes fight in another room
+  TSVector Offset;                   // the place of the map's first cell in the world
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
-  void WaitAgain() { state = ERoomState::eInited; }  // windows show the room in play, and hear nothing of this one
+  // Its monsters wait for the next visit. Windows aren't told: they only show the state of the current room.
+  void WaitAgain() { state = ERoomState::eInited; }
   ERoomType RoomType() const { return RoomTmxInfo->RoomType; }
   const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
   int StartX() const { return RoomTmxInfo->RoomStartX; }
@@ -31,61 +32,74 @@ class CRoomInstance : public Object {
   int IndexEndY() const { return StartY() + RoomHeight(); }
   bool IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
   bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
-  // By a portal, once nobody fights here. A map may be newer than the tables that say who waits in its lair.
+  // When it is cleared, a portal to the next map opens here. The room's own type counts, too: if the tables lack the
+  // boss of a newer map, the heroes still have to get on.
   bool LeadsOn() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 
   // --- its waves (room_fight.cpp)
-  bool CreateNextLayer();  // false: there was none left
-  void OnMonsterDead();
+  bool CreateNextLayer();  // false: there is no wave left, or it can't be created
+  void OnMonsterDead();    // after the last monster of a wave comes the next one, or the room is won
 
   // --- building
   void SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info);
   bool CreateRoomBase() { return CreateOneLayerMap("obstacle"); }
-  bool CreateOneLayerMap(const std::string& sName);
+  bool CreateOneLayerMap(const std::string& sName);  // the objects or monsters of a layer of the map file
   void SetDoorState(EDoorState doorState);
   void HideEntities(bool bHide);
   void Dispose();
-  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // on a map cell
+  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // or an object, on a map cell
   Ref<AssistCalledEntity> AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity);
 
-  // --- a boss appears (boss_entrance.cpp), or falls
+  // --- the entrance of a boss (boss_entrance.cpp), and his end
   void OnEnterBossRoom();
   void SendCamFocusTarget(Entity& target);
-  void SendCamFocusHost();  // back to one's own hero
+  void SendCamFocusHost();  // back to the player's hero
 
   // --- who is here
-  MonsterEntity* GetBossEntity() const;
-  int GetCurRoomMonsterCount() const;  // hostile and alive
-  std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;
+  MonsterEntity* GetBossEntity() const;                        // also a dead one; null: the room never had one
+  int GetCurRoomMonsterCount() const;                          // alive and hostile
+  std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;  // alive
   std::vector<Ref<CRoomObjGoodEntity10300>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
 
-  // --- places (room_cells.cpp). Room cells count from the room's corner, map cells from the map's.
-  Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
-  Vector2Int GetRoomXY_NoClamp(TSVector pos) const;
-  bool IsPosInRoom(TSVector pos) const;                   // with its walls
-  bool IsPosInRoom(TSVector pos, TSVector offset) const;  // and so far from its sides
+  // --- places (room_cells.cpp). Room cells are counted from the upper left corner of the room, map cells from that of
+  // the map.
+  Vector2Int GetRoomXY(TSVector pos) const;  // the nearest room cell; 0 to the size of the room, so maybe one too far
+  Vector2Int GetRoomXY_NoClamp(TSVector pos) const;  // rounded down; may be outside of the room
+  // Inside the room or its walls, and at least so far from its sides; a negative offset: or so far outside.
+  bool IsPosInRoom(TSVector pos) const;
+  bool IsPosInRoom(TSVector pos, TSVector offset) const;
   bool IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const;
   bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, {-2, 0, -2}); }
-  bool IsMapPosNothing(int x, int y) const;
+  bool IsMapPosNothing(int x, int y) const;  // a room cell on which the map has no object; outside: false
   bool IsMapPosNothing(Vector2Int vi) const { return IsMapPosNothing(vi.x, vi.y); }
-  bool IsInside(TSVector pos, FP margin = 0) const;  // between its walls and doors, and so far from them
-  bool IsFree(TSVector pos) const;           // somebody can stand there: fixed objects may be larger than their cell
-  TSVector NearestFree(TSVector pos) const;  // itself, or the middle of the nearest free cell
+  bool IsInside(TSVector pos, FP margin = 0) const;  // within its walls and doors, and at least so far from them
+  bool IsFree(TSVector pos) const;  // inside, and no object is in the way. Some objects are larger than their cell
+  TSVector NearestFree(TSVector pos) const;  // this place, or the middle of the nearest free cell
   Vector2Int GetCenterPos() const;
   TSVector GetRoomCenterWorldPos() const;
+
+  // Free map cells in the square around a place. The square reaches so many cells to the left and up, and one less to
+  // the right and down.
   std::vector<Vector2Int> GetRoundEmpty(TSVector pos, int size) const;
+  // Free map cells in a similar square, which grows until it has one. Also gives the map cell of the place.
   std::vector<Vector2Int> GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const;
+  // Free map cells on the edge of the square, and at least `offset` cells from the sides of the room.
   std::vector<Vector2Int> GetRoundSideEmpty(TSVector pos, int size, int offset) const;
-  void RandomItem(TSVector pos, int range, FP& endx, FP& endz) const;
+
+  // A random free cell. If there is none nearby, these return the place itself, unless they say otherwise.
+  void RandomItem(TSVector pos, int range, FP& endx, FP& endz) const;  // in the square, or a larger one
   void RandomItem(const BaseEntity& entity, int range, FP& endx, FP& endz) const;
+  // A room cell anywhere, if possible so far from the sides; none free: the middle.
   Vector2Int RandomPosVec(int offset) const;
-  TSVector RandomPosition(int offset) const;
+  TSVector RandomPosition(int offset) const;  // the same as a place in the world
   TSVector RandomPositionInRoom(int offset) const { return RandomPosition(offset); }
+  // The first free room cell near the middle, so without chance. None free: any room cell.
   Vector2Int RandomPosCenterVec(int offset) const;
-  TSVector RandomItemSide(const BaseEntity& entity) const;
-  Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;
+  TSVector RandomItemSide(const BaseEntity& entity) const;                    // two cells away
+  Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;  // a map cell on the edge of the square
+  // From rangemin to rangemax cells away, or farther; none free: anywhere.
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 
   // --- nothing here calls these
@@ -94,9 +108,10 @@ class CRoomInstance : public Object {
  private:
   void GuideAfterWave() const;  // tutorial.cpp
   Vector2Int InMap(Vector2Int roomCell) const { return {roomCell.x + StartX(), roomCell.y + StartY()}; }
-  std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;  // not in the first column and row
+  // Map cells for a range of room cells without its end. The first column and row are walls, and left out.
+  std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;
 
   std::shared_ptr<const CRoomTmxInfo> RoomTmxInfo;
-  const CellGrid* _mappeddata = nullptr;  // the fixed object on each of its cells
+  const CellGrid* _mappeddata = nullptr;  // the id of the object on each room cell; 0: none
   ERoomState state = ERoomState::eUnknow;
 };

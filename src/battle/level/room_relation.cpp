@@ -16,9 +16,10 @@ class Builder {
     node->tmxInfo = room;
     if (std::ranges::find(added, room.get()) != added.end()) return node;
     added.push_back(room.get());
-    // Each door's neighbour with all that lies behind it, before the next side is looked at.
+    // The order decides where a room is in the tree if it can be reached in two ways: first all that is behind one
+    // door, then the next side.
     const int W = room->RoomWidth, H = room->RoomHeight;
-    const int64_t x = room->RoomStartX, y = room->RoomStartY;  // however long a corridor claims to be
+    const int64_t x = room->RoomStartX, y = room->RoomStartY;  // a damaged file may have corridors of any length
     if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2})) node->East = Behind(x + W + room->Corridor_E, y + H / 2);
     if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1})) node->South = Behind(x + W / 2, y + H + room->Corridor_S);
     if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = Behind(x - room->Corridor_W, y + H / 2);
@@ -27,7 +28,7 @@ class Builder {
   }
 
  private:
-  // Wide doors begin two cells beside the middle.
+  // A door is in the middle of its side. A wide one begins two cells beside it.
   static bool HasDoor(const CRoomTmxInfo& room, Vector2Int wide, Vector2Int middle) {
     const RoomLayerInfo* const base = room.GetBaseLayerInfo();
     const auto isDoor = [&](Vector2Int cell) {

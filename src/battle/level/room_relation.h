@@ -1,5 +1,6 @@
-// Which room lies behind which door, as the room map draws it: a tree from the start room on. A room that is reached a
-// second time is a leaf. Nobody changes it once it is built, so every thread may read it.
+// Which room lies behind which door, for the room map on the screen. This is a tree that begins with the start room. If
+// a room can be reached in two ways, it is in the tree twice, and has no rooms below it the second time. A finished
+// tree never changes, so each thread may read it.
 #pragma once
 
 #include <memory>
@@ -11,13 +12,13 @@
 
 struct CRoomRelation : Object {
   std::shared_ptr<const CRoomTmxInfo> tmxInfo;
-  Ref<CRoomRelation> East, South, West, North;
+  Ref<CRoomRelation> East, South, West, North;  // null: no door there
 
-  std::vector<Ref<CRoomRelation>> GetRoomListAdjoin() const;  // east, west, south, north
+  std::vector<Ref<CRoomRelation>> GetRoomListAdjoin() const;  // in the order east, west, south, north
   bool IsEndOfLine() const { return GetRoomListAdjoin().empty(); }
-  void GetRelationLists(std::vector<Ref<CRoomRelation>>& list);  // itself and all below it
-  CRoomRelation* GetItemByName(std::string_view name);           // itself or one below it
+  void GetRelationLists(std::vector<Ref<CRoomRelation>>& list);  // adds this room and all below it
+  CRoomRelation* GetItemByName(std::string_view name);           // this room or one below it; null: none
 
   using Rooms = std::vector<std::shared_ptr<const CRoomTmxInfo>>;
-  static Ref<CRoomRelation> Of(const Rooms& rooms);  // none without rooms
+  static Ref<CRoomRelation> Of(const Rooms& rooms);  // null: there are no rooms
 };

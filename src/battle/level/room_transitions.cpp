@@ -1,4 +1,4 @@
-// From room to room with the whole party, and where it stands when a map begins.
+// How the party gets from room to room, and where it stands when a map begins.
 #include <algorithm>
 
 #include "battle/entity/ai_entity.h"
@@ -20,7 +20,7 @@
 // --- into another room
 
 void CMapMgr::OnPlayerMove(Player& player) {
-  if (fight->Room()) return;  // nobody leaves it
+  if (fight->Room()) return;  // nobody leaves the room of a fight
   const int index = GetEntityRoomIndex(player.Position());
   if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
   if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
@@ -28,7 +28,7 @@ void CMapMgr::OnPlayerMove(Player& player) {
   OnEnterRoom(player);
 }
 
-// With his back, too: no door closes on him.
+// Also tests the place behind the entity, so that no door closes on its back.
 bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
   TSVector back = -entity.transform->Forward() * 0.2_fp;
   const auto* const body = entity.GoLogic ? entity.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
@@ -46,7 +46,8 @@ void CMapMgr::OnEnterRoom(Player& player) {
     wayFinding->Init(Ref(room));
     if (room->LeadsOn()) OpenPortal(*room);
   }
-  // A box that was broken after his end may have made it a fight again.
+  // The room may be a fight again after the boss has died, because of a monster out of a box. Then there is no
+  // entrance.
   const MonsterEntity* const boss = room->GetBossEntity();
   if (fights() && room->IsBossRoom() && !(boss && IsGone(boss))) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
@@ -64,7 +65,7 @@ void CMapMgr::ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int t
   if (!player) return;
   if (player->IsSelf) SetBeenRoom(GetRoomInstByPos(player->Position()));
   player->CurRoomIndex = targetRoomIndex;
-  player->MoveComp->InvokePlayerMove();  // what he stood at loses him
+  player->MoveComp->InvokePlayerMove();  // objects near his old place notice that he has left
 }
 
 void CMapMgr::SetBeenRoom(const CRoomInstance* room) {

@@ -1,5 +1,5 @@
-// What a battle draws by chance from the game's data. It stands apart from the tables because chance is the battle's
-// own.
+// Functions of the data tables that draw a row by chance. They are here, and not beside the tables, since they need the
+// random source of the battle.
 #include <algorithm>
 
 #include "battle/world/random_mgr.h"
@@ -8,7 +8,7 @@
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 
-// A fresh number for each row until the sum of the weights passes it.
+// Draws a new number for each row, until one is below the sum of the iRates so far. Null: none was.
 template <class T>
 static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
   int sum = 0;
@@ -20,6 +20,8 @@ static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
   return nullptr;
 }
 
+// Draws things for sale. For each booth, this draws a pool that has no thing in the list yet, if there is one, and then
+// a thing of this pool. If none of the pool was lucky, the list gets shorter than the number of booths.
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
   RandomMgr& random = RandomMgr::Get();
   _RandomList.clear();
@@ -30,7 +32,7 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     int sum = 0;
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
-      for (const auto& entry : CellEntries(row.sRate, 2)) {
+      for (const auto& entry : CellEntries(row.sRate, 2)) {  // such as "1;10000|2;5000": players, weight out of 10,000
         if (entry[0] != teamNum) continue;
         sum += entry[1];
         if (random.Range(0, 10000) < sum) return &row;
@@ -58,12 +60,12 @@ Row<TEvent_Custom_Turn> CDT_Event_Custom_Turn::FindItemByMapEntityID(int mapEnti
 }
 
 int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) const {
-  // The thousands digit says how many players a pit waits for.
+  // The thousands digit tells how many players have to be in the battle. With fewer, the pit stays empty.
   if (heroes < PitId % 10000 / 1000) return 0;
   const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
   const std::string_view monsters = row ? row->sMonsterlist : "";
   if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);
-  // Drawn for an empty list too: every device must have drawn as often.
+  // Also for an empty list: all devices have to draw the same number of times.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
   for (const auto& entry : CellEntries(monsters, 2, 2)) {

@@ -1,4 +1,5 @@
-// Whom a player's task puts into a run: somebody whom he shall find in a certain map and room, or free from a cage.
+// People whom a task of the player puts into a run. He has to find them in a certain map and room, or free them from a
+// cage.
 #include <algorithm>
 
 #include "battle/entity/facing.h"
@@ -40,8 +41,8 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
   for (const auto& desire : info->vecDesire) {
     const bool placesHim =
         desire && (desire->iCommonId == E_TASK_TARGET_DIALOG || desire->iCommonId == E_TASK_TARGET_RESCUE);
-    if (!placesHim || desire->sJumpTo.empty()) continue;  // other desires jump to other things than levels
-    const auto place = CellNumbers(desire->sJumpTo, ';');
+    if (!placesHim || desire->sJumpTo.empty()) continue;   // for other desires, sJumpTo is no place in a run
+    const auto place = CellNumbers(desire->sJumpTo, ';');  // such as "2;1": the map's index, the ERoomType
     if (place.size() < 2 || place[0] <= 0) continue;
     const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
     if (desire->iCommonId == E_TASK_TARGET_DIALOG) {

@@ -1,4 +1,4 @@
-// The tutorial takes place on a map of its own: what it shows where.
+// The tutorial has a map of its own. This shows its steps as the player enters the rooms and wins the waves.
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -28,7 +28,8 @@ void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
     ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
   }
   if (name == tutorialFight) {
-    // Also to who ran on before he was shown the stick: he would wait for that step in vain.
+    // In the fight, this step is forced: if the player ran on before the step about the stick was shown, the tutorial
+    // would still wait for that one.
     ShowGuide(EBattleGuideStep::EGuide_Aattack, 1, room.RoomState() == ERoomState::eFight);
     ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
   }

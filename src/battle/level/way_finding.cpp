@@ -4,7 +4,8 @@
 
 #include "battle/level/room_instance.h"
 
-// A position on the far edge of a room stands on none of its cells. It counts as this one, which is never a goal.
+// A place on the right or lower edge of a room is on none of its cells. A way may begin there, and goes on from this
+// cell in the upper wall. All devices do the same.
 static constexpr Vector2Int outsideCell{5, 0};
 // In the order in which they are tried.
 static constexpr Vector2Int neighbours[] = {{-1, 0}, {0, -1}, {0, 1}, {1, 0}};
@@ -15,7 +16,7 @@ CRoomGrid::CRoomGrid(const CellGrid& rects) : _fW(rects.Width()), _fH(rects.Heig
     for (int x = 0; x < _fW; ++x) {
       const int id = rects(x, y);
       const bool isBorder = x == 0 || y == 0 || x == _fW - 1 || y == _fH - 1;
-      const bool isFlat = id == 10406 || id == 10407 || id == 10600;
+      const bool isFlat = id == 10406 || id == 10407 || id == 10600;  // mud and water
       nodes.push_back({isBorder || (id >= 1000 && id < 10100), id >= 10200 && id <= 13999 && !isFlat, x, y});
     }
   }
@@ -52,7 +53,7 @@ std::vector<Vector2Int> CWayFinding::FindingPath(TSVector s, TSVector e) {
   steps.assign(std::size_t(outside) + 1, {});
   open.assign(1, start);
   while (!open.empty() && at(end).state != Step::eClosed) {
-    // Not simply the cheapest: a later cell takes over only when it is nearer to the goal and costs no more.
+    // Not simply the cheapest cell: a later one is only taken if it is nearer to the goal, and costs no more.
     auto chosen = open.begin();
     int cost = at(*chosen).gCost + at(*chosen).hCost, rest = at(*chosen).hCost;
     for (auto other = open.begin(); other != open.end(); ++other) {

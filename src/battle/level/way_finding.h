@@ -1,5 +1,5 @@
-// The shortest way across a room. Every player's device must find the same one, so the order in which cells are tried
-// is part of the result.
+// Finds the shortest way across a room. All devices of a team have to find the same one, so the order in which cells
+// are tried must not change.
 #pragma once
 
 #include <vector>
@@ -8,9 +8,9 @@
 #include "battle/level/map_file.h"
 #include "platform/object.h"
 
-struct CRoomNode {
+struct CRoomNode {  // a cell
   bool isWall = false, isObstacle = false;
-  int MapX = 0, MapY = 0;  // the room's cell
+  int MapX = 0, MapY = 0;  // its column and row in the room
   bool Blocked() const { return isWall || isObstacle; }
 };
 
@@ -32,9 +32,9 @@ class CRoomGrid {
 
 class CWayFinding {
  public:
-  void Init(Ref<CRoomInstance> room);
+  void Init(Ref<CRoomInstance> room);  // to find ways in this room
 
-  // The cells after the one at s, up to and including the one at e. Empty when both are one cell or there is no way.
+  // The room cells from s to e, without the one at s. Empty: both are the same cell, or there is no way.
   std::vector<Vector2Int> FindingPath(TSVector s, TSVector e);
   const CRoomGrid& GetRoomGrid() const { return grid; }
 
@@ -44,11 +44,11 @@ class CWayFinding {
   CRoomNode GetRoomNodeByPos(TSVector s) const;
   void AddWall(Vector2Int cell, int radius) { SetWall(cell, radius, true); }
   void RemoveWall(Vector2Int cell, int radius) { SetWall(cell, radius, false); }
-  Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0) when there is none
+  Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0): there is none
 
  private:
-  struct Step {  // what a search knows of a cell
-    int gCost = 0, hCost = 0, parent = 0;
+  struct Step {                            // what a search knows about a cell
+    int gCost = 0, hCost = 0, parent = 0;  // 10 for each cell from the start, and to the goal; the cell before this one
     enum { eNew, eOpen, eClosed } state = eNew;
   };
   void SetWall(Vector2Int cell, int radius, bool isWall);
@@ -57,6 +57,6 @@ class CWayFinding {
 
   Ref<CRoomInstance> room;
   CRoomGrid grid;
-  std::vector<Step> steps;  // by cell, and one for a start outside of the grid
-  std::vector<int> open;
+  std::vector<Step> steps;  // by cell, row by row. The last one is for a start outside of the grid
+  std::vector<int> open;    // cells to go on from
 };
