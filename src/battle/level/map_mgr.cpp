@@ -158,7 +158,7 @@ void CMapMgr::ClearMap() {
 void CMapMgr::HideEntities(bool bHide) {
   const CRoomInstance* const current = GetCurRoomInstance();
   if (!current) return;
-  const auto isInside = [&](const BaseEntity& entity) {
+  const auto isInside = [&](const BaseEntity& entity) {  // a long wall has two ends
     const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(&entity);
     return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
   };

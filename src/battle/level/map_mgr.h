@@ -73,7 +73,7 @@ class CMapMgr : public IMgr {
   CRoomInstance* GetCurRoomInstance() const;
   CRoomInstance* GetRoomInstByIndex(int index) const;
   const CRoomTmxInfo* GetCurRoomTmxInfo() const;
-  // A place in a room or in its walls; null: between rooms.
+  // Null: the place is between rooms. See CRoomInstance::IsPosInRoom.
   CRoomInstance* GetRoomInstByPos(TSVector position) const;
   CRoomInstance* GetEntityRoomInstance(const BaseEntity* entity) const;
   int GetEntityRoomIndex(TSVector position) const;  // -1: in a wall, a doorway or between rooms
@@ -121,6 +121,8 @@ class CMapMgr : public IMgr {
   void ResetMap();
   void OnGotoNextRoom();
   void OnRunWon();
+
+  // building a map
   void CreateCell(int x, int y);
   void CreateRoom();
   Ref<BaseEntity> CreateLiquid(int id, int x, int y);

@@ -23,7 +23,7 @@ int Number(std::string_view word) {
   throw Failure(std::string(word) + " is no number");
 }
 
-// The editor's number of an object.
+// The editor's number of a tile: the id plus 1 for an object, and plus 100,000 for a monster. 0: empty.
 int Tile(std::string_view word) {
   if (word.starts_with("pit")) return 1100000 + Number(word.substr(3));
   const int id = Number(word);
@@ -37,11 +37,11 @@ class Drawing {
   std::string Write() const;
 
  private:
-  struct Letter {
-    int floor = 0;
+  struct Letter {            // what a letter of the drawing stands for, in numbers of tiles
+    int floor = 0;           // 0: none
     std::vector<int> tiles;  // an object, or the monster of each wave
   };
-  using Cell = int (Drawing::*)(int column, int row, int wave) const;
+  using Cell = int (Drawing::*)(int column, int row, int wave) const;  // gives the tile of a cell
   const Letter* At(int column, int row) const;
   bool InRoom(int column, int row) const {
     return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });

@@ -49,8 +49,8 @@ void CMapMgr::ResetMap() {
     do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
     PassedMapNames.push_back(MapName);
   }
-  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;
-  if (CurMapIndex % mapsPerStage != 1 || !row) return;  // not the first map of a stage
+  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;  // the town
+  if (CurMapIndex % mapsPerStage != 1 || !row) return;       // not the first map of a stage
   const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
   ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];

@@ -67,7 +67,8 @@ class CRoomInstance : public Object {
   // the map.
   Vector2Int GetRoomXY(TSVector pos) const;  // the nearest room cell; 0 to the size of the room, so maybe one too far
   Vector2Int GetRoomXY_NoClamp(TSVector pos) const;  // rounded down; may be outside of the room
-  // Inside the room or its walls, and at least so far from its sides; a negative offset: or so far outside.
+  // Within the room, and at least so far from its sides; a negative offset: or so far outside. The middle of a cell in
+  // the left or upper wall is at distance 0, and doesn't count as within.
   bool IsPosInRoom(TSVector pos) const;
   bool IsPosInRoom(TSVector pos, TSVector offset) const;
   bool IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const;
@@ -83,7 +84,8 @@ class CRoomInstance : public Object {
   // Free map cells in the square around a place. The square reaches so many cells to the left and up, and one less to
   // the right and down.
   std::vector<Vector2Int> GetRoundEmpty(TSVector pos, int size) const;
-  // Free map cells in a similar square, which grows until it has one. Also gives the map cell of the place.
+  // Free map cells in a similar square, which grows until it has one; empty: the room has none. Also gives the map cell
+  // of the place.
   std::vector<Vector2Int> GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const;
   // Free map cells on the edge of the square, and at least `offset` cells from the sides of the room.
   std::vector<Vector2Int> GetRoundSideEmpty(TSVector pos, int size, int offset) const;

@@ -37,6 +37,7 @@ class Builder {
     return base && (isDoor(wide) || isDoor(middle));
   }
 
+  // The room at this map cell, with all that is behind it. Null: there is none, and the map is damaged.
   Ref<CRoomRelation> Behind(int64_t x, int64_t y) {
     const auto isThere = [&](const auto& room) {
       return room->RoomStartX <= x && x <= room->RoomStartX + room->RoomWidth && room->RoomStartY <= y &&

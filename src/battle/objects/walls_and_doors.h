@@ -25,8 +25,8 @@ class CRoomObjGoodEntity10001 : public CRoomObjGoodEntity10000 {
   void OnBindPhysics(int id) override;
 };
 
-class CRoomObjGoodEntity10200
-    : public BaseEntity {  // a square obstacle; the last digit of its id is its side, less one
+// A square obstacle. The last digit of its id tells its side: 10200 is 1 cell, 10203 is 4 cells.
+class CRoomObjGoodEntity10200 : public BaseEntity {
  protected:
   void OnBindPhysics(int id) override;
 };

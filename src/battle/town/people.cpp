@@ -80,7 +80,7 @@ void NPCEntity::CallDestroy() {
 
 void NPCEntity::FrameTick() {
   const Player* const host = mWorldMgr->EntHost();
-  // If the hero has left the world, no OnCustomCollisionExit has come.
+  // A hero who has left the world never gets to OnCustomCollisionExit.
   if (inHisWay != 0 && !(host && host->ID == inHisWay)) StandInHisWay(nullptr);
   TickAndMove();
 }
@@ -155,7 +155,8 @@ void NPCEntity::EnableMove(bool enable) {
   if (enable) Withdraw();  // at his next step, the hero gets the button again
 }
 
-// When the hero bumps into a person, he stands still until the hero has stepped back. People who leave the town don't.
+// A person whom the hero bumps into stands still until the hero has stepped back, unless the person is leaving the
+// town.
 void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
@@ -191,7 +192,7 @@ void NPCEntity::OnPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
   if (!SetNullOnOprate) return;
-  pressed = true;
+  pressed = true;  // so WantsButton is false now
   player.Button.Choose();
 }
 
