@@ -126,7 +126,7 @@ bool GivesAttributes(int event) { return event == Well || event == Love; }  // t
 int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(Booths, Weapons + 1); }
 
 int CRoomObjGoodEntity10704::DrawEvent() const {
-  const int roll = RandomMgr::Get().Range(0, 100);
+  const int roll = RandomMgr::Get().Range(0, 100);  // a third for each
   return roll <= 32 ? Well : roll <= 66 ? Love : Express;
 }
 
