@@ -21,6 +21,7 @@
 void CRoomObjGoodEntity10700::CallAwake() {
   RoomEvent::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
+  // Range leaves out its upper end: if the table has several merchants, the last one never comes.
   NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
   if (!NpcCfg) HasNothing("merchant");
 }
