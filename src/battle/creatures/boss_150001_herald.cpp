@@ -1,5 +1,8 @@
-// Boss 150001 and his four skills: monsters who leap out of him, a dash about the room, a beam that he swings, and a
-// ring of stands, 151001, which aim at his target and fire together.
+// Boss 150001 has four skills:
+//   01  up to four monsters leap out of the boss
+//   02  it dashes to three places, the last of which is where its target stands, and strikes there
+//   04  it aims for a moment, and sweeps a beam over the floor
+//   05  eight stands (monsters 151001) appear around the boss, aim at its target, and fire together
 #include <array>
 #include <vector>
 
@@ -29,7 +32,9 @@ namespace {
 
 // --- stands
 
-struct AIBehavior_move151001_Aiming : AIBehavior_told {  // a line grows to its target, and then follows it
+// Shows a player that a stand aims at him: a line grows from the stand to its target, and then follows the target. It
+// goes on until the stand's tree is aborted.
+struct AIBehavior_move151001_Aiming : AIBehavior_told {
   explicit AIBehavior_move151001_Aiming(::Entity& entity)
       : AIBehavior_told(entity),
         preLineEff(entity, "Prefab/Monster/Pev/Line_Pev"),
@@ -45,7 +50,7 @@ struct AIBehavior_move151001_Aiming : AIBehavior_told {  // a line grows to its 
       Turning().RotateHero(target);
       const TSVector way = target->Position() - Entity->Position();
       const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
-      curDistance = Min(curDistance + 1.4_fp, way.Length());
+      curDistance = Min(curDistance + 1.4_fp, way.Length());  // a frame's growth
       preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
       preLineEff.Stretch({curDistance, 0.2_fp});
       preCirEff.Show(target->Position() + TSVector::up);
@@ -67,10 +72,12 @@ struct AIBehavior_move151001_Shoot : AIBehavior_move {
   }
 };
 
-struct AIBehaviorTree_151001 : MonsterTree {  // aims until its boss lets it fire, and is gone
-  TSVector targetPos;                         // where it fires
+// A stand aims until its boss calls StartShoot. Then it fires a beam at the place where its target stands, and
+// vanishes.
+struct AIBehaviorTree_151001 : MonsterTree {
+  TSVector targetPos;  // the beam ends there. Set right before the shot
 
-  void StartShoot(bool explodes) {
+  void StartShoot(bool explodes) {  // explodes: shows an explosion at the beam's end
     if (std::exchange(startShoot, true)) return;
     showsExplosion = explodes;
     Abort();
@@ -98,14 +105,14 @@ struct AIBehaviorTree_151001 : MonsterTree {  // aims until its boss lets it fir
   bool startShoot = false, showsExplosion = false;
 };
 
-AIBehaviorTree_151001* MindOfStand(const Entity* entity) {
+AIBehaviorTree_151001* MindOfStand(const Entity* entity) {  // null: the entity isn't a stand
   const auto* const stand = dynamic_cast<const AIEntity*>(entity);
   return stand ? dynamic_cast<AIBehaviorTree_151001*>(stand->BehaviorTree.Get()) : nullptr;
 }
 
 // --- bullets
 
-class Bullet15000104 : public BulletSweepingBeam {
+class Bullet15000104 : public BulletSweepingBeam {  // the boss's own beam
  public:
   Bullet15000104() : BulletSweepingBeam({.offsetAngle = 30, .beyond = 4, .beforeWall = 0}) {}
   FP Width() const override { return 0.3_fpf; }
@@ -117,7 +124,7 @@ class Bullet15000104 : public BulletSweepingBeam {
   }
 };
 
-class Bullet15000105 : public BulletGroundBeam {  // ends where its stand has aimed
+class Bullet15000105 : public BulletGroundBeam {  // a stand's beam. It ends on the floor where the stand has aimed
  public:
   FP Width() const override { return 0.6_fp; }
   FP LaunchHeight() const override { return 1.5_fp; }
@@ -130,24 +137,26 @@ class Bullet15000105 : public BulletGroundBeam {  // ends where its stand has ai
   }
   void OnTick() override {
     BulletGroundBeam::OnTick();
-    Point(eulerAngle.x, eulerAngle.y);
+    Point(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
 };
 
 // --- skills
 
-bool IsInner(const CRoomInstance& room, TSVector place, int margin) {  // farther from its edge than so many cells
+// True if a place is farther than "margin" cells from each edge of the room.
+bool IsInner(const CRoomInstance& room, TSVector place, int margin) {
   const auto [x, y] = room.GetRoomXY(place);
   return margin < x && x < room.RoomWidth() - margin && margin < y && y < room.RoomHeight() - margin;
 }
 
-struct AIBehavior_move15000101 : AIBehavior_told {  // monsters who leap out of him
+// Skill 01: monsters leap out of the boss, one after the other, unless there are many in the room already.
+struct AIBehavior_move15000101 : AIBehavior_told {
   AIBehavior_move15000101(::Entity& entity, int total, FP interval)
       : AIBehavior_told(entity), totalCreateCount(total), genInterval(interval) {}
   Routine Run() override {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
-    FP next;  // when another one comes
+    FP next;  // world time after which another monster comes; the first comes at once
     for (int left = totalCreateCount;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) co_return;
@@ -167,8 +176,8 @@ struct AIBehavior_move15000101 : AIBehavior_told {  // monsters who leap out of 
     const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 1.1_fp;
     const auto monster = CallMonster(*Entity, id, room && IsInner(*room, ahead, 2) ? ahead : Entity->Position());
     if (monster) {
-      monster->SetHide(true);  // until it leaps
-      monster->ActionMode = 1;
+      monster->SetHide(true);   // until it leaps
+      monster->ActionMode = 1;  // its tree begins with the leap
     }
     Later(1.4_fp, [this] { Machine().ChangeState("Skill01"); });
   }
@@ -177,7 +186,7 @@ struct AIBehavior_move15000101 : AIBehavior_told {  // monsters who leap out of 
   const FP genInterval;
 };
 
-struct AIBehavior_move15000102_Warning : AIBehavior_told {  // gathers his strength
+struct AIBehavior_move15000102_Warning : AIBehavior_told {  // a glow warns of the dash
   AIBehavior_move15000102_Warning(::Entity& entity, FP warningInterval)
       : AIBehavior_told(entity),
         showInterval(warningInterval),
@@ -193,7 +202,8 @@ struct AIBehavior_move15000102_Warning : AIBehavior_told {  // gathers his stren
   Mark chargeEff;
 };
 
-struct AIBehavior_move15000104 : AIBehavior_told {  // a beam, after he has aimed for a while
+// Skill 04: turns to its target for warnTime, and fires its sweeping beam. It stays until the beam has ended.
+struct AIBehavior_move15000104 : AIBehavior_told {
   AIBehavior_move15000104(::Entity& entity, FP warnTime)
       : AIBehavior_told(entity), warnTime(warnTime), attackTime(AliveTime(15000104)) {}
   Routine Run() override {
@@ -209,7 +219,8 @@ struct AIBehavior_move15000104 : AIBehavior_told {  // a beam, after he has aime
   const FP warnTime, attackTime;
 };
 
-// Stands around himself, one after the other. They fire a moment after the last has come, or when he is cut short.
+// Skill 05: stands appear in a ring around the boss, one after the other. All are told to fire 1.2 s after the last one
+// has come, or at once if the boss is interrupted.
 struct AIBehavior_move15000105 : AIBehavior_told {
   AIBehavior_move15000105(::Entity& entity, FP angleInterval, FP genInterval, FP dis, int totalCount)
       : AIBehavior_told(entity),
@@ -227,12 +238,12 @@ struct AIBehavior_move15000105 : AIBehavior_told {
     co_await For(1.2_fp);
   }
   void LastAct() override {
-    bool first = true;
+    bool first = true;  // all beams end at the same target, so one explosion is enough
     for (const auto& stand : standMonsters) {
       if (!IsGone(stand.Get())) MindOfStand(stand.Get())->StartShoot(std::exchange(first, false));
     }
   }
-  void Dismiss() {
+  void Dismiss() {  // the stands vanish without a shot
     for (const auto& stand : std::exchange(standMonsters, {})) {
       if (!IsGone(stand.Get())) MindOfStand(stand.Get())->Leave();
     }
@@ -248,8 +259,8 @@ struct AIBehavior_move15000105 : AIBehavior_told {
     mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);
   }
 
-  const FP angleInterval, genInterval, distance;
-  std::vector<Mark> genEffs;  // one for each
+  const FP angleInterval, genInterval, distance;  // between neighbours: degrees, s; from the boss
+  std::vector<Mark> genEffs;                      // shows where each stand appears
   std::vector<Weak<MonsterEntity>> standMonsters;
 };
 
@@ -261,13 +272,15 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
     return {
         {"15000101", Sequence({Leaf<AIBehavior_move15000101_move>(1, 4), GetActionRotateToEntity(),
                                Leaf<AIBehavior_move15000101>(4, 1)})},
+        // Planned twice: without a target, the first plan makes the skill fail. The second aims anew after the warning.
         {"15000102", Sequence({dash->Plan(), Leaf<AIBehavior_move15000102_Warning>(0.5_fp), dash->Plan(), dash})},
         {"15000104", Leaf<AIBehavior_move15000104>(0.8_fp)},
         {"15000105", AI_GenerateStand},
     };
   }
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
-    if (id != "15000103") AIBehaviorTree_judgedBoss::AddStep(cycle, id, seconds);  // for which he does not even pause
+    // The config may name a skill 03, which doesn't exist. The boss goes on at once; for other unknown ids, it pauses.
+    if (id != "15000103") AIBehaviorTree_judgedBoss::AddStep(cycle, id, seconds);
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { AI_GenerateStand->Dismiss(); }
 

@@ -1,4 +1,9 @@
-// Boss 150002 and his five skills: three beams, a fan of bullets, and monsters whom he calls.
+// Boss 150002 has five skills:
+//   01  a beam runs over the floor from the boss to just behind its target
+//   02  a beam sweeps over the floor in front of the boss
+//   03  three beams, each at the place where its target stands, with a blast when the beam ends
+//   04  a fan of 36 bullets appears, and they fly off one by one
+//   05  it calls two monsters
 #include <array>
 
 #include "battle/ai/patterns/summons.h"
@@ -18,7 +23,7 @@ namespace {
 
 // --- bullets
 
-class Bullet15000202 : public BulletSweepingBeam {
+class Bullet15000202 : public BulletSweepingBeam {  // skill 02
  public:
   Bullet15000202() : BulletSweepingBeam({.offsetAngle = 45, .beyond = 6, .beforeWall = 0.2_fpf}) {}
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
@@ -30,10 +35,11 @@ class Bullet15000202 : public BulletSweepingBeam {
   }
 };
 
-// Stays on the place where its owner's target stood, and blasts there in the end.
+// Skill 03: a beam that stays on the place where its owner's target stood. When it ends, a blast there hurts the target
+// if that is within 3 m.
 class Bullet15000203 : public BulletGroundBeam {
  public:
-  int MaxSubBulletCnt() const override { return 99; }
+  int MaxSubBulletCnt() const override { return 99; }  // the most segments of the beam
   FP LaunchHeight() const override { return 2.5_fp; }
   void CallStart() override {
     BulletGroundBeam::CallStart();
@@ -44,7 +50,7 @@ class Bullet15000203 : public BulletGroundBeam {
   }
   void OnTick() override {
     BulletGroundBeam::OnTick();
-    Point(eulerAngle.x, eulerAngle.y);
+    Point(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
   void GoOff() override {
     BulletGroundBeam::GoOff();
@@ -57,10 +63,10 @@ class Bullet15000203 : public BulletGroundBeam {
   }
 
  private:
-  FP distance;
+  FP distance;  // along the ground, from the boss to the place
 };
 
-class Bullet15000204 : public BulletBaseEntity {
+class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxCapsule(id, 3, 0.3_fp);
@@ -70,13 +76,14 @@ class Bullet15000204 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // a beam that runs towards its target and beyond
+struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // skill 01
   explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
   void OnTurned() override { startAtkTime = Now(); }
   void Attack() override { Carry(Shoot({0, 0, 10})); }
 };
 
-// Three beams, each after a turn and a moment in which its target can get away.
+// Skill 03: three beams. Before each, the boss aims for half a second and then stands still for a second, in which its
+// target can get away.
 struct AIBehavior_move15000203 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   bool GoesOn() override { return Target(); }
@@ -99,10 +106,10 @@ struct AIBehavior_move15000203 : AIBehavior_told {
   }
 };
 
-// Lays a fan of bullets around itself, and lets them go one by one, on a path that winds through the fan.
+// Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one.
 struct AIBehavior_move15000204 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
-  using Fan = std::array<Ref<BulletBaseEntity>, 36>;  // in the order in which they go
+  using Fan = std::array<Ref<BulletBaseEntity>, 36>;  // in the order of their release
   Routine Run() override {
     TakeUp(15000204);
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
@@ -120,13 +127,15 @@ struct AIBehavior_move15000204 : AIBehavior_told {
   }
   FP maxRotateTime() const override { return 1; }
 
-  // Each group has two at each of three distances, left and right.
-  void Build(int group, int place, Fan& bulletsData) {
+  // Makes one bullet. There are six groups, each farther to the sides than the one before. A group has two bullets,
+  // left and right, in each of three rows, the farthest row first.
+  void Build(int group, int place, Fan& bulletsData) {  // both from 0 to 5
     const FP distance = 1.5_fp + (2 - place / 2) * 1.5_fp, angle = (group + 1) * 13.5_fp;
     const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
     const bool right = place % 2 != 0;
     const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)});
     Hold(bullet);
+    // The release runs along the farthest row from left to right, back along the middle one, and to the right again.
     const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
     bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;
   }

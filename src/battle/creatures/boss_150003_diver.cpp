@@ -1,5 +1,9 @@
-// Boss 150003 and his five skills: a blaze, a slam from above, walls of weaving bullets, an unseen dash, and strikes on
-// marked places.
+// Boss 150003 has five skills:
+//   01  it comes near and breathes fire
+//   02  it flies up, and slams down beside its target
+//   03  three walls of bullets, which weave left and right
+//   04  it dashes at its target unseen, and then fires a row of bullets
+//   05  marks five places around its target, and strikes them one after the other
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"
@@ -29,7 +33,8 @@ namespace {
 
 // --- bullets
 
-class Bullet15000301 : public Bullet15000102 {  // a blaze that hurts one of those in it at a time
+// Skill 01: the fire ahead of the boss. It hurts one of those who stand in it, and after 0.85 s again.
+class Bullet15000301 : public Bullet15000102 {
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
   void OnTick() override {
@@ -43,10 +48,10 @@ class Bullet15000301 : public Bullet15000102 {  // a blaze that hurts one of tho
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (target && target != EntityOwn && !WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
-  FP duration;  // since it last met anything
+  FP duration;  // s since the last touch that counted
 };
 
-class Bullet1500030401 : public Bullet15000102 {  // the front of a dash
+class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of skill 04, and hurts who is in the way
   bool HitWall() const override { return false; }
   FP offset() const override { return 2; }
   TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }
@@ -54,7 +59,7 @@ class Bullet1500030401 : public Bullet15000102 {  // the front of a dash
 
 // --- skills
 
-// Turns to its target for a moment, and breathes fire.
+// Skill 01: turns to its target for half a second, and breathes fire.
 struct AIBehavior_move15000301 : AIBehavior_told {
   explicit AIBehavior_move15000301(::Entity& entity) : AIBehavior_told(entity), attackTime(AliveTime(15000301)) {}
   Routine Run() override {
@@ -70,7 +75,7 @@ struct AIBehavior_move15000301 : AIBehavior_told {
   const FP attackTime;
 };
 
-struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams down beside its target
+struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02: slams down beside its target
   explicit AIBehavior_move15000302(::Entity& entity)
       : AIBehavior_move_FlyAndFallAttack(entity, 1.5_fp, 10, "Skill02"),
         size(AoeRange(15000302, 2.5f)),
@@ -86,12 +91,12 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams do
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
-  const FP size;  // of the slam, also upward
+  const FP size;  // scale of the slam's effect, along all axes
   Mark bulletEff;
 };
 
-// Three walls of bullets across its way, one after the other. Each is seen when it is complete, and flies a moment
-// later.
+// Skill 03: three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it
+// is complete, and flies half a second later. The bullets of the second wall weave to the other side first.
 struct AIBehavior_move15000303 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   bool GoesOn() override { return Target(); }
@@ -119,7 +124,8 @@ struct AIBehavior_move15000303 : AIBehavior_told {
   FP maxRotateTime() const override { return 1.2_fp; }
   void LastAct() override { Machine().ChangeState("Idle"); }
 
-  // From the middle outward, the left one of a pair first. None outside the room.
+  // Makes bullet i of a wall, from the middle outward, the left one of a pair first. Null: its place is outside the
+  // room. rotPositive: 1 or -1, the side to which it weaves first.
   Ref<BulletBaseEntity> AddBullet(int i, int rotPositive) {
     const FP lateral = (1.25_fp + i / 2 * 2.5_fp) * (i % 2 != 0 ? 1 : -1);
     const CustomTSTransform& self = *Entity->transform;
@@ -133,7 +139,9 @@ struct AIBehavior_move15000303 : AIBehavior_told {
   }
 };
 
-struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where its target stands
+// Skill 04, first half: dashes the way its target stands. The boss is invisible after 0.1 s, and appears again at the
+// end.
+struct AIBehavior_move15000304_Dash : AIBehavior_impact {
   explicit AIBehavior_move15000304_Dash(::Entity& entity)
       : AIBehavior_impact(entity, 200), finishEff(entity, 4000227) {}
   void Initialize() override {
@@ -165,7 +173,8 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where i
   Mark finishEff;
 };
 
-struct AIBehavior_move15000304_Shoot : AIBehavior_told {  // a row of bullets, from its middle outward
+// Skill 04, second half: a row of bullets side by side, one a frame, from the middle outward.
+struct AIBehavior_move15000304_Shoot : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     TakeUp(1500030402);
@@ -179,7 +188,7 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_told {  // a row of bullets, f
   void LastAct() override { Machine().ChangeState("Idle"); }
 };
 
-// Marks five places around its target, and strikes them one after the other.
+// Skill 05: marks five places around its target, and strikes them 0.6 s later, one a frame.
 struct AIBehavior_move15000305 : AIBehavior_told {
   AIBehavior_move15000305(::Entity& entity, const FP& judged)
       : AIBehavior_told(entity),
@@ -230,10 +239,10 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     for (Mark& mark : warningEffs) mark.Hide();
   }
 
-  // From where it stands and faces: the first straight ahead, then two to its left and two to its right, apart from
-  // each other if that can be. distance: to its target.
+  // Draws the next place, as seen from the boss (x: right, z: ahead). The first lies straight ahead, then come two to
+  // the left and two to the right. distance: from the boss to its target.
   TSVector GetPosByIndex(const std::vector<TSVector>& earlier, FP distance) const {
-    constexpr int redraws = 15;
+    constexpr int redraws = 15;  // while the strike would overlap an earlier one. The last draw holds in any case
     TSVector place;
     for (int i = 0; i <= redraws; ++i) {
       place = DrawPlace(earlier.size(), distance);
@@ -251,10 +260,10 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     return {index <= 2 ? -aside : aside, 0, z};
   }
 
-  const FP& judged;  // when its boss chose it. It turns no longer than 1.2 s after that
-  const FP attackTime, radius;
+  const FP& judged;  // when the boss chose its last skill, in world time. It turns until 1.2 s after that at the latest
+  const FP attackTime, radius;  // s until the skill ends, from its first strike on; of a strike
   std::vector<Mark> warningEffs;
-  bool isAttacked = false;  // it has begun to strike, and needs no target
+  bool isAttacked = false;  // it has begun to strike, and goes on even if the target is gone
 };
 
 struct AIBehaviorTree_150003 : AIBehaviorTree_judgedBoss {
@@ -272,7 +281,7 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_judgedBoss {
     judged = WorldMgr::Get()->CurTime();
     AIBehaviorTree_judgedBoss::AddStep(cycle, id, seconds);
   }
-  FP judged;
+  FP judged;  // world time at which the boss last chose a skill
 };
 
 }  // namespace

@@ -1,5 +1,9 @@
-// Boss 150004 and his five skills: monsters whom he calls, turning rings of bullets, a strike on a marked place, a leap
-// onto his target, and a charge.
+// Boss 150004 has five skills:
+//   01  it calls four monsters
+//   02  ten rings of bullets, each turned a little further
+//   03  marks the place where its target stands, and strikes there a second later
+//   04  it leaps onto its target, and three shocks run outward from there
+//   05  it charges at its target, and fires a shot
 #include <array>
 #include <vector>
 
@@ -23,7 +27,7 @@ namespace {
 
 // --- bullets
 
-class Bullet15000403 : public BulletBaseEntity {
+class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
@@ -32,9 +36,10 @@ class Bullet15000403 : public BulletBaseEntity {
   }
 };
 
-class Bullet15000404 : public BulletBaseEntity {  // three shocks, each farther out, with safe ground between them
+// Skill 04: three shocks around the place of the landing, each farther out. The ground between them is safe.
+class Bullet15000404 : public BulletBaseEntity {
   struct Shock {
-    FP time, minRange, maxRange;
+    FP time, minRange, maxRange;  // s after the landing; distances between which it hurts heroes
   };
   static constexpr std::array<Shock, 3> shocks{{{0.1_fp, 0, 5}, {0.8_fp, 6, 7.1_fp}, {1.4_fp, 8.6_fp, 9.7_fp}}};
   bool HitWall() const override { return false; }
@@ -54,17 +59,17 @@ class Bullet15000404 : public BulletBaseEntity {  // three shocks, each farther 
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   FP startTime;
-  std::size_t bulletCnt = 0;
+  std::size_t bulletCnt = 0;  // shocks so far
 };
 
-class Bullet1500040501 : public Bullet12000401 {  // the front of a charge
+class Bullet1500040501 : public Bullet12000401 {  // rides ahead of the charge of skill 05
   FP offset() const override { return 2.25_fp; }
   TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
 };
 
 // --- skills
 
-struct AIBehavior_move15000402 : AIBehavior_told {  // ten rings, each turned a little further
+struct AIBehavior_move15000402 : AIBehavior_told {  // skill 02: ten rings of six, each turned 16 degrees further
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     TakeUp(13000802);
@@ -76,7 +81,8 @@ struct AIBehavior_move15000402 : AIBehavior_told {  // ten rings, each turned a 
   }
 };
 
-struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its target stands, and strikes there
+// Skill 03: marks the place where its target stands, and strikes there a second later.
+struct AIBehavior_move15000403 : AIBehavior_told {
   explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), warningEff(entity, 4000163, 2) {}
   Routine Run() override {
     TakeUp(15000403);
@@ -92,7 +98,8 @@ struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its
   Mark warningEff;
 };
 
-// Leaps onto the place where its target stands. A mark shows it, and hurts who is near when it lands.
+// Skill 04, first half: leaps onto the place where its target stood when the skill began. A mark shows the place. The
+// landing hits each hero within 5 m.
 struct AIBehavior_move15000404_Rising : AIBehavior_told {
   explicit AIBehavior_move15000404_Rising(::Entity& entity)
       : AIBehavior_told(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
@@ -111,10 +118,10 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
     LaterInRun(0.25_fp, [this] { TakeOff(); });
     const auto inTheAir = [this] { return Entity->ableToMoveVertical; };
     co_await Until(inTheAir);
-    for (Walk(); GroundDistance() > dis / 2 + 3; Walk()) co_await NextFrame();
+    for (Walk(); GroundDistance() > dis / 2 + 3; Walk()) co_await NextFrame();  // rises
 
-    FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;  // it only gets shorter
-    for (;;) {
+    FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;
+    for (;;) {  // flies straight down to the place, until it is there or has passed it
       co_await NextFrame();
       const TSVector way = targetPos - Entity->Position();
       if (way.Length() <= 0.6_fp || way.Length() >= std::exchange(lastWay, way.Length())) break;
@@ -152,7 +159,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
   TSVector targetPos;
 };
 
-struct AIBehavior_move15000404_Attack : AIBehavior_move {
+struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second half: the shocks
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -162,7 +169,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-// Charges the way its target stands, and a little farther.
+// Skill 05, first half: turns to its target, and charges up to 2 m beyond the place where that stood at first.
 struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, 500) {
     isStartMoveFirst = false;
@@ -195,7 +202,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   }
   void LastAct() override { Machine().ChangeState("Idle"); }
 
-  bool ReachBound() const {
+  bool ReachBound() const {  // a wall or rock is within 2 m ahead
     constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
     return !worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), rushDir.Normalized(), 2, walls, Entity).empty();
   }
@@ -205,7 +212,8 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   FP targetDis;  // as far as it runs
 };
 
-struct AIBehavior_move15000405_Attack : AIBehavior_move {  // a shot, a moment after this has ended
+// Skill 05, second half: a shot. The skill ends at once, and the shot comes 0.4 s later.
+struct AIBehavior_move15000405_Attack : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -227,7 +235,8 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_judgedBoss {
         {"15000405", Sequence({GetActionRotateToEntity(), Pause(250), Leaf<AIBehavior_move15000405_Impact>(),
                                Leaf<AIBehavior_move15000405_Attack>()})}};
   }
-  // It walks also where there is no skill.
+  // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a
+  // second.
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     AIBehaviorTree_boss::AddStep(cycle, id, seconds);
   }

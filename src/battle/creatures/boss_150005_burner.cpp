@@ -1,5 +1,9 @@
-// Boss 150005 and his five skills: strikes where his target stood, a wall of fire, monsters whom he calls, two swarms
-// of orbs, and a pull with two blasts after it.
+// Boss 150005 has five skills:
+//   01  six strikes, each at the place where its target stood just before
+//   02  a wall of fire in front of the boss, which also stops bullets
+//   03  it calls four monsters, which appear along the walls of the room
+//   04  two swarms of slow orbs: first in an arc before the boss, then along the walls
+//   05  it pulls its target to itself, and fires two blasts along a marked strip
 #include <array>
 #include <map>
 #include <optional>
@@ -27,7 +31,7 @@ namespace {
 
 // --- bullets
 
-class Bullet15000501 : public BulletBaseEntity {  // touches nobody in its first second
+class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hurts nobody in its first second
   void OnBindPhysics(int id) override {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
@@ -39,7 +43,8 @@ class Bullet15000501 : public BulletBaseEntity {  // touches nobody in its first
   }
 };
 
-// A wall of fire, which stops bullets. It burns who stays in it, every two seconds.
+// Skill 02: a wall of fire, which stops bullets. It hurts a hero when he has stood in it for two seconds, and again
+// every two seconds.
 class Bullet15000502 : public BulletBaseEntity {
  public:
   Bullet15000502() { PassesShields = true; }
@@ -70,7 +75,8 @@ class Bullet15000502 : public BulletBaseEntity {
   std::map<int, FP> heroInFireDict;  // when each was burned last, or came in
 };
 
-class Orb : public BulletAgainstHeroes {  // waits, and then drifts. It lives for ten seconds, whatever its row says
+// Skill 04: an orb that waits, and then drifts. It lives for ten seconds, whatever its row says.
+class Orb : public BulletAgainstHeroes {
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -83,11 +89,11 @@ class Orb : public BulletAgainstHeroes {  // waits, and then drifts. It lives fo
   }
 
  protected:
-  virtual TSVector Step() const = 0;  // of a frame
-  FP waitTime;                        // until then
+  virtual TSVector Step() const = 0;  // its way in a logic frame. There are 15 a second
+  FP waitTime;                        // the world time at which it begins to drift
 };
 
-class Bullet1500050401 : public Orb {  // away from its owner
+class Bullet1500050401 : public Orb {  // the first swarm drifts away from the boss
   void OnInitialize() override {
     Orb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + 2;
@@ -97,14 +103,15 @@ class Bullet1500050401 : public Orb {  // away from its owner
   }
 };
 
-class Bullet1500050402 : public Orb {  // over a cell next to its owner's target, and straight on
+// The second swarm: each orb drifts straight on over a random cell at most one away from the boss's target.
+class Bullet1500050402 : public Orb {
   void OnInitialize() override {
     Orb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
     step = (Aim() - Position()).Normalized() * 5 / 15;
   }
   TSVector Step() const override { return step; }
-  TSVector Aim() const {
+  TSVector Aim() const {  // without a target, the middle of the room
     if (const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr) {
       const int column = target->Position().x.Floor(), row = target->Position().z.Floor();
       const int x = RandomMgr::Get().Range(column - 1, column + 2);
@@ -117,12 +124,12 @@ class Bullet1500050402 : public Orb {  // over a cell next to its owner's target
   TSVector step;
 };
 
-class Bullet1500050501 : public BulletBaseEntity {  // only seen
+class Bullet1500050501 : public BulletBaseEntity {  // the picture of the pull. It hurts nobody
   void OnBindPhysics(int) override {}
   void OnMove() override {}
 };
 
-class Bullet1500050502 : public Bullet12000401 {  // a blast along the way ahead of its owner
+class Bullet1500050502 : public Bullet12000401 {  // the first blast along the strip ahead of the boss
  public:
   Bullet1500050502() { PassesShields = true; }
 
@@ -132,7 +139,7 @@ class Bullet1500050502 : public Bullet12000401 {  // a blast along the way ahead
   void OnMove() override {}
 };
 
-class Bullet1500050503 : public Bullet11001001 {  // another, which goes on hurting
+class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts again whoever stays in it
   FP offset() const override { return 6; }
   TSVector BodySize() const override { return {2, 1, 10}; }
   void OnMove() override {}
@@ -140,7 +147,8 @@ class Bullet1500050503 : public Bullet11001001 {  // another, which goes on hurt
 
 // --- skills
 
-struct AIBehavior_move15000501 : AIBehavior_move {  // six strikes, each where its target stood a frame before
+// Skill 01: six strikes, each where its target stood a frame before. The boss turns to its target before each.
+struct AIBehavior_move15000501 : AIBehavior_move {
   explicit AIBehavior_move15000501(::Entity& entity) : AIBehavior_move(entity), radiusRatio(AoeRange(15000501, 1.5f)) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -173,14 +181,14 @@ struct AIBehavior_move15000501 : AIBehavior_move {  // six strikes, each where i
     if (const auto bullet = ShootFrom(pos, Rotation::identity)) bullet->scaleFactor = radiusRatio;
   }
 
-  static constexpr FP atkTimeRate = 0.4_fp;  // between two spots
-  const FP radiusRatio;
-  int curBulletCount = 0;
-  FP atkTime;                    // of the last spot, also of the run before
-  std::optional<TSVector> spot;  // struck in the next frame
+  static constexpr FP atkTimeRate = 0.4_fp;  // s between two strikes at least
+  const FP radiusRatio;                      // scale of a strike
+  int curBulletCount = 0;                    // strikes so far
+  FP atkTime;                                // world time of the last strike. The next run counts from there, too
+  std::optional<TSVector> spot;              // the place to strike in the next frame. None: it has to aim first
 };
 
-struct AIBehavior_move15000502 : AIBehavior_told {  // puts up a wall of fire before itself
+struct AIBehavior_move15000502 : AIBehavior_told {  // skill 02: a wall of fire, 6 m ahead
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     PlayState("Skill02");
@@ -191,7 +199,7 @@ struct AIBehavior_move15000502 : AIBehavior_told {  // puts up a wall of fire be
   }
 };
 
-// Orbs in an arc before itself, and three seconds later others along the walls.
+// Skill 04: eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
 struct AIBehavior_move15000504 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
@@ -222,11 +230,11 @@ struct AIBehavior_move15000504 : AIBehavior_told {
   }
 };
 
-// Pulls its target to itself, marks the strip ahead, and fires two blasts along it.
+// Skill 05: pulls its target to itself, marks the strip ahead, and fires two blasts along the strip.
 struct AIBehavior_move15000505 : AIBehavior_told {
   explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_told(entity), warningEffect(entity, 4000257) {}
   bool GoesOn() override { return Target(); }
-  void EachFrame() override {
+  void EachFrame() override {  // the mark grows
     if (zSize < fullSize) SetStrip(zSize + 0.2_fp);
   }
   Routine Run() override {
@@ -236,7 +244,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
     PlayState("Skill01");
     co_await NextFrame();
     Shoot(Entity->transform->Forward());
-    FP dtMoveSpeed;  // share of the way left that its target comes nearer, a frame
+    FP dtMoveSpeed;  // the share of its target's remaining way that is pulled in this frame. It grows from 0 to 1
     for (Pull(dtMoveSpeed); dtMoveSpeed <= 0.9_fp; Pull(dtMoveSpeed)) co_await NextFrame();
     Warning();
     const Wait blast = For(1.5_fp);
@@ -254,7 +262,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
   void Pull(FP& share) {
     ::Entity& target = *Target();
     target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), share));
-    CMapMgr::Get()->PutOnFreeCell(target);  // in each frame: he can walk away whenever this ends
+    CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here
     share += 0.032_fp;
   }
   void Warning() {
@@ -273,7 +281,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
 
   static constexpr FP fullSize = 2;
   Mark warningEffect;
-  FP zSize;  // of the strip
+  FP zSize;  // the strip's length, as a scale of its picture. fullSize: it doesn't grow
 };
 
 struct AIBehaviorTree_150005 : AIBehaviorTree_skilledBoss {

@@ -1,4 +1,9 @@
-// Boss 150006 and its five skills.
+// Boss 150006 has five skills:
+//   01  a ring of bullets spins around the boss, and then drifts to its target and widens
+//   02  eight shots that scatter
+//   03  a wall of bullets across the way to its target
+//   04  it vanishes, and comes back two seconds later anywhere in the room
+//   05  a ring of bullets appears around its target, and then widens
 #include "battle/ai/patterns/vanishing.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
@@ -19,14 +24,15 @@ namespace {
 
 // --- bullets
 
-// One of a ring that moves out, spins for a second, and drifts to the target while it goes on spinning and widening.
+// Skill 01: one bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on
+// circling while the ring's middle drifts to the target and the ring widens.
 class Bullet15000601 : public BulletAgainstHeroes {
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
-    timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;
+    timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;  // moving out, and circling
     if (EntityOwn) centerPos = EntityOwn->Position();
-    liveTime = 99;
+    liveTime = 99;  // s: practically until something stops it
     FindDrift();
   }
   void OnMove() override {}
@@ -36,7 +42,8 @@ class Bullet15000601 : public BulletAgainstHeroes {
     const FP now = WorldMgr::Get()->CurTime();
     if (now <= timeFrame - 1) {
       const TSVector out = Position() - centerPos;
-      const TSVector way = out != TSVector::zero ? out.Normalized() : transform->Forward();  // a hero's begins at him
+      // A hero's bullet begins in the middle, and so has no way out of its own.
+      const TSVector way = out != TSVector::zero ? out.Normalized() : transform->Forward();
       SetPosition(Position().Lerp(centerPos + way * 1.5_fp, 0.5_fp));
       oldPos = Position() - centerPos;
     } else if (now <= timeFrame) {
@@ -59,11 +66,11 @@ class Bullet15000601 : public BulletAgainstHeroes {
     SetPosition(centerPos + Rotation::Euler(0, 10, 0) * oldPos);
     oldPos = Position() - centerPos;
   }
-  FP timeFrame;  // the end of the spin on the spot
-  TSVector centerPos, oldPos, drift;
+  FP timeFrame;                       // the world time at which the ring begins to drift
+  TSVector centerPos, oldPos, drift;  // the ring's middle; the bullet's place from there; the middle's way in a frame
 };
 
-class Bullet15000602 : public BulletBaseEntity {  // scatters
+class Bullet15000602 : public BulletBaseEntity {  // skill 02: flies up to 30 degrees aside of where it was aimed
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -71,12 +78,12 @@ class Bullet15000602 : public BulletBaseEntity {  // scatters
     const TSVector out = EntityOwn ? Position() - EntityOwn->Position() : transform->Forward();
     moveDir = (Rotation::Euler(0, angle, 0) * out).Normalized();
     transform->LookAt(Position() + moveDir);
-    SetDir(transform->GetAngle());  // else its flight would turn it back
+    SetDir(transform->GetAngle());  // else its flight would turn the bullet back
     liveTime = 99;
   }
 };
 
-class Bullet1500060301 : public BulletAgainstHeroes {  // one of a wall
+class Bullet1500060301 : public BulletAgainstHeroes {  // one bullet of the wall of skill 03
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -85,10 +92,11 @@ class Bullet1500060301 : public BulletAgainstHeroes {  // one of a wall
   }
 };
 
-// One of a ring that forms around a place and then widens.
+// Skill 05: one bullet of the ring. It is made in the middle, jumps 5 m outward, and flies on outward when it is
+// released.
 class Bullet15000605 : public BulletAgainstHeroes {
  public:
-  int Idx = -1;  // its place in the ring, 30 degrees each; whoever makes it sets this
+  int Idx = -1;  // its place in the ring, from 0 to 11. -1: not set yet, and it stays in the middle
 
   void OnInitialize() override { liveTime = 20; }
   void OnMove() override {
@@ -104,7 +112,7 @@ class Bullet15000605 : public BulletAgainstHeroes {
   }
 
  protected:
-  void OnBindPhysics(int id) override {
+  void OnBindPhysics(int id) override {  // later: it must not hurt the hero in the middle
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
           if (!IsGone(self.Get())) self->BulletAgainstHeroes::OnBindPhysics(id);
@@ -113,13 +121,13 @@ class Bullet15000605 : public BulletAgainstHeroes {
   }
 
  private:
-  bool HasRotate = false;
-  TSVector dir;
+  bool HasRotate = false;  // it has jumped to its place
+  TSVector dir;            // from the middle
 };
 
 // --- skills
 
-// A ring of bullets around itself, all at once.
+// Skill 01: makes the ring of twelve bullets at once.
 struct AIBehavior_move15000601 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
@@ -131,7 +139,7 @@ struct AIBehavior_move15000601 : AIBehavior_told {
   }
 };
 
-// A wall of bullets across the way to its target.
+// Skill 03: a wall of nine bullets across the way to its target.
 struct AIBehavior_move15000603 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
@@ -154,7 +162,7 @@ struct AIBehavior_move15000603 : AIBehavior_told {
   }
 };
 
-// A ring of bullets around the place where its target stood; then all fly outward.
+// Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
 struct AIBehavior_move15000605 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
@@ -174,7 +182,8 @@ struct AIBehavior_move15000605 : AIBehavior_told {
   }
 };
 
-struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s later, anywhere in the room
+struct AIBehavior_move15000604
+    : AIBehavior_vanish {  // skill 04: vanishes, and comes back 2 s later anywhere in the room
   explicit AIBehavior_move15000604(::Entity& entity)
       : AIBehavior_vanish(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
   Routine Run() override {
@@ -184,7 +193,7 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s l
   }
 };
 
-struct AIBehaviorTree_150006 : AIBehaviorTree_skilledBoss {  // rings, bursts and walls of bullets, and it vanishes
+struct AIBehaviorTree_150006 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
             {"15000602", Leaf<AIBehavior_move15000602>(15000602, 8)},

@@ -6,6 +6,8 @@ static void ListCreatures(const CreatureClasses& all) {
 #undef CREATURES
 }
 
+// Each source lists its bullets, parts and trees in one function. These three keep one kind, and drop the others.
+
 void ListCreatureBullets(EntityClasses& classes) {
   EntityClasses parts;
   TreeClasses trees;

@@ -1,10 +1,16 @@
-// Who fights by himself. One source for each boss or family of monsters holds its bullets, patterns and trees, and ends
-// with the function that lists them by id:
+// Monsters, bosses, helpers and fighting traps: everybody whom a behaviour tree drives. Each source of this folder
+// holds the bullets, patterns and trees of a boss or of a family of monsters. It ends with the function that lists them
+// by id:
 //   void ListBoss150006(const CreatureClasses& all) {
 //     all.bullets.Add<Bullet15000601>(15000601);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
-// creatures.inc has a line for each source. A boss has his name in the sample game in that of his source.
+// creatures.inc has a line for each source. The sources of bosses end with the boss's name in the sample game.
+//
+// Numbers in names are config ids: AIBehaviorTree_150006 drives monster 150006, AIBehavior_move15000601 is its skill
+// 01, and Bullet15000601 is the bullet of weapon 15000601.
+//
+// Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"
@@ -13,9 +19,9 @@
 using TreeClasses = Classes<AIBehaviorTree_entity>;
 
 struct CreatureClasses {
-  EntityClasses& bullets;  // those that differ from the plain one
-  EntityClasses& parts;    // of bosses, which can be hit on their own
-  TreeClasses& trees;      // by the config id of whom they drive
+  EntityClasses& bullets;  // all others are a BulletBaseEntity
+  EntityClasses& parts;    // parts of bosses that can be hit on their own, such as a shield
+  TreeClasses& trees;      // by the config id of the monster that they drive
 };
 
 #define CREATURES(name) void List##name(const CreatureClasses& all);
