@@ -1,5 +1,9 @@
-// Boss 150007 and his five skills: bullets from far outside, monsters whom he calls, a marked strike with crosses of
-// bullets after it, a triangle with spears in it, and a shield.
+// Boss 150007 has five skills:
+//   01  two bullets fly at its target from 20 m away, through the walls
+//   02  it calls four monsters
+//   03  a strike on a marked place, and crosses of bullets from there
+//   04  a triangle of light around its target. It hurts who crosses its border, and spears fall inside
+//   05  it holds up a shield, and hits on the shield heal the boss
 #include <algorithm>
 #include <array>
 #include <map>
@@ -30,11 +34,12 @@ namespace {
 
 // --- bullets
 
-class Bullet15000701 : public BulletBaseEntity {  // comes in through the walls, but ends at whom it hits
+class Bullet15000701 : public BulletBaseEntity {  // skill 01
   bool HitWall() const override { return false; }
 };
 
-class Bullet1500070401 : public BulletBaseEntity {  // a spear: strikes once, a moment after it has come
+// The strike of skill 03, and a spear of skill 04: it hurts the heroes near it once, 0.3 s after it has appeared.
+class Bullet1500070401 : public BulletBaseEntity {
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     startTime = mWorldMgr->CurTime();
@@ -54,11 +59,12 @@ class Bullet1500070401 : public BulletBaseEntity {  // a spear: strikes once, a 
   bool isAttacked = false;
 };
 
-// A triangle around its owner's target. It hurts every hero who crosses its border, and ends with its owner.
+// Skill 04: a triangle around the boss's target. It hurts each hero who crosses its border, in either direction, and
+// ends with the boss.
 class Bullet1500070402 : public BulletBaseEntity {
  public:
-  bool isEnable = true;  // else it sinks
-  const std::array<TSVector2, 3>& GetTriangles() const { return Triangle; }
+  bool isEnable = true;                                                      // false: it sinks, and hurts nobody
+  const std::array<TSVector2, 3>& GetTriangles() const { return Triangle; }  // its corners
 
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -80,7 +86,7 @@ class Bullet1500070402 : public BulletBaseEntity {
     if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
     if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      const auto known = PlayersInTriangleDic.find(player->ID);  // who came later is safe
+      const auto known = PlayersInTriangleDic.find(player->ID);  // heroes who came later are never hurt
       if (known == PlayersInTriangleDic.end()) continue;
       const bool inside = PointInTriangle(player->Position());
       if (std::exchange(known->second, inside) != inside) TrigHurt(*player);
@@ -97,12 +103,13 @@ class Bullet1500070402 : public BulletBaseEntity {
     return least >= 0 || most <= 0;
   }
   std::array<TSVector2, 3> Triangle;         // x and z
-  std::map<int, bool> PlayersInTriangleDic;  // who stood in it at the last look
+  std::map<int, bool> PlayersInTriangleDic;  // by a hero's ID: he stood inside in the last frame
 };
 
 // --- skills
 
-struct AIBehavior_move15000701 : AIBehavior_move {  // bullets at its target, from a ring far around him
+// Skill 01: "count" bullets at its target, from random places on a circle around that.
+struct AIBehavior_move15000701 : AIBehavior_move {
   AIBehavior_move15000701(::Entity& entity, int count) : AIBehavior_move(entity), attackCount(count) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -122,7 +129,8 @@ struct AIBehavior_move15000701 : AIBehavior_move {  // bullets at its target, fr
   const int attackCount;
 };
 
-struct AIBehavior_move1500070301 : AIBehavior_told {  // a marked strike, which comes also when it is cut short
+// Skill 03, first half: marks a place, and strikes there. The strike comes at once if the boss is interrupted.
+struct AIBehavior_move1500070301 : AIBehavior_told {
   AIBehavior_move1500070301(::Entity& entity, FP warnDura, FP launchDura)
       : AIBehavior_told(entity),
         Warnduration(warnDura),
@@ -144,14 +152,15 @@ struct AIBehavior_move1500070301 : AIBehavior_told {  // a marked strike, which 
   }
   void LastAct() override { ShootFrom(targetPos, Rotation::identity); }
 
-  const FP Warnduration, Launchduration;
+  const FP Warnduration, Launchduration;  // s: with the mark, and from then until the strike
   Mark WarningEff, risingEff, fallingEff;
 };
 
-struct AIBehavior_move1500070302 : AIBehavior_told {  // crosses of bullets out of one place, all turned alike
+// Skill 03, second half: crosses of four bullets, one after the other, all from one place and in the same directions.
+struct AIBehavior_move1500070302 : AIBehavior_told {
   AIBehavior_move1500070302(::Entity& entity, int totalbulletcnt)
       : AIBehavior_told(entity), totalBulletCnt(totalbulletcnt) {}
-  TSVector targetPos;  // as above
+  TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -164,10 +173,10 @@ struct AIBehavior_move1500070302 : AIBehavior_told {  // crosses of bullets out 
     co_await NextFrame();
   }
 
-  const int totalBulletCnt;
+  const int totalBulletCnt;  // crosses
 };
 
-// Shuts its target into a triangle. Three times three marked spears fall there.
+// Skill 04: shuts its target into a triangle. Three waves of three marked spears fall inside.
 struct AIBehavior_move15000704 : AIBehavior_move {
   AIBehavior_move15000704(::Entity& entity, FP dura, FP disabledura)
       : AIBehavior_move(entity),
@@ -218,18 +227,21 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     ++curSpearCnt;
   }
 
-  static constexpr FP createSpearInterval = 0.95_fp, warningInterval = 0.4_fp;
-  static constexpr int maxSpearCnt = 3;  // waves
-  const FP duration, disableDuration;    // of the whole, and until the triangle sinks
+  static constexpr FP createSpearInterval = 0.95_fp,
+                      warningInterval = 0.4_fp;  // s: from a wave to the marks; their time
+  static constexpr int maxSpearCnt = 3;          // waves
+  const FP duration, disableDuration;            // s: of the skill, and until the triangle sinks
   Weak<Bullet1500070402> mainBullet;
   std::vector<Mark> WarningEffs;  // one for each spear of a wave
   std::array<TSVector, 3> spearPos;
-  FP startTime, createSpearTime;  // the second: of the last wave
-  int curSpearCnt = 0;
+  FP startTime, createSpearTime;  // world time: of the skill's start, and of the last wave
+  int curSpearCnt = 0;            // waves so far
   bool isShowWarning = false;
 };
 
-class EntityComp15000705 : public EntityComp, public IAttackable {  // his shield
+// Skill 05: the shield ahead of the boss. Bullets end on it, and each hit heals the boss. One shield lasts for the
+// whole life of its boss, and is shown and hidden.
+class EntityComp15000705 : public EntityComp, public IAttackable {
   void CallAwake() override {
     EntityComp::CallAwake();
     HPToRecover = 0;
@@ -247,19 +259,21 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
     OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0});
     GoLogic->SetLayer(CLayerMgr::BulletResist);
   }
-  void SetActive(bool bActive) override {  // it comes and goes a moment after it was told to
+  // The shield is shown 0.2 s after this was called. It is hidden at once, and its view moves away 0.2 s later.
+  void SetActive(bool bActive) override {
     const bool changes = std::exchange(raised, bActive) != bActive;
     if (!changes || !bActive) bMovable = bActive;
     if (!changes) return;
     if (!bActive) EntityComp::SetActive(false);
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), bActive](FP) {
-          if (self->isDisposed || self->raised != bActive) return;  // its view may be another's by then
+          // Another call may have come since. The view of a disposed shield may belong to another entity by now.
+          if (self->isDisposed || self->raised != bActive) return;
           if (bActive) {
             self->bMovable = true;
             self->EntityComp::SetActive(true);
           } else {
-            self->SetPosition({100, 100, 100});
+            self->SetPosition({100, 100, 100});  // out of sight
             self->SyncViewPos();
           }
         },
@@ -297,15 +311,15 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
   }
 
   static constexpr FP offsetDistance = 3;
-  int64_t HPToRecover = 0;
-  bool bMovable = false;  // else it waits at the world's origin
-  bool raised = true;     // as last told; its view may hear of it later
+  int64_t HPToRecover = 0;  // what the last hit would have taken
+  bool bMovable = false;    // true: it stays ahead of the boss. false: it waits at the world's origin
+  bool raised = true;       // the last value given to SetActive
   bool isDisposed = false;
   Ref<PureEffectEntity> recoverEff;
-  FP recoverEffEnds;
+  FP recoverEffEnds;  // world time: until then, the healing effect isn't shown again
 };
 
-// Holds a shield before itself. What hits that heals it.
+// Skill 05: holds the shield up for a time, and keeps facing its target.
 struct AIBehavior_move15000705 : AIBehavior_told {
   AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {
     const CustomTSTransform& at = *entity.transform;
@@ -336,6 +350,8 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const auto AImove1500070301 = Leaf<AIBehavior_move1500070301>(1, 0.4_fp);
     const auto AImove1500070302 = Leaf<AIBehavior_move1500070302>(3);
+    // Skill 03: both halves happen at the place where the target stands at the start; without one, at the boss's own
+    // place.
     const auto aim = [this, strike = AImove1500070301.Get(), crosses = AImove1500070302.Get()] {
       const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();
       strike->targetPos = crosses->targetPos = {place.x, 0.1_fp, place.z};

@@ -1,5 +1,9 @@
-// Boss 150008 and his five skills: rings that spiral out, monsters whom he calls, a burst, a bullet that splits, and a
-// flight through the room.
+// Boss 150008 has five skills:
+//   01  three rings of bullets spiral outward, the second one in the other direction
+//   02  it calls four monsters, which appear along the walls of the room
+//   03  24 shots in a row, up to 45 degrees aside of its target
+//   04  a bullet that splits again and again
+//   05  it vanishes, and comes back somewhere else in the room
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/vanishing.h"
@@ -21,9 +25,10 @@ namespace {
 
 // --- bullets
 
-class Bullet15000801 : public BulletBaseEntity {  // circles farther and farther out, around where its owner stood
+// Skill 01: circles around the place where the boss stood, farther and farther out.
+class Bullet15000801 : public BulletBaseEntity {
  public:
-  bool RotateDir = true;  // to the right. Whoever makes it sets this
+  bool RotateDir = true;  // to the right, else to the left. Set right after the bullet was made
 
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -40,10 +45,10 @@ class Bullet15000801 : public BulletBaseEntity {  // circles farther and farther
   }
 
  private:
-  TSVector m_CenterPos, m_oldPos;  // the second from the first
+  TSVector m_CenterPos, m_oldPos;  // the middle, and the bullet's place as seen from there
 };
 
-class Bullet15000804 : public BulletDivide {  // sooner, and wider apart
+class Bullet15000804 : public BulletDivide {  // skill 04: splits sooner and wider apart than others
   FP Divide() const override { return 0.35_fp; }
   void OnInitialize() override {
     BulletDivide::OnInitialize();
@@ -51,7 +56,8 @@ class Bullet15000804 : public BulletDivide {  // sooner, and wider apart
   }
 };
 
-// Wanders unseen from place to place, and tells its owner where that has ended.
+// Skill 05: an invisible bullet that carries the vanished boss. It flies from one random place of the room to the next.
+// When its time is over, an event tells the boss where it has ended.
 class Bullet15000805 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void OnMove() override {}
@@ -68,7 +74,7 @@ class Bullet15000805 : public BulletBaseEntity {
       m_MoveDir = (m_TargetPosition - Position()).Normalized();
       transform->LookAt(m_TargetPosition);
     }
-    const FP left = Position().DistanceTo(m_TargetPosition);  // or a fast one would fly on, out of the room
+    const FP left = Position().DistanceTo(m_TargetPosition);  // a fast bullet must not fly past it, out of the room
     SetPosition(Position() + m_MoveDir * Min(MoveSpd / 15, left));
   }
   void OnDispose() override {
@@ -80,7 +86,7 @@ class Bullet15000805 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15000801 : AIBehavior_told {  // three rings, the second turning the other way
+struct AIBehavior_move15000801 : AIBehavior_told {  // skill 01: three rings of eight, about half a second apart
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     TakeUp(15000801);
@@ -98,7 +104,7 @@ struct AIBehavior_move15000801 : AIBehavior_told {  // three rings, the second t
   }
 };
 
-struct AIBehavior_move15000803 : AIBehavior_move15000602 {
+struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
   explicit AIBehavior_move15000803(::Entity& entity) : AIBehavior_move15000602(entity, 15000803, 24) {}
   void Fire() override {
     const int angle = RandomMgr::Get().Range(-45, 45);
@@ -106,14 +112,16 @@ struct AIBehavior_move15000803 : AIBehavior_move15000602 {
   }
 };
 
-struct AIBehavior_move15000804 : AIBehvaior_move13001501 {  // ends with its last bullet
+// Skill 04: one bullet splits until there were eight. The skill ends with the last of them.
+struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
   explicit AIBehavior_move15000804(::Entity& entity) : AIBehvaior_move13001501(entity, 15000804, 8) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     return bulletCount == maxBulletCount ? SUCCESS : AIBehvaior_move13001501::FrameTick(deltaTime);
   }
 };
 
-struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and comes back where that ends
+// Skill 05: vanishes, and comes back at the place where the bullet that carries the boss has ended.
+struct AIBehavior_move15000805 : AIBehavior_vanish {
   explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_vanish(entity, Mark(entity, 4000344)) {}
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = AIBehavior_vanish::DicEntityEventNHandle();
@@ -123,11 +131,12 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and 
   Routine Run() override {
     Vanish();
     Show = false;
-    // What is asked for last comes first: it still stands on the ground.
+    // Vanish() lifts the boss out of the room after the same 0.28 s. Of two actions that are due together, the one that
+    // was added last comes first. So the boss still stands on the ground here.
     LaterInRun(0.28_fp, [this] {
       TakeUp(15000805);
       landing = Entity->Position();
-      Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));
+      Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));  // without a bullet, it comes back at once
     });
     while (!Show) co_await NextFrame();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -139,8 +148,8 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and 
     Show = true;
   }
 
-  TSVector landing;
-  bool Show = false;  // the bullet has ended
+  TSVector landing;   // where the boss comes back
+  bool Show = false;  // the bullet has ended, and the boss may come back
 };
 
 struct AIBehaviorTree_150008 : AIBehaviorTree_skilledBoss {

@@ -1,5 +1,10 @@
-// Boss 150009 and his six skills: aimed shots, monsters along the walls and in the corners, a ball that bursts into a
-// shower of mines, bullets that split, and rings of bullets that zigzag.
+// Boss 150009 has six skills:
+//   01  twelve shots in a row that curve to its target
+//   02  it calls four monsters, which appear along the walls of the room
+//   03  it calls four monsters 120020, at the corners of a square around the middle of the room
+//   04  it lobs a ball, which bursts in the air into 30 mines
+//   05  two bullets that split again and again
+//   06  three rings of bullets that zigzag
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"
@@ -25,9 +30,9 @@ namespace {
 
 // --- bullets
 
-class Bullet1500090401 : public Bullet11002001 {  // the ball. It hurts nobody itself
+class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurts nobody itself
  public:
-  static constexpr FP peak = 8;
+  static constexpr FP peak = 8;  // m above the ground
   FP m_ParabolaVertex() const override { return peak; }
 
  private:
@@ -37,7 +42,9 @@ class Bullet1500090401 : public Bullet11002001 {  // the ball. It hurts nobody i
   }
 };
 
-class Bullet1500090402 : public BulletBaseEntity {  // sinks to the floor, lies there, and becomes a mine
+// Skill 04: comes out of the ball, sinks to the floor, and lies there. Four seconds after it was made, a mine (bullet
+// 1500090403) takes its place.
+class Bullet1500090402 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void OnMove() override {}
   void OnInitialize() override {
@@ -57,11 +64,12 @@ class Bullet1500090402 : public BulletBaseEntity {  // sinks to the floor, lies 
     if (mWorldMgr->CurTime() < m_WaitTime) return;
     if (FireOfOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);
   }
-  FP m_WaitTime;
-  TSVector dir;
+  FP m_WaitTime;  // the world time at which it becomes a mine
+  TSVector dir;   // towards a random place in the room
 };
 
-class Bullet15000906 : public BulletBaseEntity {  // turns to the right and back again
+// Skill 06: turns by 90 degrees every half second, to the right and to the left in turn.
+class Bullet15000906 : public BulletBaseEntity {
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
@@ -76,17 +84,17 @@ class Bullet15000906 : public BulletBaseEntity {  // turns to the right and back
     MoveMgr().Init(*this);
   }
   static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;
-  bool m_LeftRotate = false;
-  FP m_Timmer;  // of the next turn
+  bool m_LeftRotate = false;  // the next turn is to the left
+  FP m_Timmer;                // the world time of the next turn
 };
 
-class Bullet15000905 : public BulletDivideAside {
+class Bullet15000905 : public BulletDivideAside {  // skill 05: splits every 0.7 s
   FP Divide() const override { return 0.7_fp; }
 };
 
 // --- skills
 
-struct AIBehavior_move15000901 : AIBehavior_move110021 {
+struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
   explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, 12, 0.2_fp) {}
   void Initialize() override {
     AIBehavior_move110021::Initialize();
@@ -98,7 +106,8 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {
   }
 };
 
-struct AIBehavior_move15000903 : AIBehavior_told {  // a monster in each corner of a square around the room's middle
+// Skill 03: a monster at each corner of a square around the room's middle, unless there are many in the room already.
+struct AIBehavior_move15000903 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     Machine().ChangeState("Skill01");
@@ -114,7 +123,7 @@ struct AIBehavior_move15000903 : AIBehavior_told {  // a monster in each corner 
   }
 };
 
-// Lobs a ball, and walks about until it begins to fall. There it bursts.
+// Skill 04: lobs a ball, and walks about until the ball begins to fall. There it bursts into mines.
 struct AIBehavior_move15000904 : AIBehavior_randomMove {
   AIBehavior_move15000904(::Entity& entity, FP duration)
       : AIBehavior_randomMove(entity, duration), bigEffect(entity, 4000333) {}
@@ -131,7 +140,8 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
       TakeUp(1500090401);
       m_BigBullet = Carry(Shoot({0, 0, 1}));
     } else {
-      const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;  // so near that none saw it sink
+      // A very short throw lands before any frame has seen the ball sink. Then the mines come from its highest point.
+      const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;
       if (IsGone(m_BigBullet.Get()) && !landed) return SUCCESS;
       const FP y = m_BigBullet->Position().y;
       if (landed || y < std::exchange(m_BigBulletY, y)) {
@@ -157,11 +167,13 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
 
   Mark bigEffect;
   Ref<BulletBaseEntity> m_BigBullet;
-  bool m_FireBigBullet = false;
-  FP m_BigBulletY;  // in the frame before
+  bool m_FireBigBullet = false;  // the ball was thrown
+  FP m_BigBulletY;               // the ball's height in the frame before
 };
 
-struct AIBehavior_move15000905 : AIBehvaior_move13001501 {  // two bullets at once that split
+// Skill 05: two bullets at once. They and their parts split until there were 54. The skill lasts until the next split
+// is overdue by half a second.
+struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
   explicit AIBehavior_move15000905(::Entity& entity) : AIBehvaior_move13001501(entity, 15000905, 54) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
@@ -181,7 +193,7 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {  // two bullets at on
   }
 };
 
-struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
+struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three rings of eight
   explicit AIBehavior_move15000906(::Entity& entity) : AIBehavior_move14001002(entity, 8, 15000906, nullptr) {}
   Routine Run() override {
     Turning().RotateHero(Entity->AttackTarget());

@@ -1,5 +1,9 @@
-// Boss 150010 and his five skills: a dash that sweeps heroes along, monsters around him, a bomb that leaves two rings
-// of bullets, a bullet that splits, and a leap with three shocks.
+// Boss 150010 has five skills:
+//   01  it dashes with a wall ahead, which pushes heroes along
+//   02  it calls three monsters
+//   03  a bomb. After it has burst, a ring of eight bullets and another of five come from there
+//   04  a bullet that splits again and again
+//   05  it leaps at its target, and three shocks run outward from there
 #include <vector>
 
 #include "battle/ai/patterns/dashes.h"
@@ -24,7 +28,7 @@ namespace {
 
 // --- bullets
 
-class Bullet15001001 : public Bullet11002201 {  // a thicker wall, which stops nobody by itself
+class Bullet15001001 : public Bullet11002201 {  // the wall of skill 01. It pushes heroes, but blocks no way
  public:
   Bullet15001001() { PassesShields = false; }
 
@@ -32,7 +36,8 @@ class Bullet15001001 : public Bullet11002201 {  // a thicker wall, which stops n
   void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}); }
 };
 
-// Tips over while it flies. Two rings follow where it bursts, the second of which hunts.
+// Skill 03: the bomb, which tips over while it flies. Where it bursts, two rings of bullets follow: the first ones
+// curve to the boss's target, the others are homing.
 class Bullet1500100301 : public BulletRangeBomb {
   void CallStart() override {
     BulletRangeBomb::CallStart();
@@ -47,6 +52,7 @@ class Bullet1500100301 : public BulletRangeBomb {
     if (euler.x < 75) euler.x += 60 * LogicFrameDeltaFP;
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
+  // The timers keep the ended bomb in memory until its rings have come.
   void GoOff() override {
     BulletRangeBomb::GoOff();
     const auto ring = [self = Ref(this), place = Position()](int id, int count) {
@@ -62,7 +68,9 @@ class Bullet1500100301 : public BulletRangeBomb {
   TSVector euler;  // degrees
 };
 
-class Bullet15001005 : public BulletBaseEntity {  // three shocks, each farther out than the one before
+// Skill 05: three shocks, 0.65 s apart. The first hurts the heroes within 4 m, the second those from 4 to 8 m, and the
+// third those from 8 to 12 m.
+class Bullet15001005 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -82,13 +90,13 @@ class Bullet15001005 : public BulletBaseEntity {  // three shocks, each farther 
     trigStartTime = mWorldMgr->CurTime();
     ++curTrigTime;
   }
-  int curTrigTime = 0;
-  FP trigStartTime;  // of the last one
+  int curTrigTime = 0;  // shocks so far
+  FP trigStartTime;     // world time of the last one
 };
 
 // --- skills
 
-struct AIBehavior_move15001001 : AIBehavior_move110022 {  // pushes its wall before itself
+struct AIBehavior_move15001001 : AIBehavior_move110022 {  // skill 01: dashes with its wall ahead
   using AIBehavior_move110022::AIBehavior_move110022;
   void Initialize() override {
     AIBehavior_move110022::Initialize();
@@ -98,7 +106,7 @@ struct AIBehavior_move15001001 : AIBehavior_move110022 {  // pushes its wall bef
   bool playRunAnim() const override { return false; }
 };
 
-struct AIBehavior_move15001003 : AIBehavior_told {  // the bomb
+struct AIBehavior_move15001003 : AIBehavior_told {  // skill 03: throws the bomb after a delay
   AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_told(entity), Delay(delay) {}
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;
@@ -108,10 +116,10 @@ struct AIBehavior_move15001003 : AIBehavior_told {  // the bomb
     TakeUp(1500100301);
     Shoot({0, 4, 2});
   }
-  const FP Delay;
+  const FP Delay;  // s
 };
 
-struct AIBehavior_move15001004 : AIBehvaior_move13001501 {
+struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bullet splits until there were eight
   explicit AIBehavior_move15001004(::Entity& entity) : AIBehvaior_move13001501(entity, 15001004, 8) {}
   void Initialize() override {
     AIBehvaior_move13001501::Initialize();
@@ -121,7 +129,7 @@ struct AIBehavior_move15001004 : AIBehvaior_move13001501 {
   TSVector bulletOffset() const override { return {0, 1, 2}; }
 };
 
-struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
+struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // skill 05: the leap, and its shocks at the end
   explicit AIBehavior_move15001005(::Entity& entity) : AIBehavior_FixedParabola(entity, 8) {}
   void StartParabola() override {
     AIBehavior_FixedParabola::StartParabola();

@@ -1,5 +1,9 @@
-// Boss 150011: bullets that gather in a ring around him and fly off together. He makes no use of his other skills:
-// guests, a beam, and a retreat into an orb, where heroes feed him the bullets that circle it.
+// Boss 150011 has five skills, and only uses the first:
+//   01  eight bullets appear around the boss, and fly off together
+//   02  it calls another boss
+//   03  it calls a monster into each corner of the room
+//   04  a beam that swings slowly
+//   05  it hides in an orb. Each hit of a hero on the orb adds a bullet that circles it, and in the end all fly off
 #include <vector>
 
 #include "battle/ai/patterns/summons.h"
@@ -26,7 +30,8 @@ namespace {
 
 // --- bullets
 
-class Bullet15001104 : public BulletLaser {  // a level beam that swings slowly over its owner's target
+// Skill 04: a level beam. It begins 10 degrees beside the boss's target, and turns by a degree a second.
+class Bullet15001104 : public BulletLaser {
   bool enableToRotate() const override { return true; }
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
   FP LaunchHeight() const override { return 2.5_fp; }
@@ -45,10 +50,11 @@ class Bullet15001104 : public BulletLaser {  // a level beam that swings slowly 
     eulerAngle = {0, yaw, 0};
     transform->SetRotation(Rotation::Euler(0, yaw, 0));
   }
-  FP targetAngle;  // where it stops
+  FP targetAngle;  // the heading at which it stops
 };
 
-class Bullet1500110503 : public BulletBaseEntity {  // circles around its owner's place until it is launched
+// Skill 05: a bullet that circles around the orb until it is launched at the boss's target.
+class Bullet1500110503 : public BulletBaseEntity {
  public:
   void Launch() {
     isRotating = false;
@@ -77,14 +83,15 @@ class Bullet1500110503 : public BulletBaseEntity {  // circles around its owner'
     SetPosition(ownerPos + Rotation::Euler(0, rotSpeed, 0) * (Position() - ownerPos));
     transform->Rotate({0, rotSpeed, 0});
   }
-  TSVector ownerPos, launchDir{1, 0, 0};
+  TSVector ownerPos, launchDir{1, 0, 0};  // the middle of its circle; without a target, it flies along +x
   bool isRotating = true;
 };
 using Shards = std::vector<Weak<Bullet1500110503>>;
 
 // --- skills
 
-// Bullets at random distances around itself. A mark shows where each will stand while it faces +z.
+// Skill 01: bullets appear one by one at random places around the boss, and fly off together. The marks on the floor
+// show their places only if the boss faces +z: unlike the bullets, the marks don't turn with the boss.
 struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   AIBehavior_move15001101(::Entity& entity, int cnt, FP createInterval, FP warnInterval, FP maxRad)
       : AIBehavior_move_MultipleBullets(entity, cnt, 15001101, createInterval),
@@ -113,11 +120,11 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
 
   Mark WarnEff;
   const int warnMs;
-  const FP Radius;
-  std::vector<TSVector> BulletsPosOffset;
+  const FP Radius;                         // the farthest from the boss. The nearest is 3 m
+  std::vector<TSVector> BulletsPosOffset;  // right, up and forward of the boss, for each bullet
 };
 
-// Calls monsters who leave as soon as their minds have built more attacks than so many.
+// Calls monsters that leave when their trees have built more than "attacks" attack moves (AttackCount).
 struct GuestCall : AIBehavior_move {
   GuestCall(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
   void Initialize() override {
@@ -143,7 +150,7 @@ struct GuestCall : AIBehavior_move {
   std::vector<Weak<MonsterEntity>> guests;
 };
 
-struct AIBehavior_move15001102 : GuestCall {  // another boss
+struct AIBehavior_move15001102 : GuestCall {  // skill 02: another boss
   explicit AIBehavior_move15001102(::Entity& entity) : GuestCall(entity, 1) {}
   void Invite(const CRoomInstance& room) override {
     static constexpr int SpawnID[] = {150014, 150013, 150012};
@@ -152,10 +159,10 @@ struct AIBehavior_move15001102 : GuestCall {  // another boss
   }
 };
 
-struct AIBehavior_move15001103 : GuestCall {  // one in each corner
+struct AIBehavior_move15001103 : GuestCall {  // skill 03: monsters 120025 to 120028, one in each corner
   explicit AIBehavior_move15001103(::Entity& entity) : GuestCall(entity, 0) {}
   void Invite(const CRoomInstance& room) override {
-    constexpr int toEdge = 4;
+    constexpr int toEdge = 4;  // cells
     int id = 120025;
     for (const int x : {toEdge, room.RoomWidth() - toEdge}) {
       for (const int y : {toEdge, room.RoomHeight() - toEdge})
@@ -164,7 +171,7 @@ struct AIBehavior_move15001103 : GuestCall {  // one in each corner
   }
 };
 
-struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
+struct AIBehavior_move15001104 : AIBehavior_move {  // skill 04
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -174,7 +181,8 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-class EntityComp15001105 : public EntityComp, public IAttackable {  // the orb: a hero who hits it makes the boss fire
+// Skill 05: the orb. Each hit of a hero adds a bullet to those that circle it.
+class EntityComp15001105 : public EntityComp, public IAttackable {
   void OnBindPhysics(int id) override {
     OnCreatePhxCapsule(id, 5, 5);
     GoLogic->SetLayer(CLayerMgr::Stone);
@@ -186,7 +194,8 @@ class EntityComp15001105 : public EntityComp, public IAttackable {  // the orb: 
   }
 };
 
-// Hides in an orb in the middle of the room. Each blow at that adds a shard, and all of them fly in the end.
+// Skill 05: the boss vanishes, and the orb appears in the middle of the room. When the skill ends, the bullets that
+// circle the orb (shards) fly at the boss's target.
 struct AIBehavior_move15001105 : AIBehavior_told {
   AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
       : AIBehavior_told(entity), duration(dura), bullets(bullets) {}
@@ -215,7 +224,7 @@ struct AIBehavior_move15001105 : AIBehavior_told {
   }
 
   const FP duration;
-  Shards& bullets;  // of its tree
+  Shards& bullets;  // the tree owns and fills this
 };
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
@@ -229,14 +238,14 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   BehaviorNode Build() override {
     AIBehaviorTree_boss::Build();
     Entity->playAttackWhenAniEnd = false;
-    return Sequence({Pause(2500), GetBossSkill("15001101")});
+    return Sequence({Pause(2500), GetBossSkill("15001101")});  // whatever the config's phases say
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = AIBehaviorTree_boss::DicEntityEventNHandle();
     handles.emplace_back(EntityEvent::Create150011Bullet, EventHandle(this, &AIBehaviorTree_150011::CreateBullet));
     return handles;
   }
-  void CreateBullet(const std::string&, int, const EventArgs&) {
+  void CreateBullet(const std::string&, int, const EventArgs&) {  // a hero has hit the orb
     if (bullets1500110503.size() > 10 || !Entity->Weapon) return;
     const auto bullet = Entity->Weapon->BulletCreater().CreateBulletOne({0, 0.5_fp, 0});
     if (auto* const shard = dynamic_cast<Bullet1500110503*>(bullet.Get())) bullets1500110503.push_back(shard);

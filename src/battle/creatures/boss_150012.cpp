@@ -31,7 +31,7 @@ EAIBehaviorState AIBehavior_move15001201::FrameTick(FP) {
 }
 
 TSVector AIBehavior_move15001201::RandomPos() const {
-  constexpr int redraws = 16;
+  constexpr int redraws = 16;  // while the place is outside the room or near its edge. The last draw holds in any case
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   TSVector place;
   for (int i = 0; i <= redraws; ++i) {

@@ -1,12 +1,13 @@
-// What boss 150012 will do. He has no mind yet, so nothing here makes these: they are for whoever writes his tree.
+// Two skills of boss 150012. The boss has no behaviour tree yet, so it only stands there, and nothing but tests uses
+// these.
 #pragma once
 
 #include <vector>
 
 #include "battle/ai/engine/pattern.h"
 
-// Marks places at random around itself, one after the other, and strikes each a moment later with the weapon in its
-// hand.
+// Marks random places around the boss, one after the other, and strikes each a moment later with the weapon in its
+// hand. range: as far along x and z. attackInterval: s between two marks. warnDura: s between a mark and its strike.
 class AIBehavior_move15001201 : public AIBehavior_move {
  public:
   AIBehavior_move15001201(::Entity& entity, FP range, int cnt, FP attackInterval, FP warnDura)
@@ -24,19 +25,19 @@ class AIBehavior_move15001201 : public AIBehavior_move {
   struct AtkData15001201 {
     Mark warnEff;
     TSVector atkPos;
-    FP activeTime;
+    FP activeTime;  // the world time at which the mark appeared
   };
   TSVector RandomPos() const;
 
-  const FP mRange, mAtkInterval, mWarnDuration;  // mRange: to each side
-  std::vector<AtkData15001201> mAtkDatas;
-  std::size_t marked = 0, mCurAtkCnt = 0;  // how many have their mark, and how many of them were struck
+  const FP mRange, mAtkInterval, mWarnDuration;
+  std::vector<AtkData15001201> mAtkDatas;  // one for each place
+  std::size_t marked = 0, mCurAtkCnt = 0;  // how many places were marked, and how many of those were struck
 };
 
-// Strikes where its target stood at the last strike.
+// Strikes several times, each time at the place where its target stood at the strike before.
 class AIBehavior_move15001205 : public AIBehavior_told {
  public:
-  AIBehavior_move15001205(::Entity& entity, int cnt, FP delay)  // s before each
+  AIBehavior_move15001205(::Entity& entity, int cnt, FP delay)  // delay: s before each strike
       : AIBehavior_told(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
 
  protected:

@@ -1,5 +1,9 @@
-// Boss 150013 and his five skills: shots out of the room's corners, monsters along the walls, fans of bullets and
-// strikes on marked places, a fan that weaves, and bullets with satellites.
+// Boss 150013 has five skills:
+//   01  four shots at its target, from two corners of the room
+//   02  it calls four monsters, which appear along the walls of the room
+//   03  two fans of bullets, and then five strikes at its target, each on a marked place
+//   04  a fan of bullets that weave left and right
+//   05  three bullets side by side, each with three others that circle it
 #include <array>
 #include <vector>
 
@@ -24,7 +28,7 @@ namespace {
 
 // --- bullets
 
-class Bullet1500130302 : public BulletBaseEntity {  // a pillar
+class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a pillar, 9 m high
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxCapsule(id, 9, RowRange());
@@ -32,21 +36,23 @@ class Bullet1500130302 : public BulletBaseEntity {  // a pillar
   }
 };
 
-class Bullet1500130401 : public BulletBaseEntity {  // weaves outward in arcs, until something throws it back
+// Skill 04: flies away from the boss in arcs to the left and right. After something has thrown it back, it flies
+// straight.
+class Bullet1500130401 : public BulletBaseEntity {
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     const TSVector away = EntityOwn ? Position() - EntityOwn->Position() : TSVector();
     m_MoveDir = (away == TSVector::zero ? transform->Forward() : away).Normalized();
     CreateCure();
   }
-  void CreateCure() {
-    constexpr FP m_MoveLength = 5, m_CurRang = 2;
+  void CreateCure() {                              // begins the next arc
+    constexpr FP m_MoveLength = 5, m_CurRang = 2;  // m: an arc's length, and how far its middle lies aside
     const TSVector at = Position(), to = at + m_MoveDir * m_MoveLength;
     const TSVector2 start{at.x, at.z}, end{to.x, to.z}, d = (end - start).Normalized();
     const TSVector2 right{d.y, -d.x};
     curve.m_Points = {start, start + (end - start) * 0.5_fp + right * (m_Left ? m_CurRang : -m_CurRang), end};
     m_Left = !m_Left;
-    m_MaxMoveTime = curve.Length() * 0.15_fp;
+    m_MaxMoveTime = curve.Length() * 0.15_fp;  // 0.15 s for each metre
     m_Timer = mWorldMgr->CurTime();
   }
   void FrameTick() override {
@@ -68,22 +74,23 @@ class Bullet1500130401 : public BulletBaseEntity {  // weaves outward in arcs, u
   }
   void OnReboundWall(TSVector reflectDir) override {
     BulletBaseEntity::OnReboundWall(reflectDir);
-    Diagnostic::Error("反弹");
+    Diagnostic::Error("反弹");  // "rebound": a note for developers, and no failure
     moveReverse = true;
   }
   BezierCurve curve;
   TSVector m_MoveDir;
-  FP m_Timer, m_MaxMoveTime;  // of this arc
-  bool m_Left = false;        // the next arc bulges to the right
-  bool moveReverse = false;   // it flies straight from now on
+  FP m_Timer, m_MaxMoveTime;  // this arc's begin in world time, and its s
+  bool m_Left = false;        // the side to which the next arc bulges
+  bool moveReverse = false;   // it was thrown back, and flies straight
 };
 
-// Circles around another bullet, farther and farther out, and around the place where that has ended.
+// Skill 05: circles around another bullet (Parent), farther and farther out. When that has ended, it goes on around the
+// place where that was.
 class Bullet1500130502 : public BulletBaseEntity {
  public:
-  // Whoever makes it sets these.
+  // Set right after the bullet was made.
   Weak<BulletBaseEntity> Parent;
-  int Index = 0;  // of three
+  int Index = 0;  // 0 to 2: its place on the circle, 120 degrees each
 
  private:
   void OnMove() override {}
@@ -104,13 +111,15 @@ class Bullet1500130502 : public BulletBaseEntity {
     SetPosition(m_CenterPos + m_OldPos);
     if (!starts) m_OldPos += m_OldPos.Normalized() * 0.2_fp;
   }
-  TSVector m_CenterPos, m_OldPos;  // the second from the first
+  TSVector m_CenterPos, m_OldPos;  // the middle, and the bullet's place as seen from there
   bool SetIndex = false;           // it has taken its first place
 };
 
 // --- skills
 
-struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target, from beyond the corners of the room
+// Skill 01: four shots at its target, from places near two opposite corners, some of them outside the room. The
+// target's quarter of the room decides which corners.
+struct AIBehavior_move15001301 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   bool GoesOn() override { return Target(); }
   Routine Run() override {
@@ -125,8 +134,9 @@ struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target,
   void CreateBullet(std::size_t index) {
     struct Spot {
       bool east, south;  // the corner
-      int x, y;          // cells from there; rows go south
+      int x, y;          // cells from there, eastward and southward
     };
+    // By the target's quarter of the room, and for each of the four shots.
     static constexpr std::array<std::array<Spot, 4>, 4> spots{
         {{{{false, true, 2, 2}, {false, true, -2, -2}, {true, false, -2, 2}, {true, false, 2, 2}}},     // south-west
          {{{false, false, -2, 2}, {false, false, 2, -2}, {true, true, 2, -2}, {true, true, -2, 2}}},    // north-west
@@ -136,7 +146,7 @@ struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target,
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
     const TSVector aim = Target()->Position(), d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    if (d.x == 0 || d.z == 0) return;  // in no quarter
+    if (d.x == 0 || d.z == 0) return;  // the target stands between two quarters: this shot is left out
     const Spot& spot = spots[std::size_t((d.x > 0 ? 2 : 0) + (d.z > 0 ? 1 : 0))][index];
     const TSVector from = CMapMgr::GetWorldPosition(room->RoomStartX + (spot.east ? room->RoomWidth : 0) + spot.x,
                                                     room->RoomStartY + (spot.south ? room->RoomHeight : 0) + spot.y);
@@ -144,7 +154,9 @@ struct AIBehavior_move15001301 : AIBehavior_told {  // four shots at its target,
   }
 };
 
-struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then strikes where its target stands
+// Skill 03: two fans of bullets, and then five strikes, a second apart. Each is marked where its target stands, and
+// comes 0.8 s later.
+struct AIBehavior_move15001303 : AIBehavior_move120029 {
   AIBehavior_move15001303(::Entity& entity, int bulletCount)
       : AIBehavior_move120029(entity, bulletCount),
         m_WarningEffect(strikes, Mark(entity, 4000163, AoeRange(1500130302))) {}
@@ -178,7 +190,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then 
   std::vector<Mark> m_WarningEffect;
 };
 
-struct AIBehavior_move15001304 : AIBehavior_move120029 {
+struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
   using AIBehavior_move120029::AIBehavior_move120029;
   Routine Run() override {
     Turning().RotateHero(Target());
@@ -189,7 +201,7 @@ struct AIBehavior_move15001304 : AIBehavior_move120029 {
   }
 };
 
-struct AIBehavior_move15001305 : AIBehavior_move {  // three bullets side by side, each with its satellites
+struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, each with three that circle it
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
