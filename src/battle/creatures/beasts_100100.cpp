@@ -10,7 +10,7 @@ namespace {
 
 // --- patterns
 
-struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off before it sprints
+struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints
   explicit AIBehavior_move1009(::Entity& entity)
       : AIBehavior_sprint(entity, {.backTime = 1,
                                    .durationTime = 1.7_fp,
@@ -20,7 +20,8 @@ struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off before it sprints
                                    .firstClip = "Skill"}) {}
 };
 
-struct AIBehavior_move1034 : AIBehavior_told {  // runs to where its target stood
+// Runs to the place where its target stood at the start, or until it is within 1.5 m of the target.
+struct AIBehavior_move1034 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -43,7 +44,7 @@ struct AIBehavior_move1034 : AIBehavior_told {  // runs to where its target stoo
 
 // --- minds
 
-struct AIBehaviorTree_100100 : MonsterTree {  // stands there
+struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
   BehaviorNode Build() override { return Pause(100); }
 };
 
@@ -68,7 +69,7 @@ struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
   BehaviorNode Build() override { return Sequence({Pause(0.2_fp, 0.4_fp), Shoot(), Pause(0.1_fp, 0.3_fp)}); }
 };
 
-struct AIBehaviorTree_101104 : MonsterTree {  // wanders or shoots
+struct AIBehaviorTree_101104 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
                      {40, CondiSequence{{TargetPresent()}, {Shoot(), Pause(600, 800)}}}});
@@ -100,7 +101,7 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
     return Selector({CondiSequence{{Apart()}, {Sequence({GetActionRotateToEntity(), Util::GetMove5049(*Entity)})}},
                      Sequence({Pause(500, 1000)})});
   }
-  FP mCDSkill3;  // the time left
+  FP mCDSkill3;  // s until it may sprint again
 };
 
 struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
@@ -128,7 +129,7 @@ struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, 
   }
 
  private:
-  bool GetCanMoveOnGround() const {
+  bool GetCanMoveOnGround() const {  // also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
     return GetCanMoveToHatred();
@@ -139,7 +140,7 @@ struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
   BehaviorNode Build() override { return Util::GetMove1011(*Entity); }
 };
 
-struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has wound up
+struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
   BehaviorNode Build() override {
     return Selector(
         {CondiSequence{{Apart()},
@@ -149,7 +150,7 @@ struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has
   }
 };
 
-struct AIBehaviorTree_105105 : MonsterTree {  // chases its target, or leaps onto it
+struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
     const BehaviorNode jump = Util::GetMove105105(*Entity, 99);
     return RandomOf(

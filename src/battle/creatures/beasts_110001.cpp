@@ -26,7 +26,7 @@ namespace {
 
 // --- bullets
 
-class Bullet11000101 : public BulletBlow {  // as wide as the monster
+class Bullet11000101 : public BulletBlow {  // a blow, as wide as the monster
   TSVector BodySize() const override { return {1, 2, 1}; }
 };
 
@@ -34,7 +34,7 @@ class Bullet11000602 : public Bullet11000601 {  // a long and narrow blade
   TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet11000701 : public BulletBaseEntity {  // soon slows down, and drifts off anywhere
+class Bullet11000701 : public BulletBaseEntity {  // slows down after 0.5 to 1 s, and drifts off in a random direction
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -51,7 +51,7 @@ class Bullet11000701 : public BulletBaseEntity {  // soon slows down, and drifts
   }
 
  private:
-  FP turnTime;
+  FP turnTime;  // the world time at which it slows down
   bool isDecelerated = false;
 };
 
@@ -68,7 +68,7 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
     BulletBaseEntity::OnTick();
     if (IsGone(EntityOwn.Get())) return End(BulletEnd::Removed);
     constexpr FP distance = 3;
-    curAngle = (curAngle + 10) % 360;
+    curAngle = (curAngle + 10) % 360;  // degrees a frame
     SetPosition(EntityOwn->Position() + TSVector{Sin(curAngle), 0, Cos(curAngle)} * distance);
   }
 
@@ -76,7 +76,7 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
   FP curAngle;
 };
 
-class Bullet11001002 : public Bullet11001001 {  // stays where it was made
+class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. It doesn't move with its monster
  public:
   FP offset() const override { return 4; }
   bool isFollowOwner() const override { return false; }
@@ -86,11 +86,11 @@ class Bullet11001002 : public Bullet11001001 {  // stays where it was made
   }
 };
 
-class Bullet11001302 : public Bullet12000301 {  // its monster leaves a flash of its own
-  bool playDeadEff() const override { return false; }
+class Bullet11001302 : public Bullet12000301 {         // the blast where 110013 is killed
+  bool playDeadEff() const override { return false; }  // the monster's tree shows a flash
 };
 
-class Bullet11001501 : public BulletBlow {  // a short one, whatever its row says
+class Bullet11001501 : public BulletBlow {  // a blow of 0.2 s, whatever its row says
  public:
   void CallAwake() override {
     BulletBlow::CallAwake();
@@ -117,7 +117,7 @@ struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
   }
 };
 
-struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, until it is beside its target
+struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade ahead, until it is beside its target
   using AIBehavior_impact::AIBehavior_impact;
   void Initialize() override {
     AIBehavior_impact::Initialize();
@@ -133,7 +133,7 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, unti
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings, and turns to its target in between
+struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings its blade, and turns to its target after each swing
   AIBehavior_move110006_MeleeAtk(::Entity& entity, FP atkinterval, int atkCnt)
       : AIBehavior_told(entity),
         attackInterval(atkinterval),
@@ -159,12 +159,14 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings, and turns 
       attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());
     });
   }
-  const FP attackInterval;  // s
+  const FP attackInterval;  // s from one swing to the next
   const int attackCount;
   Mark attackEff;
 };
 
-struct AIBehavior_move110007 : AIBehavior_MultiAttack {  // a burst, nearly all of it to one side
+// A burst of shots. Each goes to a random angle on the monster's left, except for the smallest angles, which go to the
+// right.
+struct AIBehavior_move110007 : AIBehavior_MultiAttack {
   AIBehavior_move110007(::Entity& entity, FP interval, FP angle, int totalCnt)
       : AIBehavior_MultiAttack(entity, totalCnt, interval, TurnOnce, 11000701), maxAngle(angle) {}
   void Initialize() override {
@@ -178,7 +180,7 @@ struct AIBehavior_move110007 : AIBehavior_MultiAttack {  // a burst, nearly all 
   const FP maxAngle;  // degrees
 };
 
-struct AIBehavior_move11000801 : AIBehavior_move {  // a trap under its target, along the way that he runs
+struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its target, turned the way that the hero runs
   AIBehavior_move11000801(::Entity& entity, FP warnTime) : AIBehavior_move(entity), warningInterval(warnTime) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -196,17 +198,18 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // a trap under its target, 
     if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = warningInterval;
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  static FP RunAngle(const ::Entity& target) {  // by his stick; 0 for who stands still
+  static FP RunAngle(const ::Entity& target) {  // the heading of the player's stick; 0: the hero stands still
     const auto* const player = dynamic_cast<const Player*>(&target);
     const TSVector2 stick = player ? player->Input.inputDir : TSVector2{};
     if (stick == TSVector2{}) return 0;
     const FP angle = MathUtils::getAngle({stick.x, 0, stick.y});
     return stick.y > 0 ? angle : angle - 180;
   }
-  const FP warningInterval;  // s until it hurts
+  const FP warningInterval;  // s until the trap hurts
 };
 
-struct AIBehavior_move11000901 : AIBehavior_move120003 {  // chases its target within a ring, as long as that lasts
+// Surrounds itself with a ring of circling bullets, and chases its target until all of them have hit something.
+struct AIBehavior_move11000901 : AIBehavior_move120003 {
   AIBehavior_move11000901(::Entity& entity, int totalcnt, FP angleinterval, FP distance)
       : AIBehavior_move120003(entity, distance), totalCnt(totalcnt), angleInterval(angleinterval) {}
   void Initialize() override {
@@ -225,7 +228,7 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {  // chases its target w
   std::vector<Ref<BulletBaseEntity>> bullets;
 };
 
-struct AIBehavior_move110011 : AIBehavior_aimedShots {  // a spray
+struct AIBehavior_move110011 : AIBehavior_aimedShots {  // several shots at once, each at a random angle
   AIBehavior_move110011(::Entity& entity, int totalcnt, FP anglerange)
       : AIBehavior_aimedShots(entity, 11001101), totalCnt(totalcnt), angleRange(Abs(anglerange)) {}
   void Fire() override {
@@ -247,11 +250,11 @@ struct AIBehavior_move110014 : AIBehavior_told {  // winds up, and fires a fan i
     co_await For(attackInterval);
     for (int i = 0; i < attackCnt; ++i) Shoot({-0.2_fp, 0, 0.6_fp}, angleInterval * (i - 1));
   }
-  const FP attackInterval, angleInterval;
+  const FP attackInterval, angleInterval;  // s before the shots; degrees between two
   const int attackCnt;
 };
 
-struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along with its target, and strikes in the end
+struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs at its target for a time, and then strikes
   AIBehavior_move110015(::Entity& entity, FP atkAnimSpd, FP atkDis, FP atkInterval)
       : AIBehavior_move_ImpactFollowed(entity, 1.5_fp, atkInterval),
         animSpd(atkAnimSpd),
@@ -271,7 +274,7 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along w
   void ShowDash() { dashEff.Show(Entity->Position(), Entity->transform->GetRotation()); }
   void Attack() override { Shoot({0, 0, 1}); }
   FP StopDistance() const override { return attackDis; }
-  const FP animSpd, attackDis;
+  const FP animSpd, attackDis;  // runs of its clip a second; it runs no nearer to its target than this
   Mark dashEff;
 };
 
@@ -294,7 +297,8 @@ struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   }
 };
 
-// Wanders, and attacks as often as its kind does if somebody is in sight by then. A boss may have split it off.
+// Wanders for two seconds. Then it attacks Attacks() times, if a hero is in sight. Boss 150001 lets these monsters leap
+// out of itself (ActionMode): then the leap comes first.
 class SplitOffTree : public MonsterTree {
  protected:
   BehaviorNode Build() override {
@@ -303,7 +307,7 @@ class SplitOffTree : public MonsterTree {
   }
   virtual int Attacks() const = 0;
   virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
-  bool ChangeToAttackState() override {  // a hit alone does not provoke it
+  bool ChangeToAttackState() override {  // unlike other monsters, a hit alone doesn't provoke it
     return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
 
@@ -315,7 +319,7 @@ class SplitOffTree : public MonsterTree {
   }
 };
 
-struct AIBehaviorTree_110002 : SplitOffTree {  // three shots side by side
+struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of three shots
   BehaviorNode Build() override {
     Entity->InitWeapon(11000201);
     Entity->playAttackWhenAniEnd = false;
@@ -331,15 +335,15 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // three shots side by side
   }
 };
 
-struct AIBehaviorTree_110003 : SplitOffTree {  // two attacks in a row
+struct AIBehaviorTree_110003 : SplitOffTree {  // attacks twice
   int Attacks() const override { return 2; }
 };
 
-struct AIBehaviorTree_110004 : SplitOffTree {  // three
+struct AIBehaviorTree_110004 : SplitOffTree {  // attacks three times
   int Attacks() const override { return 3; }
 };
 
-struct AIBehaviorTree_110005 : MonsterTree {  // stands there
+struct AIBehaviorTree_110005 : MonsterTree {  // does nothing
   BehaviorNode Build() override { return Pause(100); }
 };
 
@@ -365,7 +369,9 @@ struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
   }
 };
 
-struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets; a boss may have split it off
+// Surrounds itself with bullets, and chases its target. If a boss had let it out (FreshSplit), it would first leap out
+// of the boss, but no boss does so today. The same holds for the next two.
+struct AIBehaviorTree_110009 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move11000901>(8, 45, 3), Pause(1000),
@@ -374,7 +380,7 @@ struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets; 
   }
 };
 
-struct AIBehaviorTree_110010 : MonsterTree {  // breathes along a line; a boss may have split it off
+struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Approach(7), Turn(), Callback([this] { DrawBreath(); }),
@@ -390,7 +396,7 @@ struct AIBehaviorTree_110010 : MonsterTree {  // breathes along a line; a boss m
   }
 };
 
-struct AIBehaviorTree_110011 : MonsterTree {  // sprays; a boss may have split it off
+struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, none of them straight
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move110011>(3, 20), Pause(1000), Wander(2), Pause(1000)}), Patrol()});
@@ -404,7 +410,7 @@ struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
   }
 };
 
-struct AIBehaviorTree_110013 : MonsterTree {  // the same, faster. It bursts where it is killed
+struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explodes when it is killed
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(1.8_fp), Turn(), Leaf<AIBehavior_move110012>(0.3_fp, 11001301, 2, 1), Pause(1000),
                            Wander(3), Pause(1000)});
@@ -415,7 +421,7 @@ struct AIBehaviorTree_110013 : MonsterTree {  // the same, faster. It bursts whe
   }
 };
 
-struct AIBehaviorTree_110014 : MonsterTree {  // three fans in a row
+struct AIBehaviorTree_110014 : MonsterTree {  // comes near, and fires three fans of three shots
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(8), Turn(), Fan(), Pause(500), Turn(), Fan(), Pause(500), Turn(), Fan(),
                            Pause(1000), Wander(3), Pause(1000)});
@@ -423,14 +429,14 @@ struct AIBehaviorTree_110014 : MonsterTree {  // three fans in a row
   BehaviorNode Fan() { return Leaf<AIBehavior_move110014>(0.5_fp, 10, 3); }
 };
 
-struct AIBehaviorTree_110015 : MonsterTree {  // charges
+struct AIBehaviorTree_110015 : MonsterTree {  // comes near, runs at its target, and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(6), Turn(), Leaf<AIBehavior_move110015>(1, 1.5_fp, 0.9_fp), Pause(1000), Wander(2)});
   }
 };
 
-struct AIBehaviorTree_110016 : MonsterTree {  // shows where it will strike
+struct AIBehaviorTree_110016 : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(5), Turn(),
                            Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, LineGrows),
@@ -438,7 +444,7 @@ struct AIBehaviorTree_110016 : MonsterTree {  // shows where it will strike
   }
 };
 
-struct AIBehaviorTree_11001 : MonsterTree {  // wanders or shoots
+struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf(
         {{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
@@ -446,7 +452,7 @@ struct AIBehaviorTree_11001 : MonsterTree {  // wanders or shoots
   }
 };
 
-struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and harms nobody
+struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
                      {40, Sequence({Pause(500, 1000), Pause(1000, 1000)})}});

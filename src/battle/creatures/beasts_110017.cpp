@@ -37,7 +37,7 @@ namespace {
 
 // --- bullets
 
-class Bullet11001901 : public BulletBaseEntity {  // the shock of a landing, as wide as who lands
+class Bullet11001901 : public BulletBaseEntity {  // the shock when 110019 lands. The monster's scale is its radius
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
     OnCreatePhxCapsule(id, scale.y, scale.x);
@@ -45,12 +45,12 @@ class Bullet11001901 : public BulletBaseEntity {  // the shock of a landing, as 
   }
 };
 
-class Bullet11002002 : public Bullet1090101 {  // a puddle, which shields keep off
+class Bullet11002002 : public Bullet1090101 {  // the puddle of 110020. Shields stop it
  public:
   Bullet11002002() { PassesShields = false; }
 };
 
-class Bullet11002301 : public BulletLaser {  // sweeps round its owner
+class Bullet11002301 : public BulletLaser {  // a beam that turns around its owner like a hand of a clock
  public:
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
@@ -64,11 +64,11 @@ class Bullet11002301 : public BulletLaser {  // sweeps round its owner
   }
 };
 
-class Bullet11002401 : public BulletBlow {
+class Bullet11002401 : public BulletBlow {  // the blow of 110024, 5 m deep
   TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
 };
 
-class Bullet11002501 : public BulletBlow {  // a bite: its owner hangs on to a hero
+class Bullet11002501 : public BulletBlow {  // a bite of 0.2 s. An event tells the monster which hero it has caught
  public:
   void CallStart() override {
     BulletBlow::CallStart();
@@ -87,7 +87,7 @@ class Bullet11002501 : public BulletBlow {  // a bite: its owner hangs on to a h
   TSVector BodyCenter() const override { return TSVector::up; }
 };
 
-class Bullet11002801 : public BulletLaser {  // thrown back once
+class Bullet11002801 : public BulletLaser {  // a low beam of two segments at most: it can be thrown back once
  public:
   int MaxSubBulletCnt() const override { return 2; }
   FP LaunchHeight() const override { return 0.5_fp; }
@@ -97,7 +97,9 @@ class Bullet11002901 : public BulletBaseEntity {  // touches nobody
   void OnBindPhysics(int) override {}
 };
 
-class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each hero once in two seconds
+// A hot spot, 2 m wide. It hurts each hero who stands in it every two seconds, for the first time two seconds after it
+// was made.
+class Bullet11002902 : public BulletBaseEntity {
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -106,7 +108,7 @@ class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each h
   void OnTick() override {
     BulletBaseEntity::OnTick();
     constexpr FP range = 1, rateTime = 2;
-    constexpr int immunity = 9536;
+    constexpr int immunity = 9536;  // a hero with this buff isn't hurt
     for (Player* const player : mWorldMgr->GetPlayers()) {
       FP& hurtTime = hurtTimes.try_emplace(player->ID, startTime).first->second;
       if (IsGone(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->HasBuff(immunity)) continue;
@@ -122,10 +124,10 @@ class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each h
 
  private:
   FP startTime;
-  std::map<int, FP> hurtTimes;
+  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt
 };
 
-class Bullet11003001 : public BulletBaseEntity {  // a pillar
+class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     OnCreatePhxCapsule(id, 9, RowRange());
@@ -133,7 +135,7 @@ class Bullet11003001 : public BulletBaseEntity {  // a pillar
   }
 };
 
-class Bullet11003101 : public BulletBlow {  // hurts a moment after it is seen
+class Bullet11003101 : public BulletBlow {  // hurts 0.75 s after it appears
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
     TimerSystem::Get()->AddDelayToTrrgger(
@@ -146,7 +148,7 @@ class Bullet11003101 : public BulletBlow {  // hurts a moment after it is seen
 
 // --- patterns
 
-struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that fans out
+struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side by side that fan out
   AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
       : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 11001701),
         angle(angleInterval),
@@ -157,15 +159,16 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that 
     const int place = index - totalBulletCnt / 2;
     return {{offsetX * place, 0, 1}, angle * place};
   }
-  const FP angle, offsetX;  // between neighbours
+  const FP angle, offsetX;  // between neighbours: degrees, m
 };
 
-void ShowSized(Mark& mark, TSVector position, FP size) {
+void ShowSized(Mark& mark, TSVector position, FP size) {  // for 1.5 s
   mark.Show(position, 1500);
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
 
-// Grows with the HP that it has lost, and fires bursts at the nearest hero, nearly all of them to one side.
+// Grows as it loses HP, by half its first size with each quarter. It fires bursts at the nearest hero, nearly all of
+// whose bullets fly to the monster's left. It never ends by itself.
 struct AIBehavior_move110018 : AIBehavior_told {
   AIBehavior_move110018(::Entity& entity, FP attackRange)
       : AIBehavior_told(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
@@ -194,7 +197,7 @@ struct AIBehavior_move110018 : AIBehavior_told {
     if (nearest) Entity->SetAttackTarget(nearest);
     return nearest;
   }
-  void EachFrame() override {  // it grows with what it has lost
+  void EachFrame() override {  // grows
     const int64_t quarter = Entity->HPMaxValue() / 4, lost = Entity->HPMaxValue() - Entity->HPValue();
     if (quarter < 1 || lost < 1) return;
     const FP size = 1 + FP(int((lost - 1) / quarter)) / 2;
@@ -231,7 +234,7 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
     ShowSized(bigEff, position, m_EntitySize / 2);
     ShowSized(shockEff, position, m_EntitySize / 2);
   }
-  void Grow() {  // for good
+  void Grow() {  // for good: unlike SetSize, this isn't taken back at the run's end
     if (auto* const box = Entity->GoLogic->GetComponent<CustomTSBoxCollider>()) {
       if (size == TSVector::zero) size = box->Size();
       box->SetSize(size * m_EntitySize);
@@ -241,13 +244,13 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
                                                        .rotation = Entity->transform->GetRotation(),
                                                        .localScale = TSVector::one * m_EntitySize});
   }
-  FP m_EntitySize = 1;
-  TSVector size;  // of its body at first
-  bool warned = false;
+  FP m_EntitySize = 1;  // times its first size
+  TSVector size;        // its body's first size
+  bool warned = false;  // it has shown where it will land, so its leap counts even if it is interrupted
   Mark bigEff, shockEff;
 };
 
-struct AIBehavior_move110023 : AIBehavior_move {  // four beams that sweep round it
+struct AIBehavior_move110023 : AIBehavior_move {  // fires four beams that turn around it
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -259,7 +262,8 @@ struct AIBehavior_move110023 : AIBehavior_move {  // four beams that sweep round
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move110024 : TimedMove {  // winds up, and strikes also when it is interrupted
+// Winds up for "duration" s, and strikes. The strike comes at once if the monster is interrupted.
+struct AIBehavior_move110024 : TimedMove {
   AIBehavior_move110024(::Entity& entity, FP duration, int weapon = 11002401, FP reach = 1.1_fp, FP animSpd = 1.25_fp)
       : TimedMove(entity, duration), reach(reach), animSpd(animSpd), weapon(weapon) {}
   void Initialize() override {
@@ -270,11 +274,11 @@ struct AIBehavior_move110024 : TimedMove {  // winds up, and strikes also when i
     TakeUp(weapon);
     Shoot({0, 0, reach});
   }
-  const FP reach, animSpd;
+  const FP reach, animSpd;  // m from the monster to the blow's middle; runs of the clip a second
   const int weapon;
 };
 
-struct AIBehavior_move110025 : AIBehavior_move110024 {  // the same, with an eye on its target
+struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and it keeps facing its target
   AIBehavior_move110025(::Entity& entity, FP duration)
       : AIBehavior_move110024(entity, duration, 11002501, 0.25_fp, 1.5_fp) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -283,7 +287,7 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // the same, with an eye
   }
 };
 
-struct Bite : AIBehavior_told {  // hangs on to a hero for a while
+struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for five seconds
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     SetLayer(CLayerMgr::Bullet);
@@ -301,14 +305,14 @@ struct Bite : AIBehavior_told {  // hangs on to a hero for a while
     target = &hero;
     caught = worldMgr->CurTick;
   }
-  // Who is stunned or lured just then has let go of him.
+  // True in the frame of the bite and the next one. If the monster is stunned or lured just then, the hero gets away.
   bool HasCaught() const { return !IsGone(target.Get()) && worldMgr->CurTick <= caught + 1; }
 
   Weak<Player> target;
-  int caught = 0;  // the frame
+  int caught = 0;  // the logic frame of the bite
 };
 
-struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
+struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan of bullets that start together
   AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP angleInterval)
       : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, 11002601), AngleInterval(angleInterval) {}
   bool bCreateBulletsPerFrame() const override { return true; }
@@ -318,7 +322,7 @@ struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that
   const FP AngleInterval;
 };
 
-struct AIBehavior_move110027 : AIBehavior_told {  // a stream that follows its target
+struct AIBehavior_move110027 : AIBehavior_told {  // shoots again and again, and keeps facing its target
   AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
       : AIBehavior_told(entity), totalCnt(totalCNnt), createInterval(createinterval) {}
   Routine Run() override {
@@ -338,7 +342,8 @@ struct AIBehavior_move110027 : AIBehavior_told {  // a stream that follows its t
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110029 : AIBehavior_randomMove {  // leaves hot spots on its way. Heroes stop it as walls do
+// Wanders, and leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.
+struct AIBehavior_move110029 : AIBehavior_randomMove {
   using AIBehavior_randomMove::AIBehavior_randomMove;
   void Initialize() override {
     AIBehavior_randomMove::Initialize();
@@ -359,10 +364,11 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {  // leaves hot spots on i
     const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
     if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
   }
-  FP m_Timmer;  // s since the last one
+  FP m_Timmer;  // s since the last hot spot
 };
 
-struct AIBehavior_move110030 : AIBehavior_told {  // marks places around its target, and strikes there
+struct AIBehavior_move110030
+    : AIBehavior_told {  // marks five places around its target, and strikes there a second later
   explicit AIBehavior_move110030(::Entity& entity)
       : AIBehavior_told(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
   Routine Run() override {
@@ -382,7 +388,7 @@ struct AIBehavior_move110030 : AIBehavior_told {  // marks places around its tar
   std::vector<Mark> m_WarningEffect;
 };
 
-struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes along the line
+struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line on the floor, and strikes along it
   AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
       : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, LineGrows) {}
   Routine Run() override {
@@ -397,7 +403,7 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes alon
 
 // --- minds
 
-struct AIBehaviorTree_110017 : MonsterTree {  // loads up in front of its target
+struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
     const auto charge = std::make_shared<Mark>(*Entity, 4000312);
     return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position(), 1250); }),
@@ -406,7 +412,9 @@ struct AIBehaviorTree_110017 : MonsterTree {  // loads up in front of its target
   }
 };
 
-struct AIBehaviorTree_110018 : MonsterTree {  // stands there, and bursts where it is killed
+// Stands there, and fires bursts of shots. The fewer HP it has, the larger it is, and so is its explosion when it is
+// killed.
+struct AIBehaviorTree_110018 : MonsterTree {
   BehaviorNode Build() override {
     pattern = Leaf<AIBehavior_move110018>(RowAttackRange());
     return pattern;
@@ -428,35 +436,35 @@ struct AIBehaviorTree_110018 : MonsterTree {  // stands there, and bursts where 
   Ref<AIBehavior_move110018> pattern;
 };
 
-struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target
+struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target, and is larger after each leap
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Selector({Attack({Approach(5), Leaf<AIBehavior_move11001901>(), Pause(1000)}), Wander(5)});
   }
 };
 
-struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a pool
+struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a puddle
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehvaior_Move110021>(11002001), Pause(500)}), Wander(1.8_fp), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_110021 : MonsterTree {  // six shots that curve
+struct AIBehaviorTree_110021 : MonsterTree {  // fires six shots that curve to its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move110021>(6, 0.5_fp), Pause(500)}), Wander(2.3_fp), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_110022 : MonsterTree {  // pushes heroes with a wall
+struct AIBehaviorTree_110022 : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Approach(8), Leaf<AIBehavior_move110022>(200), Pause(500)}), Wander(1.2_fp), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_110023 : MonsterTree {  // stays within its beams
+struct AIBehaviorTree_110023 : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence(
@@ -471,7 +479,7 @@ struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
   }
 };
 
-struct AIBehaviorTree_110025 : MonsterTree {  // bites, and does not let go
+struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
   BehaviorNode Build() override {
     bite = Leaf<Bite>();
     return Selector({CondiSequence{{[this] { return bite->HasCaught(); }}, {bite}},
@@ -493,7 +501,7 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and does not let go
   Ref<Bite> bite;
 };
 
-struct AIBehaviorTree_110026 : MonsterTree {  // three rings in a row
+struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight bullets
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Repeat(3, Sequence({Turn(), ToAttack(1.3_fp, 1.4_fp), Pause(500),
@@ -502,7 +510,7 @@ struct AIBehaviorTree_110026 : MonsterTree {  // three rings in a row
   }
 };
 
-struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
+struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)});
@@ -512,7 +520,7 @@ struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
   }
 };
 
-struct AIBehaviorTree_110028 : MonsterTree {  // a beam that a wall throws back
+struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Leaf<AIBehavior_keepRotateToEntity>(0.4_fp),
@@ -527,14 +535,14 @@ struct AIBehaviorTree_110029 : MonsterTree {  // wanders about, and the floor bu
   }
 };
 
-struct AIBehaviorTree_110030 : MonsterTree {  // strikes from afar
+struct AIBehaviorTree_110030 : MonsterTree {  // stands there, and strikes five marked places around its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move110030>(), Pause(500)}), Pause(2500)});
   }
 };
 
-struct AIBehaviorTree_110031 : MonsterTree {  // strikes along a line that it shows first
+struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a line on the floor, and strikes along it
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;

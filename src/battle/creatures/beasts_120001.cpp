@@ -28,7 +28,8 @@ namespace {
 
 // --- bullets
 
-// Lies in wait for two seconds, and then hunts whoever was its owner's target. It hurts at a touch, once a second.
+// Lies still for two seconds, and then hunts the hero who was its owner's target when it was made. It hurts an enemy
+// who touches it, once a second.
 class Bullet12000501 : public BulletBaseEntity {
  public:
   bool HitWall() const override { return false; }
@@ -42,7 +43,7 @@ class Bullet12000501 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (!enableToMove && mWorldMgr->CurTime() <= startTime + 2) return;
     enableToMove = true;
-    if (IsGone(attackTarget.Get())) return;  // straight on
+    if (IsGone(attackTarget.Get())) return;  // flies straight on
     const TSVector way = attackTarget->Position() - Position();
     if (way.Length() <= 0.3_fp) return SetPosition(attackTarget->Position());
     const FP angle = MathUtils::getAngle(way);
@@ -65,7 +66,7 @@ class Bullet12000501 : public BulletBaseEntity {
   Weak<Entity> attackTarget;
 };
 
-class Bullet12000701 : public BulletBaseEntity {  // a cube around a rolling monster, until that dies
+class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 120007 that hurts heroes, until that dies
  public:
   void SetColliderSize(FP size) {
     if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
@@ -75,7 +76,7 @@ class Bullet12000701 : public BulletBaseEntity {  // a cube around a rolling mon
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     enableAliveTime = enableOverDistance = enableProtectTime = false;
-    IsInProtecting = true;
+    IsInProtecting = true;  // a hit doesn't end it
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
@@ -91,7 +92,7 @@ class Bullet12000701 : public BulletBaseEntity {  // a cube around a rolling mon
   }
 };
 
-class Bullet12000801 : public Bullet15000303 {  // weaves less, and faster
+class Bullet12000801 : public Bullet15000303 {  // weaves less far to the sides, and faster
  public:
   FP offsetAngle() const override { return 45; }
   FP deltaAngle() const override { return 6; }
@@ -101,7 +102,9 @@ class Bullet12000801 : public Bullet15000303 {  // weaves less, and faster
   }
 };
 
-class Bullet12000901 : public BulletBaseEntity {  // goes off at its end, also under its own side's heroes
+// Explodes where it ends. The blast hurts all heroes near it, even if a hero has thrown the bullet back, and all
+// monsters that are enemies of its owner.
+class Bullet12000901 : public BulletBaseEntity {
   void GoOff() override {
     constexpr FP radius = 2;
     constexpr int blast = 4000247;
@@ -115,11 +118,11 @@ class Bullet12000901 : public BulletBaseEntity {  // goes off at its end, also u
   }
 };
 
-class Bullet12001201 : public Bullet11000601 {  // a deeper blade
+class Bullet12001201 : public Bullet11000601 {  // a blade that reaches farther ahead
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet12001302 : public Bullet11001001 {  // a pool that stays where its monster died
+class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was killed
  public:
   void OnAwaked() override {
     BulletBaseEntity::OnAwaked();
@@ -137,7 +140,7 @@ class Bullet12001302 : public Bullet11001001 {  // a pool that stays where its m
 
 // --- patterns
 
-struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and strikes all around
+struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and hurts all heroes near the landing
   AIBehavior_move120001(::Entity& entity, FP speed)
       : AIBehavior_FixedParabola(entity, speed, weapon),
         mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
@@ -151,7 +154,7 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
   Mark mAtkEff;
 };
 
-struct AIBehavior_move120001_Back : AIBehavior_told {  // backs away, and looks every second where from
+struct AIBehavior_move120001_Back : AIBehavior_told {  // runs away from its target
   AIBehavior_move120001_Back(::Entity& entity, FP backduration) : AIBehavior_told(entity), backDuration(backduration) {}
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
@@ -161,7 +164,7 @@ struct AIBehavior_move120001_Back : AIBehavior_told {  // backs away, and looks 
     TSVector away = Entity->Position() - target->Position();
     for (FP start = Now(), looked = start; !IsGone(target.Get()) && Now() < start + backDuration;
          co_await NextFrame()) {
-      if (IsExpire(looked, 1)) {
+      if (IsExpire(looked, 1)) {  // it only looks once a second where its target is
         away = Entity->Position() - target->Position();
         looked = Now();
       }
@@ -172,7 +175,7 @@ struct AIBehavior_move120001_Back : AIBehavior_told {  // backs away, and looks 
   const FP backDuration;  // s
 };
 
-struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around itself, where the room has a place
+struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets around itself, but none outside the room
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -207,7 +210,7 @@ struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and
   Weak<::Entity> atkTarget;
 };
 
-// Rolls about, away from walls and rocks, and grows. It never stops by itself.
+// Rolls straight ahead, bounces off walls and rocks, and grows. It never stops by itself.
 struct AIBehavior_move12000701 : AIBehavior_move {
   AIBehavior_move12000701(::Entity& entity, FP maxscale, FP interval)
       : AIBehavior_move(entity), rollSpd(entity.MoveSpd * 10), maxScale(maxscale), growInterval(interval) {}
@@ -228,7 +231,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(Carry(Shoot()).Get()));
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (dir == TSVector::zero) return SUCCESS;  // there was nobody to roll at
+    if (dir == TSVector::zero) return SUCCESS;
     ReflectDirection();
     m_MoveData.angle = MathUtils::getAngle(dir);
     m_MoveData.direction = m_MoveData._moveDirection = dir;
@@ -246,14 +249,14 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     curEuler.y = MathUtils::getAngle(dir);
   }
   void Grow() {
-    curScale += 0.1_fpf;  // five steps make a half
+    curScale += 0.1_fpf;  // with 0.1_fp, five steps would stay just below a half
     SetSize(curScale);
     if (bullet) bullet->SetColliderSize(curScale * 1.5_fp);
     startTime = Now();
   }
-  const FP rollSpd, maxScale, growInterval;  // degrees a frame; times its size; s
+  const FP rollSpd, maxScale, growInterval;  // degrees a frame; times its size; s between two steps of growth
   FP curScale, startTime;                    // startTime: when it last grew
-  TSVector dir, curEuler;
+  TSVector dir, curEuler;                    // dir: where it rolls. Zero: it had no target, and the run ends
   Ref<Bullet12000701> bullet;
 };
 
@@ -265,7 +268,7 @@ struct AIBehavior_move120009 : AIBehavior_aimedShots {  // three bullets side by
   const FP angleInterval;  // degrees
 };
 
-// A square of bullets that fly on and turn around their middle, with more of them on its edges.
+// A square of bullets that turns while it flies. Besides the corners, it has bulletCntOnSegment bullets on each edge.
 struct AIBehavior_move120010 : AIBehavior_move120011 {
   AIBehavior_move120010(::Entity& entity, FP size, int bulletCntOnSeg)
       : AIBehavior_move120011(entity, size), bulletCntOnSegment(bulletCntOnSeg) {}
@@ -283,20 +286,21 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
   const int bulletCntOnSegment;
 };
 
-struct AIBehavior_move120012 : AIBehavior_move110012 {  // strikes ahead
+struct AIBehavior_move120012 : AIBehavior_move110012 {  // winds up, and strikes a metre ahead
   AIBehavior_move120012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP atkDis)
       : AIBehavior_move110012(entity, interval, bulletid, atkAnimSpd, atkDis, "Prefab/Monster/Bullet/Monster_120012") {}
   FP effPlayInterval() const override { return 0.2_fp; }
   void CreateBullet() override { Shoot({0, 0, 1}); }
 };
 
-struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // shoots from two units ahead
+struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // several shots, which start two metres ahead
   AIBehavior_move120013(::Entity& entity, int totalAtkCnt, FP atkInterval, int weapon = 12001301)
       : AIBehavior_MultiAttack(entity, totalAtkCnt, atkInterval, FollowTarget, weapon) {}
   void CreateBullet() override { Shoot({0, 0, 2}); }
 };
 
-struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {  // an arc ahead, from its middle outward
+// Bullets that appear in an arc ahead, from its middle outward, and then all fly straight ahead.
+struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
   AIBehavior_move120014(::Entity& entity, int totalbulletcnt, FP rad)
       : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001401), radius(rad) {}
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -307,27 +311,29 @@ struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {  // an arc ahea
   const FP radius;
 };
 
-struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {  // a stream that weaves
+// Bullets one after the other, whose starting point swings to the left and right.
+struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
   AIBehavior_move120016(::Entity& entity, int totalbulletcnt, FP createInterval, FP offset)
       : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001601, createInterval), offsetX(offset) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees of half a turn: it does not rest at its widest
+    constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees. 90 is left out: no bullet starts at the widest point
     return {{-Sin(index / 5 * 180 + swing[index % 5]) * offsetX, 0, 1}, 0};
   }
-  const FP offsetX;
+  const FP offsetX;  // the farthest to each side
 };
 
 // --- minds
 
-struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and backs away
+struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
     return Attack({Pause(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp), Leaf<AIBehavior_move120001>(6),
                    Pause(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ToState("Idle")});
   }
 };
 
-struct AIBehaviorTree_120002 : MonsterTree {  // sleeps until somebody comes near, or hits it
+// Sleeps until a hero comes near or hits it. Then it attacks as long as it sees a hero, and for ever once it was hit.
+struct AIBehaviorTree_120002 : MonsterTree {
   BehaviorNode Build() override {
     sleepEff.emplace(*Entity, 4000228);
     TimerSystem::Get()->AddDelayToTrrgger(
@@ -356,7 +362,9 @@ struct AIBehaviorTree_120002 : MonsterTree {  // sleeps until somebody comes nea
   std::optional<Mark> sleepEff;
 };
 
-struct AIBehaviorTree_120003 : MonsterTree {  // runs at whom it sees, and blows itself up; a boss may have split it off
+// Runs at the first hero whom it sees, and explodes beside him. It also explodes when it is killed. If a boss has let
+// it out (FreshSplit), it first leaps out of the boss.
+struct AIBehaviorTree_120003 : MonsterTree {
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
     return Selector({CondiSequence{{FreshSplit()}, {Arm(12000101), JumpOut(), ArmFromRow()}},
@@ -395,13 +403,14 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   }
 };
 
-struct AIBehaviorTree_120005 : MonsterTree {  // leaves hunting bullets around itself
+struct AIBehaviorTree_120005
+    : MonsterTree {  // lays three bullets around itself, which hunt its target two seconds later
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), Pause(400), Wander(4), Pause(300)});
   }
 };
 
-struct AIBehaviorTree_120006 : MonsterTree {  // five shots in a row
+struct AIBehaviorTree_120006 : MonsterTree {  // fires five shots in a row
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({ToAttack(2.2_fp, 2.2_fp), Pause(300), Leaf<AIBehavior_move120006>(0.35_fp, 5), Pause(400),
@@ -416,7 +425,9 @@ struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest 
   }
 };
 
-struct AIBehaviorTree_120008 : MonsterTree {  // fires fans of three; a boss may have split it off
+// Fires three weaving bullets side by side. If a boss had let it out (FreshSplit), it would first leap out of the boss,
+// but no boss does so today. The same holds for the next one.
+struct AIBehaviorTree_120008 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move12000801>(20, 1, 12000801), Pause(1000), Wander(3), Pause(1000)}),
@@ -424,7 +435,7 @@ struct AIBehaviorTree_120008 : MonsterTree {  // fires fans of three; a boss may
   }
 };
 
-struct AIBehaviorTree_120009 : MonsterTree {  // the same with bullets that burst
+struct AIBehaviorTree_120009 : MonsterTree {  // fires three bullets side by side that explode
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move120009>(15), Pause(1000), Wander(3), Pause(1000)}), Patrol()});
@@ -438,7 +449,7 @@ struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning squar
   }
 };
 
-struct AIBehaviorTree_120011 : MonsterTree {  // sends out a turning square of bullets
+struct AIBehaviorTree_120011 : MonsterTree {  // comes near, and sends out a turning square of bullets
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), Turn(), Leaf<AIBehavior_move120011>(4), Pause(1500), Wander(3), Pause(1000)});
   }
@@ -451,7 +462,7 @@ struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
   }
 };
 
-struct AIBehaviorTree_120013 : MonsterTree {  // four shots in a row. It leaves a pool where it is killed
+struct AIBehaviorTree_120013 : MonsterTree {  // fires four shots in a row. It leaves a pool where it is killed
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Approach(12), Turn(), ToAttack(), Pause(600), Leaf<AIBehavior_move120013>(4, 0.3_fp),
@@ -462,21 +473,22 @@ struct AIBehaviorTree_120013 : MonsterTree {  // four shots in a row. It leaves 
   }
 };
 
-struct AIBehaviorTree_120014 : MonsterTree {  // builds an arc ahead of itself
+struct AIBehaviorTree_120014 : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), Leaf<AIBehavior_keepRotateToEntity>(0.3_fp),
                            Leaf<AIBehavior_move120014>(7, 2.8_fp), Pause(1000), Wander(2)});
   }
 };
 
-struct AIBehaviorTree_120015 : MonsterTree {  // two quick shots
+struct AIBehaviorTree_120015 : MonsterTree {  // fires two quick shots
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.5_fp),
                            Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), Pause(1000), Wander(2)});
   }
 };
 
-struct AIBehaviorTree_120016 : MonsterTree {  // a weaving stream that follows its target at first
+// Fires ten shots that swing from side to side, and keeps facing its target for the first second.
+struct AIBehaviorTree_120016 : MonsterTree {
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"),
                            Make<AIBehavior_parallel>(

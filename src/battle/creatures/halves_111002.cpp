@@ -1,5 +1,5 @@
-// Monsters 111002 to 111004: halves of 130001 to 130006, who become one again when they are let. And 112002, whom a
-// boss splits off.
+// Monsters 111002 to 111004: the halves into which 130001 to 130006 split (splitters_130001.cpp). Two halves that are
+// left alone become one monster again. And 112002, which begins with a leap if a boss has let it out.
 #include <optional>
 #include <utility>
 
@@ -15,11 +15,11 @@
 
 namespace {
 
-constexpr int combineEffect = 4000166;
+constexpr int combineEffect = 4000166;  // the flash when two halves become one
 
 // --- patterns
 
-struct AIBehavior_move111002_combine : AIBehavior_told {  // a straight walk to where two halves meet
+struct AIBehavior_move111002_combine : AIBehavior_told {  // walks straight to the place where two halves meet
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     startTime = Now();
@@ -33,10 +33,10 @@ struct AIBehavior_move111002_combine : AIBehavior_told {  // a straight walk to 
       Walk();
     }
   }
-  virtual bool CheckEnd() const { return IsNear(0.25_fp); }
+  virtual bool CheckEnd() const { return IsNear(0.25_fp); }  // never runs: the only subclass replaces it
   bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
-  bool combineStart = false;  // else it waits there for the other one
-  TSVector CombinePos;
+  bool combineStart = false;  // false: this half stands, and the other half comes
+  TSVector CombinePos;        // where they meet
   FP startTime;
 };
 
@@ -47,7 +47,8 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
   bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
 };
 
-struct AIBehavior_move120001_Attack : AIBehavior_move100101 {  // a leap at a speed of its own, and out of reach
+// A leap at its target that takes two seconds. No bullet hits the monster meanwhile.
+struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
   void Initialize() override {
     Machine().ChangeState("Skill");
@@ -57,9 +58,12 @@ struct AIBehavior_move120001_Attack : AIBehavior_move100101 {  // a leap at a sp
   }
 };
 
-// --- minds of the halves. With a partner who lives they want to be one again: one of them asks the other, who waits
-// where it stands, and whoever is ready first makes the whole there.
+// --- minds
 
+// The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
+// Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first
+// removes both, and the whole monster appears. Without a partner, a half wanders for two seconds and attacks "attacks"
+// times.
 class AIBehaviorTree_divide : public MonsterTree {
  protected:
   explicit AIBehaviorTree_divide(int attacks) : attacks(attacks) {}
@@ -85,7 +89,8 @@ class AIBehaviorTree_divide : public MonsterTree {
       steps.push_back(Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})}));
     return Sequence(std::move(steps));
   }
-  // From the last split nobody hears this: those halves stay apart.
+  // args: the monster that has split, and then both halves. If the monster was killed, its halves get the event
+  // LastDivide instead. Nothing listens to that, so these halves stay apart.
   void OnEntityEvent_Divide(const std::string&, int, const EventArgs& args) {
     isAbleToCombine = true;
     parentID = args[0].Entity<::Entity>()->IDType;
@@ -113,9 +118,9 @@ class AIBehaviorTree_divide : public MonsterTree {
     LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
   }
 
-  const int attacks;  // of a cycle
-  int parentID = 0;
-  bool isAbleToCombine = false, isDoingCombineAction = false;
+  const int attacks;                                           // of a cycle
+  int parentID = 0;                                            // the config id of the whole monster
+  bool isAbleToCombine = false, isDoingCombineAction = false;  // it knows its partner; one of the two has begun
   Weak<::Entity> combinePartner;
   TSVector combinePos;  // where the whole will appear
   Ref<AIBehavior_move111004_combine> behavior_combine;
@@ -131,8 +136,8 @@ struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
   AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
 };
 
-// --- and of whom a boss may have split off: it leaps first of all
-
+// Wanders, and attacks once if a hero is in sight. If a boss has let it out (ActionMode 1), it begins with a leap at
+// its target.
 struct AIBehaviorTree_112002 : MonsterTree {
   BehaviorNode Build() override {
     mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
