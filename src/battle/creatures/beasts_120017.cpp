@@ -40,7 +40,7 @@ namespace {
 
 // --- bullets
 
-// Falls to the floor, where a mark shows it, and bursts after three seconds.
+// A bomb of 120017. It falls to the floor, where a mark appears, and explodes three seconds later.
 class Bullet12001701 : public BulletBaseEntity {
  public:
   void FrameTick() override {
@@ -49,7 +49,7 @@ class Bullet12001701 : public BulletBaseEntity {
     const TSVector at = Position();
     if (at.y > floor) {
       const FP height = at.y - Max(MoveSpd, 1) * 0.1_fp;
-      return SetPosition({at.x, height == floor ? 0.29_fp : height, at.z});
+      return SetPosition({at.x, height == floor ? 0.29_fp : height, at.z});  // only below the floor, the mark appears
     }
     if (at.y < floor) {
       effect = mWorldMgr->CreatePureEffect(4000311, {at.x, floor, at.z}, EntityOwn.Get());
@@ -78,7 +78,8 @@ class Bullet12001701 : public BulletBaseEntity {
   Ref<PureEffectEntity> effect;
 };
 
-class Bullet12001801 : public BulletTracker {  // makes up for the turns that it has missed
+// A homing bullet. If its next turn is overdue as well, it makes that in the same frame, by up to 60 degrees.
+class Bullet12001801 : public BulletTracker {
   void OnTick() override {
     BulletTracker::OnTick();
     if (!target || !ableToTrack) return;
@@ -94,7 +95,7 @@ class Bullet12001801 : public BulletTracker {  // makes up for the turns that it
   }
 };
 
-class Bullet12002002 : public BulletLaser {  // a beam for two seconds, low and without reflections
+class Bullet12002002 : public BulletLaser {  // a low beam for two seconds. Walls don't reflect it
  public:
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
@@ -106,7 +107,8 @@ class Bullet12002002 : public BulletLaser {  // a beam for two seconds, low and 
   }
 };
 
-// Goes with its owner for eight seconds. Who comes near is hurt once, and gets its debuff for as long as he stays.
+// The cloud around 120021. It moves with its owner for eight seconds. A hero who comes near is hurt once, and then gets
+// the debuff of its row in each frame in which he is near.
 class Bullet12002101 : public BulletBaseEntity {
  public:
   void OnInitialize() override {
@@ -122,7 +124,7 @@ class Bullet12002101 : public BulletBaseEntity {
     if (IsDisposed()) return;
     if (IsGone(EntityOwn.Get())) return DisposeAll();
     SetPosition(EntityOwn->Position());
-    constexpr int immune = 9530;
+    constexpr int immune = 9530;  // the cloud does nothing to a hero with this buff
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (IsGone(player) || player->HasBuff(immune) || player->Position().DistanceTo(Position()) >= range) continue;
       if (hurt.insert(player->ID).second) {
@@ -138,18 +140,20 @@ class Bullet12002101 : public BulletBaseEntity {
 
  private:
   FP range = 1;
-  std::set<int> hurt;  // heroes
+  std::set<int> hurt;  // the IDs of the heroes that it has hurt
 };
 
+// A strike whose picture is scaled by the strike's radius. percent: the picture's scale for a radius of 1 m.
 template <class Strike, int percent>
-class AsWideAsItStrikes : public Strike {  // its picture is
+class AsWideAsItStrikes : public Strike {
   void OnInitialize() override {
     Strike::OnInitialize();
     this->SetScale(this->Radius() * percent / 100);
   }
 };
 
-// A pool that hurts and weakens who is in it. Heroes come and go by their own steps only.
+// The pool that 120023 leaves. It hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as
+// entering or leaving: a hero who is pushed out of the pool is still hurt.
 class Bullet12002302 : public BulletBaseEntity {
  public:
   void CallAwake() override {
@@ -165,7 +169,7 @@ class Bullet12002302 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (IsDeleate() || mWorldMgr->CurTime() <= startTime + 0.8_fp) return;
     startTime = mWorldMgr->CurTime();
-    constexpr int weakened = 9532;
+    constexpr int weakened = 9532;  // a buff
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (!inside.contains(player->ID)) continue;
       TrigHurt(*player);
@@ -190,17 +194,17 @@ class Bullet12002302 : public BulletBaseEntity {
       inside.erase(player.ID);
     }
   }
-  FP startTime;  // of the last hurt
-  std::set<int> inside;
+  FP startTime;          // world time: when it was made, and then when it last hurt
+  std::set<int> inside;  // IDs of heroes
 };
 
-class Bullet12002401 : public BulletSpinningForm {  // a large triangle
+class Bullet12002401 : public BulletSpinningForm {  // a large spinning triangle of bullets
   FP dis_Center2Vertex() const override { return 4; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
 
-class Bullet12002501 : public BulletRunningBeam {  // lower, thinner and short
+class Bullet12002501 : public BulletRunningBeam {  // a low and thin beam that runs over the floor for 0.8 s
   FP LaunchHeight() const override { return 1.5_fp; }
   FP Width() const override { return 0.3_fpf; }
   void LoadEffect() override {}
@@ -210,7 +214,8 @@ class Bullet12002501 : public BulletRunningBeam {  // lower, thinner and short
   }
 };
 
-class Bullet12002502 : public BulletHurtPath {  // hurts each hero once a second, also when it has come to its end
+// A hot line on the floor. It grows ahead, and hurts each hero on it once a second, also after it has stopped growing.
+class Bullet12002502 : public BulletHurtPath {
   FP HurtRange() const override { return 1.2_fp; }
   FP HurtInterval() const override { return 0; }
   bool StaysHot() const override { return true; }
@@ -220,10 +225,10 @@ class Bullet12002502 : public BulletHurtPath {  // hurts each hero once a second
       if (mWorldMgr->CurTime() > last + 1 && TriHurtEntity(*player)) last = mWorldMgr->CurTime();
     }
   }
-  std::map<int, FP> hurtTimes;
+  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt
 };
 
-class Bullet12002701 : public BulletRunningBeam {  // meets the ground where its owner's target stands
+class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the place where its owner's target stood
   void OnAwaked() override {
     BulletGroundBeam::OnAwaked();
     LoadEffect();
@@ -240,7 +245,8 @@ class Bullet12002701 : public BulletRunningBeam {  // meets the ground where its
   TSVector end;
 };
 
-class Bullet12002702 : public BulletBaseEntity {  // a ring that has widened to its full size when it ends
+// A disc of poison that widens to 5 m during its life. It hurts the heroes in it once a second.
+class Bullet12002702 : public BulletBaseEntity {
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     enableOverDistance = false;
@@ -261,17 +267,17 @@ class Bullet12002702 : public BulletBaseEntity {  // a ring that has widened to 
       TrigHurt(*player);
     }
   }
-  FP CurRange, StartTime;  // StartTime: of the last hurt
+  FP CurRange, StartTime;  // StartTime: when it was made, and then when it last hurt
 };
 
-// Hops along its way, and becomes four bullets where it ends.
+// Hops three times along its way. Where it ends, four bullets fly off in a cross.
 class Bullet12003101 : public BulletBaseEntity {
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     const TSVector step = m_Dir * MoveSpd / 15, at = Position() + step;
     const FP h = TSVector{at.x - m_StartPos.x, 0, at.z - m_StartPos.z}.Length();
-    constexpr FP a = FP(-4) / 5;  // 5 units high and long
+    constexpr FP a = FP(-4) / 5;  // a hop is 5 m high and 5 m long
     const FP height = (a * h + 4) * h;
     SetPosition({at.x, Max(height, 0), at.z});
     if (height < 0 || step == TSVector::zero) Land();
@@ -292,7 +298,7 @@ class Bullet12003101 : public BulletBaseEntity {
   }
 
  private:
-  void Init() {  // a hop
+  void Init() {  // begins a hop
     m_StartPos = Position();
     if (m_StartPos.y == 0) SetPosition({m_StartPos.x, 0.1_fp, m_StartPos.z});
   }
@@ -306,7 +312,7 @@ class Bullet12003101 : public BulletBaseEntity {
 
 // --- patterns
 
-// Rises, crosses its target dropping rows of bombs, and comes down behind it.
+// Rises to 5 m, flies over its target and up to 5 m beyond, drops a row of three bombs every 2 m, and comes down.
 struct AIBehvaior_move12001701 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
@@ -322,7 +328,7 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
     for (;; co_await NextFrame()) {
       const TSVector at = Entity->Position(), way{end.x - at.x, 0, end.z - at.z};
       if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
-        Entity->SetPosition(at + dir * 0.4_fpf);  // five steps are 2 m, a row. Of 0.4_fp they stay just short of that
+        Entity->SetPosition(at + dir * 0.4_fpf);  // a row every five steps. With 0.4_fp, they would be just below 2 m
         if (lastRow.DistanceTo(Entity->Position()) < 2) continue;
         lastRow = Entity->Position();
         DropRow(dir);
@@ -334,7 +340,7 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
     }
     Land();
   }
-  static TSVector FindEnd(TSVector target, TSVector dir) {  // up to 5 units behind it
+  static TSVector FindEnd(TSVector target, TSVector dir) {  // up to 5 m behind the target, but inside the room
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (int beyond = 5; beyond > 0; --beyond) {
       const TSVector end = target + dir * beyond;
@@ -352,7 +358,8 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
   static constexpr int weapon = 12001701;
 };
 
-struct AIBehavior_move120019 : AIBehavior_told {  // a bullet that sheds two more now and then
+// Fires a bullet that makes two more on its way every half second. The run lasts as long as that first bullet.
+struct AIBehavior_move120019 : AIBehavior_told {
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     m_Fire = false;
@@ -379,7 +386,7 @@ struct AIBehavior_move120019 : AIBehavior_told {  // a bullet that sheds two mor
   Ref<BulletBaseEntity> m_Bullet;
 };
 
-struct AIBehavior_move120020 : AIBehavior_told {  // four aimed shots, and a beam
+struct AIBehavior_move120020 : AIBehavior_told {  // fires four aimed shots, and then a beam
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     Turning().RotateHero(Entity->AttackTarget());
@@ -408,7 +415,7 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     m_Timmer += deltaTime;
     const ::Entity* const target = Target();
     if (m_Timmer >= 8 || !target) return SUCCESS;
-    constexpr FP slack = 0.5_fp;  // else each hit that pushes it back would set it off
+    constexpr FP slack = 0.5_fp;  // while it stands: it doesn't walk again because a hit has pushed it back a little
     const bool walks = Entity->WalkCtrl->GetMoving();
     const bool isNear = Entity->Position().DistanceTo(target->Position()) <= nearDistance + (walks ? 0 : slack);
     if (!isNear) {
@@ -416,7 +423,7 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
       Moving(target->Position());
     } else if (walks && Machine().CurStateName() == "Run") {
       EndWalk();
-      path.clear();  // he will be elsewhere
+      path.clear();  // the target will be elsewhere when it walks again
     } else if (walks) {
       m_MoveData.direction = {};  // it stands, and its shot or its flinching is seen to its end
       Entity->WalkCtrl->AIMoving(m_MoveData, false);
@@ -445,7 +452,7 @@ struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triang
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and poison where that stood
+struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and 0.2 s later poison at the beam's end
   AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
@@ -463,7 +470,7 @@ struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and p
   const FP duration;  // s
 };
 
-struct AIBehavior_move120030 : AIBehavior_impact {  // charges half the way to its target
+struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, and stops halfway
   using AIBehavior_impact::AIBehavior_impact;
   void Initialize() override {
     m_SetStartPosition = false;
@@ -478,21 +485,21 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges half the way to i
     if (AIBehavior_impact::CheckEnd()) return true;
     return m_SetStartPosition && m_StartPosition.DistanceTo(Entity->Position()) * 2 >= m_StopDistance;
   }
-  FP m_StopDistance;
+  FP m_StopDistance;  // to its target at first. It stops after half of this
   TSVector m_StartPosition;
-  bool m_SetStartPosition = false;
+  bool m_SetStartPosition = false;  // the two above are set
 };
 
 // --- minds
 
-struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target and bombs it
+struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehvaior_move12001701>(), Pause(500)}), Wander(1.8_fp), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_120018 : MonsterTree {  // two shots, then a short walk
+struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wanders for a moment
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence(
@@ -501,18 +508,18 @@ struct AIBehaviorTree_120018 : MonsterTree {  // two shots, then a short walk
   }
 };
 
-struct AIBehaviorTree_120019 : MonsterTree {  // walks up, and fires a bullet that splits again and again
+struct AIBehaviorTree_120019 : MonsterTree {  // comes near, and fires a bullet that makes others on its way
   BehaviorNode Build() override {
     return Sequence(
         {Attack({Approach(RowAttackRange()), Leaf<AIBehavior_move120019>(), Pause(500)}), Wander(5), Pause(500)});
   }
 };
 
-struct AIBehaviorTree_120020 : MonsterTree {  // a turret
+struct AIBehaviorTree_120020 : MonsterTree {  // stands there, and fires four shots and a beam
   BehaviorNode Build() override { return Attack({Leaf<AIBehavior_move120020>(), Pause(500)}); }
 };
 
-struct AIBehaviorTree_120021 : MonsterTree {  // goes after its target within a cloud
+struct AIBehaviorTree_120021 : MonsterTree {  // follows its target for eight seconds, in a cloud that weakens heroes
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move120021>(2)}), Pause(2000)});
@@ -526,7 +533,8 @@ struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high u
   }
 };
 
-struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and onto its target. It leaves a pool
+// Jumps three times: 2 m short of its target, 1 m beyond it, and onto it. It leaves a pool where it is killed.
+struct AIBehaviorTree_120023 : MonsterTree {
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(2000), GetAttackMove(), Pause(2000), Leaf<Stroll>(2)});
@@ -535,7 +543,7 @@ struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and
     return Sequence({Turn(), Jump(-2), Pause(500), Turn(), Jump(1), Pause(500), Turn(), Jump(0)});
   }
   BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(8, beyond); }
-  struct Stroll : AIBehavior_randomMove {  // with quick steps
+  struct Stroll : AIBehavior_randomMove {  // the same walk with a faster clip
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
       SetClipSpeed("Run", 1.5_fp);
@@ -551,7 +559,7 @@ struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and
   }
 };
 
-struct AIBehaviorTree_120024 : MonsterTree {  // two spinning triangles
+struct AIBehaviorTree_120024 : MonsterTree {  // sends out two spinning triangles of bullets
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(2000), Turn(), ToState("AttackPrev"), Pause(500), Leaf<AIBehavior_move120024>(),
@@ -559,7 +567,7 @@ struct AIBehaviorTree_120024 : MonsterTree {  // two spinning triangles
   }
 };
 
-struct AIBehaviorTree_120025 : MonsterTree {  // a beam and a hot line on the floor
+struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(), Pause(100),
@@ -567,7 +575,8 @@ struct AIBehaviorTree_120025 : MonsterTree {  // a beam and a hot line on the fl
   }
 };
 
-struct AIBehaviorTree_120026 : MonsterTree {  // an arrowhead, half a circle and a line
+// Comes near, and fires three figures of bullets: an arrowhead, half a circle and a line.
+struct AIBehaviorTree_120026 : MonsterTree {
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;
@@ -578,14 +587,14 @@ struct AIBehaviorTree_120026 : MonsterTree {  // an arrowhead, half a circle and
   BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
 };
 
-struct AIBehaviorTree_120027 : MonsterTree {  // a beam, and poison
+struct AIBehaviorTree_120027 : MonsterTree {  // comes near, fires a beam at its target, and leaves poison there
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(500), Leaf<AIBehavior_move120027>(1)});
   }
 };
 
-struct AIBehaviorTree_120028 : MonsterTree {  // vanishes, and dashes about its target
+struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     const auto dash = Leaf<AIBehavior_move120028>(5, 12002801, 12002802);
@@ -600,7 +609,7 @@ struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
   }
 };
 
-struct AIBehaviorTree_120030 : MonsterTree {  // charges, and fires a ring
+struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, and fires a ring of 24 bullets
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
@@ -611,7 +620,7 @@ struct AIBehaviorTree_120030 : MonsterTree {  // charges, and fires a ring
   }
 };
 
-struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop and burst
+struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, and then burst into four bullets each
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;

@@ -20,7 +20,7 @@ namespace {
 
 // --- bullets
 
-class Bullet13001001 : public BulletBaseEntity {  // bursts into six
+class Bullet13001001 : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
   void GoOff() override {
     constexpr Rotation rots[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
                                  {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
@@ -28,7 +28,7 @@ class Bullet13001001 : public BulletBaseEntity {  // bursts into six
   }
 };
 
-class Bullet13001002 : public BulletBaseEntity {  // lobbed, and harmless at first
+class Bullet13001002 : public BulletBaseEntity {  // one of the six: it flies 3 m in an arc, and hurts nobody for 0.4 s
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     enableCol = false;
@@ -43,7 +43,8 @@ class Bullet13001002 : public BulletBaseEntity {  // lobbed, and harmless at fir
   FP startTime;
 };
 
-class Bullet13001301 : public BulletBaseEntity {  // goes with its owner, and hurts the heroes near him
+// Moves with the charging 130013, and hurts each hero within 2.5 m every 0.6 s.
+class Bullet13001301 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -65,14 +66,16 @@ class Bullet13001301 : public BulletBaseEntity {  // goes with its owner, and hu
   }
   struct Near {
     Weak<Player> hero;
-    FP lastHurt;
+    FP lastHurt;  // world time; 0: never
   };
-  std::vector<Near> heroes;
+  std::vector<Near> heroes;  // all who were there when it was made
 };
 
 // --- patterns
 
-struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by shot: the weaker he is, the wider
+// A fan of shots, one a frame, from its middle outward. It has a single shot while the monster is unhurt, and another
+// one for every 10 % of its HP that the monster has lost.
+struct AIBehavior_move130007 : AIBehavior_told {
   AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_told(entity), angleInterval(angleinterval) {}
   Routine Run() override {
     TakeUp(13000701);
@@ -83,7 +86,7 @@ struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by sh
     PlayAttackAnimation(2, 2);
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     co_await For(0.4_fp);
-    const int first = count % 2 == 0 ? 1 : 0;  // an even fan has none in its middle
+    const int first = count % 2 == 0 ? 1 : 0;  // 0 is the middle, where a fan with an even number has no shot
     for (int i = first; i < first + count; ++i) {
       co_await NextFrame();
       Shoot({0.4_fp, 0, 0}, angleInterval * ((i + 1) / 2) * (i % 2 == 0 ? 1 : -1));
@@ -94,7 +97,7 @@ struct AIBehavior_move130007 : AIBehavior_told {  // a fan that opens shot by sh
   Weak<::Entity> atkTarget;
 };
 
-struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it lands
+struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // jumps at its target, and fires where it lands
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
   void LastAct() override {
     TakeUp(13000801);
@@ -102,7 +105,7 @@ struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it l
   }
 };
 
-struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires a fan to one side of it
+struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires several shots, clockwise from straight ahead
   AIBehavior_move13000802(::Entity& entity, FP angleinterval, int totalCnt)
       : AIBehavior_told(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
   Routine Run() override {
@@ -115,12 +118,12 @@ struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires a fan
   const int totalCnt;
 };
 
-struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single one
+struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single shot
   explicit AIBehavior_move130010(::Entity& entity) : AIBehavior_aimedShots(entity, 13001001) {}
   void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
 };
 
-struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around itself
+struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots one after the other, each turned a little further
   AIBehavior_move13001101(::Entity& entity, int totalAtkCnt, FP angleInterval)
       : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, TurnOnce), atkAngleInterval(angleInterval) {}
   void Initialize() override {
@@ -149,7 +152,8 @@ struct AIBehavior_move13001102 : AIBehavior_told {  // vanishes, and comes back 
   Mark hiddenEff;
 };
 
-struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwheel around it
+// A bullet that flies ahead, and eight others that circle it in the shape of a pinwheel.
+struct AIBehavior_move130012 : AIBehavior_move120011 {
   using AIBehavior_move120011::AIBehavior_move120011;
   void GenerateBullets() override {
     TakeUp(13001201);
@@ -162,7 +166,7 @@ struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwh
   }
 };
 
-struct AIBehavior_move130013 : AIBehavior_told {  // charges at its target, and hurts who is near
+struct AIBehavior_move130013 : AIBehavior_told {  // runs at its target for a time, and hurts the heroes near it
   AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_told(entity), duration(dura), speed(spd) {}
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
@@ -182,18 +186,18 @@ struct AIBehavior_move130013 : AIBehavior_told {  // charges at its target, and 
     Machine().PlayAni({.aniClipName = "Skill03", .isResume = true, .canAbort = true});
     Machine().SetHistoryState("Idle");
   }
-  const FP duration, speed;
+  const FP duration, speed;  // s; times its own
 };
 
 // --- minds
 
-struct AIBehaviorTree_130007 : MonsterTree {  // fans, the wider the weaker it is
+struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<AIBehavior_move130007>(5), Pause(400), Wander(3), Pause(300)});
   }
 };
 
-struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires all around
+struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires ten shots to all sides
   BehaviorNode Build() override {
     const auto flash = std::make_shared<Mark>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     const auto show = [=, this] { flash->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500); };
@@ -202,7 +206,9 @@ struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires 
   }
 };
 
-struct AIBehaviorTree_130009 : MonsterTree {  // fires fans of three; a boss may have split it off
+// Fires three shots side by side. If a boss had let it out (FreshSplit), it would first leap out of the boss, but no
+// boss does so today. The same holds for the next one.
+struct AIBehaviorTree_130009 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move12000801>(15, 1, 13000901), Pause(1000), Wander(3), Pause(1000)}),
@@ -210,7 +216,7 @@ struct AIBehaviorTree_130009 : MonsterTree {  // fires fans of three; a boss may
   }
 };
 
-struct AIBehaviorTree_130010 : MonsterTree {  // a shot that bursts; a boss may have split it off
+struct AIBehaviorTree_130010 : MonsterTree {  // fires a shot that bursts into six
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move130010>(), Pause(1000),
@@ -219,7 +225,8 @@ struct AIBehaviorTree_130010 : MonsterTree {  // a shot that bursts; a boss may 
   }
 };
 
-struct AIBehaviorTree_130011 : MonsterTree {  // a ring here, and another one where nobody expects it
+// Comes near, and fires a ring of 16 shots. Then it vanishes for two seconds, and fires another ring somewhere else.
+struct AIBehaviorTree_130011 : MonsterTree {
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), Turn(), Ring(), Pause(300), Leaf<AIBehavior_move13001102>(2), Ring(),
                            Pause(2500), Wander(3), Pause(100)});
@@ -227,14 +234,14 @@ struct AIBehaviorTree_130011 : MonsterTree {  // a ring here, and another one wh
   BehaviorNode Ring() { return Leaf<AIBehavior_move13001101>(16, 22.5_fp); }
 };
 
-struct AIBehaviorTree_130012 : MonsterTree {
+struct AIBehaviorTree_130012 : MonsterTree {  // comes near, and sends out a pinwheel of bullets
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(12), Turn(), Leaf<AIBehavior_move130012>(2.5_fp), Pause(1500), Wander(3), Pause(1000)});
   }
 };
 
-struct AIBehaviorTree_130013 : MonsterTree {  // three charges, and then it is giddy
+struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then stands there dizzy for three seconds
   BehaviorNode Build() override {
     const auto dizzyEff = std::make_shared<Mark>(*Entity, 4000258);
     return AttackOrPatrol({Turn(), Approach(8), Pause(250),

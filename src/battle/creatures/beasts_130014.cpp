@@ -33,7 +33,9 @@ void ForgetGone(Monsters& monsters) {
 
 // --- bullets
 
-class Bullet13001701 : public BulletTracker {  // circles around its owner until it may attack
+// An orb of 130017. It circles around its owner until CanAtk is set, or for ten seconds. Then it hunts its owner's
+// target.
+class Bullet13001701 : public BulletTracker {
  public:
   bool CanAtk = false;
 
@@ -67,18 +69,18 @@ class Bullet13001701 : public BulletTracker {  // circles around its owner until
   void OnTick() override {
     if (CanAtk) BulletTracker::OnTick();
   }
-  FP roteteSpeedY;  // degrees a frame
-  FP m_Timmer;      // when it attacks by itself
-  TSVector oldPos;  // from the middle
+  FP roteteSpeedY;  // degrees a frame: 5 to 10, to either side
+  FP m_Timmer;      // the world time at which it attacks by itself
+  TSVector oldPos;  // as seen from its owner
 };
 
-class Bullet13001801 : public BulletDivideAside {
+class Bullet13001801 : public BulletDivideAside {  // splits every 0.7 s
   FP Divide() const override { return 0.7_fp; }
 };
 
-class Bullet13001901 : public Bullet12000401 {  // tells the dash behind it whom it has hit
+class Bullet13001901 : public Bullet12000401 {  // the blade ahead of the running 130019
  public:
-  bool isTrigHurt = false;
+  bool isTrigHurt = false;  // it has hit somebody, so the run may end
 
  private:
   FP offset() const override { return 2.25_fp; }
@@ -88,23 +90,24 @@ class Bullet13001901 : public Bullet12000401 {  // tells the dash behind it whom
   }
 };
 
-class Bullet13001902 : public Bullet11000601 {
+class Bullet13001902 : public Bullet11000601 {  // the strike of 130019
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet13002001 : public BulletSpinningForm {  // a pentagon
+class Bullet13002001 : public BulletSpinningForm {  // a spinning pentagon of bullets
   FP dis_Center2Vertex() const override { return 4; }
   int VerticeCnt() const override { return 5; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
-class Bullet13002002 : public Bullet13002001 {
+class Bullet13002002 : public Bullet13002001 {  // a triangle
   int VerticeCnt() const override { return 3; }
 };
 
 // --- patterns
 
-struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that draw an arc to one side of it
+// Shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
+struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
   AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
       : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, weaponInHand, createinterval),
         direction(direc),
@@ -120,15 +123,15 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that 
     return {{-aside, 0, 0.5_fp}, 0};
   }
   const int direction;  // 1: to its left, -1: to its right
-  const FP offsetX;
+  const FP offsetX;     // the farthest
 };
 
-struct AIBehavior_move130016 : AIBehavior_told {  // fans, and takes aim anew before each
+struct AIBehavior_move130016 : AIBehavior_told {  // five fans of six shots. It aims for about 1.6 s before each
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     Turning().RotateUpdate(Target());
     for (int fans = 0; fans < 5; ++fans) {
-      // Takes twice these 0.8 s: it aims anew after each frame that counts, and the one in which it aims does not.
+      // This takes twice as long as the 0.8 s: only every second frame counts, since each turn takes one more.
       for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {
         if (fans > 0 || aimed > 0) co_await NextFrame();
         co_await Turned();
@@ -140,10 +143,10 @@ struct AIBehavior_move130016 : AIBehavior_told {  // fans, and takes aim anew be
   }
 };
 
-struct AIBehavior_move130017 : AIBehavior_told {  // plants orbs around itself, and sends them out one by one
+struct AIBehavior_move130017 : AIBehavior_told {  // makes eight orbs that circle it, and then releases them one by one
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
-    AtEnd("orbs", [this] {
+    AtEnd("orbs", [this] {  // interrupted: the others follow at once
       while (!m_bullets.empty()) SendOut();
     });
     for (int i = 0; i < 8; ++i) {
@@ -169,32 +172,33 @@ struct AIBehavior_move130017 : AIBehavior_told {  // plants orbs around itself, 
   std::vector<Weak<Bullet13001701>> m_bullets;
 };
 
-struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // a bullet that splits, and splits again
+struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // one bullet splits again and again, until there were 27
   explicit AIBehavior_move130018(::Entity& entity) : AIBehvaior_move13001501(entity, 13001801, 27) {}
   Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
-struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a blade ahead until that hits somebody
+// Runs at its target with a blade ahead, until the blade hits somebody or the time is over.
+struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
   using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
   void Initialize() override {
     AIBehavior_move_ImpactFollowed::Initialize();
     TakeUp(13001901);
     dashBullet = Carry(Shoot({0, 0, 1.25_fp}));
     Machine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
-    AtEnd("clip", [this] {  // which would go on over whom it has felled
+    AtEnd("clip", [this] {  // the running clip would go on after the target is dead
       if (Machine().CurStateName() == "RAW") Machine().ChangeState("Idle");
     });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     const auto* const blade = dynamic_cast<const Bullet13001901*>(dashBullet.Get());
-    if (blade && blade->isTrigHurt) isAborted = true;  // else a rock may have broken it
+    if (blade && blade->isTrigHurt) isAborted = true;  // if the blade ended on a rock, the run goes on
     return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
   }
   void Attack() override { PlayAttackAnimation(1.5_fp, 1); }
   Ref<BulletBaseEntity> dashBullet;
 };
 
-struct AIBehavior_move130021 : AIBehavior_told {  // heals the others near it
+struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters within 12 m, several times
   AIBehavior_move130021(::Entity& entity, int64_t hpvalue, FP interval, int maxcnt)
       : AIBehavior_told(entity),
         recoverHp(hpvalue),
@@ -202,7 +206,7 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the others near it
         recoverCount(maxcnt),
         doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
   Routine Run() override {
-    Monsters monsters;  // who comes later is not healed
+    Monsters monsters;  // monsters that come into the room later aren't healed in this run
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
       for (const auto& monster : room->GetCurRoomMonsters()) monsters.push_back(monster);
     }
@@ -228,14 +232,15 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the others near it
       if (PureEffectEntity* const glow = recoverEffs[healed++].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
     }
   }
-  const int64_t recoverHp;
-  const FP recoverInterval;
-  const int recoverCount;
+  const int64_t recoverHp;   // for each monster, each time
+  const FP recoverInterval;  // s between two times
+  const int recoverCount;    // times
   Mark doRecoverEff;
-  std::vector<Mark> recoverEffs;  // one for each whom it heals at a time
+  std::vector<Mark> recoverEffs;  // a glow for each monster that is healed at the same time
 };
 
-struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its target's side, up to five at a time
+// Calls a monster 131022 to its target's side, unless five of them live already.
+struct AIBehavior_move130022 : AIBehavior_move {
   AIBehavior_move130022(::Entity& entity, Monsters& entitys) : AIBehavior_move(entity), StandMonsters(entitys) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -255,7 +260,7 @@ struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its ta
     }
     return at - right;
   }
-  Monsters& StandMonsters;  // of its tree
+  Monsters& StandMonsters;  // the called ones. The tree owns this
 };
 
 // Two shots at its target out of the walls of the nearest corner, one from each.
@@ -274,7 +279,7 @@ struct AIBehavior_move130024 : AIBehavior_told {
     if (!room) return;
     const TSVector aim = Entity->AttackTarget()->Position(),
                    d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    if (!index && (d.x == 0 || d.z == 0)) return;  // no corner is nearer than another
+    if (!index && (d.x == 0 || d.z == 0)) return;  // two corners are equally near: the first shot is left out
     const bool east = d.x > 0, north = d.z > 0 || (d.z == 0 && east);
     const int aside = index ? -2 : 2;  // cells
     const int x = room->RoomStartX + (east ? room->RoomWidth : 0) + (north ? aside : -aside);
@@ -284,7 +289,7 @@ struct AIBehavior_move130024 : AIBehavior_told {
   }
 };
 
-struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
+struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead" m in front of the monster
   AIBehavior_move131022(::Entity& entity, int weapon = 13000901, FP ahead = 0.5_fp)
       : AIBehavior_move(entity), weapon(weapon), ahead(ahead) {}
   void Initialize() override {
@@ -299,7 +304,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
 
 // --- minds
 
-struct AIBehaviorTree_130014 : MonsterTree {  // two arcs that cross
+struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.7_fp), GetAIBhaviorShoot(),
                            Pause(1000), Wander(2)});
@@ -311,43 +316,43 @@ struct AIBehaviorTree_130014 : MonsterTree {  // two arcs that cross
   BehaviorNode Arc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
 };
 
-struct AIBehaviorTree_130015 : MonsterTree {
+struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, until there were eight
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehvaior_move13001501>(13001501, 8), Pause(500)}), Wander(2), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_130016 : MonsterTree {
+struct AIBehaviorTree_130016 : MonsterTree {  // fires five fans of six shots
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move130016>(), Pause(500)}), Wander(1.4_fp), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_130017 : MonsterTree {
+struct AIBehaviorTree_130017 : MonsterTree {  // surrounds itself with eight orbs, and sends them after its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move130017>()}), Wander(2.5_fp)});
   }
 };
 
-struct AIBehaviorTree_130018 : MonsterTree {
+struct AIBehaviorTree_130018 : MonsterTree {  // fires a bullet that splits again and again, until there were 27
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move130018>(), Pause(500)}), Wander(2), Pause(400)});
   }
 };
 
-struct AIBehaviorTree_130019 : MonsterTree {  // runs its target down, and strikes
+struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
   BehaviorNode Build() override {
-    // It strikes by a single shot, and that is all that the pattern of 131022 does.
+    // The strike is a single shot, so the pattern of 131022 does for it.
     return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), Pause(600),
                            Leaf<AIBehavior_move131022>(13001902, 2.5_fp), Pause(2000)});
   }
 };
 
-struct AIBehaviorTree_130020 : MonsterTree {  // a pentagon, and a triangle
+struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(1000), Turn(), ToAttack(1.5_fp, 1.5_fp), Pause(500),
@@ -356,14 +361,14 @@ struct AIBehaviorTree_130020 : MonsterTree {  // a pentagon, and a triangle
   }
 };
 
-struct AIBehaviorTree_130021 : MonsterTree {
+struct AIBehaviorTree_130021 : MonsterTree {  // heals the other monsters near it, and wanders
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(1000), Leaf<AIBehavior_move130021>(1, 1.4_fp, 3), Pause(1000), Wander(2)});
   }
 };
 
-struct Summoner : MonsterTree {  // whom it has called does not outlive it
+struct Summoner : MonsterTree {  // the monsters that it has called die with it
   void Terminate() override {
     const WorldMgr& world = *WorldMgr::Get();
     ForgetGone(called);
@@ -375,20 +380,22 @@ struct Summoner : MonsterTree {  // whom it has called does not outlive it
   Monsters called;
 };
 
-struct AIBehaviorTree_130022 : Summoner {  // stands there, and others fight for it
+struct AIBehaviorTree_130022 : Summoner {  // stands there, and calls up to five monsters to its target
   BehaviorNode Build() override {
     return Selector({Attack({Pause(1000), Leaf<AIBehavior_move130022>(called)}), Pause(1000)});
   }
 };
 
-struct AIBehaviorTree_131022 : MonsterTree {  // whom that one calls
+struct AIBehaviorTree_131022 : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
   BehaviorNode Build() override {
     return Selector(
         {Attack({Pause(1100), Turn(), PlayClip("Attack"), Pause(400), Leaf<AIBehavior_move131022>()}), Pause(1000)});
   }
 };
 
-struct AIBehaviorTree_130023 : Summoner {  // calls others into the room, one or two at a time
+// Stands there, and calls monsters 110031 into the room, one or two at a time. It stops while more than four of them
+// live.
+struct AIBehaviorTree_130023 : Summoner {
   BehaviorNode Build() override {
     for (int i = 0; i < 2; ++i) bigEffects.emplace_back(*Entity, 4000176);
     return Sequence({Attack({Turn(), Callback([this] { Summon(); }), Pause(500)}), Pause(2500)});
@@ -410,7 +417,7 @@ struct AIBehaviorTree_130023 : Summoner {  // calls others into the room, one or
   std::vector<Mark> bigEffects;  // where they appear
 };
 
-struct AIBehaviorTree_130024 : MonsterTree {
+struct AIBehaviorTree_130024 : MonsterTree {  // stands there, and shoots at its target out of the walls
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Turn(), Leaf<AIBehavior_move130024>(), Pause(500)}), Pause(2000)});

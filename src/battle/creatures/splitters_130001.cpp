@@ -1,4 +1,5 @@
-// Monsters 130001 to 130006, who fall into two halves. Those have minds of their own: halves_111002.cpp.
+// Monsters 130001 to 130006, which split into two halves. Halves are monsters with trees of their own:
+// halves_111002.cpp.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -24,11 +25,12 @@ using enum EAIBehaviorState;
 
 namespace {
 
-constexpr int combineEffect = 4000166;
+constexpr int combineEffect = 4000166;  // the flash when a monster splits, or when two halves become one
 
 // --- bullets
 
-class Bullet13000101 : public BulletRangeBomb {  // strikes its owner's target where it ends, unless it hit somebody
+// If it ends without a hit, its explosion hurts its owner's target, and nobody else.
+class Bullet13000101 : public BulletRangeBomb {
   void TrigEffect() override {
     Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
@@ -48,7 +50,7 @@ class Bullet13000401 : public Bullet13000101 {  // the same, and it tumbles
   TSVector initAngles;
 };
 
-class Bullet13000602 : public BulletBaseEntity {  // circles around where the ball burst
+class Bullet13000602 : public BulletBaseEntity {  // circles around the place where the ball (13000601) burst
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
@@ -60,12 +62,12 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around where the ba
     TimeMin += 0.02_fpf;
     if (TimeMin >= 4) End(BulletEnd::Time);
   }
-  FP InitAngle, TimeMin;  // TimeMin: 0.02 a frame
+  FP InitAngle, TimeMin;  // TimeMin: its age in a unit of its own. A frame counts 0.02, so 4 are 200 frames
   bool Inited = false;
 };
 
-// A ball that bursts into rings: when its time is up, where it ends, and once more in its last step if that comes
-// after its time.
+// A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, there are two rings:
+// OnTick makes the second one.
 class Bullet13000601 : public BulletBaseEntity {
   void OnTick() override {
     BulletBaseEntity::OnTick();
@@ -93,19 +95,19 @@ class Bullet13000601 : public BulletBaseEntity {
       member->CenterPos = center;
     }
   }
-  FP TimeMin;  // 0.02 a frame
+  FP TimeMin;  // its age. A frame counts 0.02, so its time is up after about 40 frames
 };
 
 // --- patterns
 
-struct AIBehavior_move130002 : AIBehavior_told {  // walks up to its target, and attacks once
+struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in sight, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
       : AIBehavior_told(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
     co_await InRange();
     Entity->WeaponAttack();
   }
-  Wait InRange() {  // goes on in the frame after it has got there
+  Wait InRange() {  // walks up. The routine goes on in the frame after the monster has arrived
     target = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
     isInAtkRange = false;
     WalkUp();
@@ -118,11 +120,11 @@ struct AIBehavior_move130002 : AIBehavior_told {  // walks up to its target, and
   void WalkUp() { isInAtkRange = !target || behavior_moveToTarget->Tick(LogicFrameDeltaFP) == SUCCESS; }
   void AbortChildren() override { behavior_moveToTarget->Abort(); }
   const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
-  Weak<::Entity> target;  // whom it saw at its start
+  Weak<::Entity> target;  // the hero whom it saw at the run's start. Null: it attacks where it stands
   bool isInAtkRange = false;
 };
 
-struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns
+struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, without an attack
   using AIBehavior_move130002::AIBehavior_move130002;
   FP maxRotateTime() const override { return 0; }
   Routine Run() override {
@@ -132,7 +134,7 @@ struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns
   }
 };
 
-struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks three times
+struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and attacks three times
   using AIBehavior_move130004::AIBehavior_move130004;
   Routine Run() override {
     co_await InRange();
@@ -145,8 +147,10 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks three tim
 };
 using AIBehavior_move130003 = AIBehavior_move130001;
 
-// --- minds. Who comes with its room falls apart at once; whom two halves have made stays whole until
-// it is killed.
+// --- minds
+
+// A monster that comes with its room splits at once, before a player sees it. A monster that two halves have become
+// stays whole until it is killed, and then splits for the last time.
 
 class AIBehaviorTree_combine : public MonsterTree {
  public:
@@ -169,18 +173,19 @@ class AIBehaviorTree_combine : public MonsterTree {
     return all;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (OnDivideAction(true)) dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;
+    if (OnDivideAction(true))
+      dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;  // the flash stands for that
   }
 
  private:
-  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) {
+  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) {  // two halves have become this monster
     isGoingToDivide = false;
     Entity->SetHide(false);
     Flash();
   }
   void Flash() { LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
-  // Two halves take its place. False: outside of all rooms it stays what it is.
+  // Two halves take the monster's place. False: it is outside of all rooms, and stays whole.
   bool OnDivideAction(bool isLastDivide) {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(Entity);
     if (!room) {
@@ -195,7 +200,8 @@ class AIBehaviorTree_combine : public MonsterTree {
     Flash();
     return true;
   }
-  // Two units aside, on the first two sides where the wall is far enough.
+  // The halves appear 2 m aside, on the first two sides where the wall is more than 5 m away. A half without a free
+  // side appears where the monster stands.
   std::array<TSVector, 2> GetDividePosition(const CRoomInstance& room) const {
     const TSVector here = Entity->Position();
     std::array places{here, here};
@@ -207,11 +213,11 @@ class AIBehaviorTree_combine : public MonsterTree {
     return places;
   }
 
-  const int part;
-  bool isGoingToDivide = true;
+  const int part;               // the config id of a half
+  bool isGoingToDivide = true;  // until its first frame
 };
 
-struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // three attacks
+struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
   AIBehaviorTree_130001() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(1.4_fp), Pause(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(), Pause(300),
@@ -219,21 +225,21 @@ struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // three attacks
   }
 };
 
-struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // a single one
+struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // wanders, comes near, and attacks once
   AIBehaviorTree_130002() : AIBehaviorTree_combine(111003) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), Leaf<AIBehavior_move130002>(), ToState("Idle"), Pause(600)});
   }
 };
 
-struct AIBehaviorTree_130003 : AIBehaviorTree_combine {
+struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
   AIBehaviorTree_130003() : AIBehaviorTree_combine(111004) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), Leaf<AIBehavior_move130003>(), ToState("Idle"), Pause(600, 800)});
   }
 };
 
-struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // leaps
+struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, and leaps to a free place in the room
   AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ToState("Idle"),
@@ -241,7 +247,8 @@ struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // leaps
   }
 };
 
-// These two attack only whom they see, also when they were hit.
+// The base of 130005 and 130006, which wander and shoot. They only attack while a hero is in sight: unlike other
+// monsters, a hit doesn't provoke them.
 class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
  protected:
   using AIBehaviorTree_combine::AIBehaviorTree_combine;
@@ -258,7 +265,8 @@ struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
   AIBehaviorTree_130005() : AIBehaviorTree_shooter(111002) {}
   BehaviorNode GetActionOne() override {
     const auto nothing = Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ALL);
-    return Cycle(2, {Shot(), Pause(1.5_fp, 1.5_fp), nothing, Pause(0.7_fp, 0.7_fp)});  // it fails, and begins anew
+    // The empty node fails. So the cycle begins anew, and the last pause never comes.
+    return Cycle(2, {Shot(), Pause(1.5_fp, 1.5_fp), nothing, Pause(0.7_fp, 0.7_fp)});
   }
 };
 
