@@ -33,14 +33,14 @@ namespace {
 
 // --- bullets
 
-class Bullet14000201 : public BulletBaseEntity {  // waits in its formation, but not for the dead
+class Bullet14000201 : public BulletBaseEntity {  // one of a fan that waits to fly. It vanishes if its monster is gone
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!enableToMove && IsGone(EntityOwn.Get())) DisposeAll();
   }
 };
 
-class Bullet14000301 : public BulletBaseEntity {  // flies the way that its weapon tells it
+class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction", which its weapon sets
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!EntityOwn) return SetIsDeleate(true);
@@ -50,7 +50,9 @@ class Bullet14000301 : public BulletBaseEntity {  // flies the way that its weap
   void MoveReverse() override { direction = -direction; }
 };
 
-class Bullet14000401 : public Bullet11000201 {  // half a second later, and again at its end, it leaves a field behind
+// Leaves a magnetic field (14000402) where it ends. If it ends because its time is up, it leaves two: OnTick makes the
+// second one.
+class Bullet14000401 : public Bullet11000201 {
   void OnTick() override {
     Bullet11000201::OnTick();
     if (IsDeleate()) return;
@@ -69,20 +71,21 @@ class Bullet14000401 : public Bullet11000201 {  // half a second later, and agai
         {.EntSelf = EntityOwn.Get(), .WeaponData = WeaponData, .BulletID = 14000402, .pos = Position(), .rota = 1});
     if (field && field->DataMgr().RunningAtkData) field->DataMgr().RunningAtkData->SetAttack(0);
   }
-  FP TimeMin;  // 0.02 a frame
+  FP TimeMin;  // its age. A frame counts 0.02, so its time is up after about 25 frames
 };
 
-class Bullet14000402 : public Bullet11000201 {  // that field
+class Bullet14000402 : public Bullet11000201 {  // the magnetic field. It has no attack of its own
   bool HitWall() const override { return false; }
   void OnTick() override {
     Bullet11000201::OnTick();
     TimeMin += 0.02_fpf;
     if (TimeMin >= 4) End(BulletEnd::Time);
   }
-  FP TimeMin;
+  FP TimeMin;  // its age. A frame counts 0.02, so it lasts for about 200 frames
 };
 
-class Bullet14000501 : public BulletBaseEntity {  // strikes one hero, in a single frame
+// A strike of 140005. 0.3 s after it appears, it hurts one of the heroes in it.
+class Bullet14000501 : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     const FP range = RowRange();
@@ -105,23 +108,24 @@ class Bullet14000501 : public BulletBaseEntity {  // strikes one hero, in a sing
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
   FP startTime;
-  bool enable = false;  // its frame has come
+  bool enable = false;  // the only frame in which it hurts has come
 };
 
-class Bullet14000901 : public BulletBaseEntity {  // leaves another one where it ends
+class Bullet14000901 : public BulletBaseEntity {  // leaves the bullet 14000902 where it ends
   void GoOff() override {
     if (IsDeleate()) FireOfOwner(14000902, Position(), transform->GetRotation());
   }
 };
 
-// A light that runs zigzag over the floor. It hurts its target once, if that stands beside the way it has come.
+// A light of 140006 that runs zigzag over the floor. In its first second, it hurts the target once if that is within 1
+// m of the way that the light has taken.
 class Bullet14000601 : public BulletBaseEntity {
  public:
-  // Whoever makes it sets these.
+  // Set right after the bullet was made.
   Weak<Entity> targetEnt;
-  bool isHeadToTarget = false;  // its way leads through the target's place
-  FP mainAngle;
-  Ref<PureEffectEntity> sparkEff, explodeEff;  // of its owner
+  bool isHeadToTarget = false;                 // its way leads through the target's place
+  FP mainAngle;                                // the heading of its zigzag
+  Ref<PureEffectEntity> sparkEff, explodeEff;  // the monster's tree owns them
 
  private:
   void CallAwake() override {
@@ -214,10 +218,10 @@ class Bullet14000601 : public BulletBaseEntity {
   }
   static bool Shown(const Ref<PureEffectEntity>& effect) { return effect && !effect->IsDisposed(); }
 
-  TSVector offsetPos;  // of its start, from its owner
-  std::vector<TSVector> paths;
-  std::size_t moveIndex = 0;  // the last one that it has reached
-  TSVector runner;            // where the light is
+  TSVector offsetPos;           // from its owner to the start of its way
+  std::vector<TSVector> paths;  // the corners of the zigzag
+  std::size_t moveIndex = 0;    // the last corner that it has reached
+  TSVector runner;              // where the light is
   Ref<PureEffectEntity> markEff;
   FP startTime;
   bool isTriHurt = false, isExploded = false;
@@ -225,7 +229,7 @@ class Bullet14000601 : public BulletBaseEntity {
 
 // --- patterns
 
-struct AIBehavior_move140001 : AIBehavior_told {  // a few shots, and it keeps its target in sight
+struct AIBehavior_move140001 : AIBehavior_told {  // several shots. It keeps facing its target
   AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
       : AIBehavior_told(entity), atkInterval(interval), totalCount(totalcount) {}
   Routine Run() override {
@@ -238,7 +242,7 @@ struct AIBehavior_move140001 : AIBehavior_told {  // a few shots, and it keeps i
   const int totalCount;
 };
 
-struct AIBehavior_move140002 : AIBehavior_told {  // builds a fan of two rows, and lets it go at once
+struct AIBehavior_move140002 : AIBehavior_told {  // makes a fan of bullets in two rows, which then fly off together
   AIBehavior_move140002(::Entity& entity, int weapon, FP angleinterval, FP createneedTime, int totalcount)
       : AIBehavior_told(entity),
         weapon(weapon),
@@ -257,7 +261,8 @@ struct AIBehavior_move140002 : AIBehavior_told {  // builds a fan of two rows, a
     PlayAttackAnimation();
     LetFly();
   }
-  // By twos, to both sides of the first two: the front row first.
+  // Makes the next one or two bullets. count: how many there are. The first two come one by one in the middle, the
+  // others in pairs, one on each side. Each place gets its front row first.
   void CreateBullet(int count) {
     const int place = count < 2 ? 0 : (count - 2) / 4 + 1;
     const FP x = place * 0.4_fp, z = count == 0 || count % 4 == 2 ? 2.5_fp : 1.5_fp;
@@ -265,12 +270,12 @@ struct AIBehavior_move140002 : AIBehavior_told {  // builds a fan of two rows, a
     if (place > 0) Hold(ShootAimed({-x, 0, z}, -angleInterval * place));
   }
   const int weapon, totalbulletCount;
-  const FP angleInterval, createNeedTime;  // degrees from one to the next; s
+  const FP angleInterval, createNeedTime;  // degrees between neighbours; s before each pair
 };
 
 using Places = std::array<TSVector, 3>;
 
-struct AIBehavior_move14000501_Warning : AIBehavior_told {  // shows where it will strike
+struct AIBehavior_move14000501_Warning : AIBehavior_told {  // marks the three places where it will strike
   AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos, FP warninginterval)
       : AIBehavior_told(entity),
         pos(pos),
@@ -284,7 +289,7 @@ struct AIBehavior_move14000501_Warning : AIBehavior_told {  // shows where it wi
     PlayAttackAnimation();
     co_await For(warningInterval);
   }
-  const Places& pos;  // of its tree
+  const Places& pos;  // the tree owns and sets them
   const FP warningInterval;
   std::vector<Mark> warningEffs;
 };
@@ -302,7 +307,7 @@ struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
   const Places& pos;
 };
 
-struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one of them to its target
+struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all sides, one of them to its target
   explicit AIBehavior_move140006(::Entity& entity)
       : AIBehavior_move(entity),
         sparkEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
@@ -328,7 +333,8 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one o
   std::vector<Mark> sparkEffs, explodeEffs;
 };
 
-struct AIBehavior_move140007 : AIBehavior_told {  // winds a spiral around itself, and lets it go at once
+// Makes a spiral of bullets around itself, one a frame. Then they fly outward together.
+struct AIBehavior_move140007 : AIBehavior_told {
   AIBehavior_move140007(::Entity& entity, FP radInterval, FP angInterval, int totBulletCnt)
       : AIBehavior_told(entity),
         radiusInterval(radInterval),
@@ -341,16 +347,17 @@ struct AIBehavior_move140007 : AIBehavior_told {  // winds a spiral around itsel
     for (int i = 0; i < totalBulletCnt; ++i) {
       Hold(Shoot({Sin(angle) * radius, 0.1_fp, Cos(angle) * radius}, angle));
       radius += radiusInterval;
-      angle = (angle + (i < 4 ? originAngInterval : originAngInterval / 3 * 2)) % 360;  // they lie farther out by then
+      // Farther out, bullets at the same angle would lie farther apart.
+      angle = (angle + (i < 4 ? originAngInterval : originAngInterval / 3 * 2)) % 360;
       co_await NextFrame();
     }
     LetFly();
   }
-  const FP radiusInterval, originAngInterval;
+  const FP radiusInterval, originAngInterval;  // from one bullet to the next: m, degrees
   const int totalBulletCnt;
 };
 
-struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front of it
+struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, with a glow ahead
   explicit AIBehavior_move140007Dash(::Entity& entity)
       : AIBehavior_impact(entity, 250), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
   FP rushDuration() const override { return 1; }
@@ -373,7 +380,7 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front 
   Mark dashEff;
 };
 
-struct AIBehavior_move140008 : AIBehavior_told {  // crosses, each turned a little further
+struct AIBehavior_move140008 : AIBehavior_told {  // crosses of four bullets, one a frame, each turned a little further
   AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_told(entity), total(totalbulletcnt) {}
   Routine Run() override {
     Entity->InitWeapon(12001601);
@@ -401,7 +408,8 @@ struct AIBehavior_move140009 : AIBehavior_told {  // ten waves to three sides, e
   }
 };
 
-struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes as it lands, and stays for a second
+// Leaps onto its target, and strikes when it lands. Unlike its base, it doesn't strike if it is interrupted.
+struct AIBehavior_move14001001 : AIBehavior_move100101 {
   explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99) {}
   Routine Run() override {
     Aim();
@@ -417,7 +425,7 @@ struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes 
   void LastAct() override {}
 };
 
-struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, none quite straight
+struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 20 degrees aside
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
     TakeUp(14001003);
@@ -434,14 +442,15 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, none quite s
 
 // --- minds
 
-struct AIBehaviorTree_140001 : MonsterTree {  // stands there until it is provoked
+// Stands there until it sees a hero or is hit. Then it fires five homing shots, and wanders.
+struct AIBehaviorTree_140001 : MonsterTree {
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Attack({Turn(), ToAttack(), Pause(400), Leaf<AIBehavior_move140001>(0.2_fp, 5), Pause(500), Wander(2.5_fp)});
   }
 };
 
-struct AIBehaviorTree_140002 : MonsterTree {
+struct AIBehaviorTree_140002 : MonsterTree {  // makes a fan of 18 bullets, which fly off together
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence(
@@ -449,7 +458,8 @@ struct AIBehaviorTree_140002 : MonsterTree {
   }
 };
 
-// Walks, and attacks whom it meets there. It does not mind being hit.
+// The base of 140003 and 140004. Both wander, and fire a shot if a hero is in sight. Unlike other monsters, a hit
+// doesn't provoke them.
 struct Stroller : MonsterTree {
   bool ChangeToAttackState() override {
     return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
@@ -472,7 +482,8 @@ struct AIBehaviorTree_140004 : Stroller {
   }
 };
 
-struct AIBehaviorTree_140005 : MonsterTree {  // strikes at its target, and to both sides of it
+// Strikes three marked places: one at its target's distance straight ahead, and one on each side of that.
+struct AIBehaviorTree_140005 : MonsterTree {
   BehaviorNode Build() override {
     warning_radius = AoeRange(14000501);
     return AttackOrPatrol({Turn(), Callback([this] { return GetBulletsPos(); }),
@@ -492,23 +503,25 @@ struct AIBehaviorTree_140005 : MonsterTree {  // strikes at its target, and to b
     }
     return true;
   }
+  // Draws a place, as seen from the monster (x: right, z: ahead), again and again while it is too near to the others.
+  // The 16th holds in any case.
   TSVector GetPos(const std::vector<TSVector>& others, FP distance) const {
     constexpr FP maxDistance = 12;
     const FP nearest = Clamp(distance - 4, 2, maxDistance - 1), farthest = Clamp(distance + 4, nearest, maxDistance);
     for (int rejected = 0;; ++rejected) {
       const FP d = RandomMgr::Get().Range(nearest * 1000, farthest * 1000) / 1000;
-      if (others.empty()) return {0, 0, distance};
+      if (others.empty()) return {0, 0, distance};  // the first place has no use for the number drawn above
       const FP x = Tan(RandomMgr::Get().Range(15, 30)) * d;
       const TSVector spot{others.size() == 1 ? -x : x, 0, d};
       const auto overlaps = [&](TSVector other) { return other.DistanceTo(spot) < warning_radius * 2; };
       if (rejected == 15 || std::ranges::none_of(others, overlaps)) return spot;
     }
   }
-  Places pos;
-  FP warning_radius;
+  Places pos;         // in the world
+  FP warning_radius;  // of a strike
 };
 
-struct AIBehaviorTree_140006 : MonsterTree {
+struct AIBehaviorTree_140006 : MonsterTree {  // sends out six lights that run zigzag over the floor
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol(
@@ -516,10 +529,11 @@ struct AIBehaviorTree_140006 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_140007 : MonsterTree {  // a spiral, a dash through its target, and another spiral
+// Fires a spiral of bullets, dashes through its target, and fires another spiral.
+struct AIBehaviorTree_140007 : MonsterTree {
   BehaviorNode Build() override {
     const auto dash = Leaf<AIBehavior_move140007Dash>();
-    const auto aim = [=, this] {  // four units beyond it
+    const auto aim = [=, this] {  // the dash ends 4 m beyond its target
       const ::Entity* const target = Entity->AttackTarget();
       if (!target) return false;
       const TSVector way = target->Position() - Entity->Position();
@@ -532,7 +546,7 @@ struct AIBehaviorTree_140007 : MonsterTree {  // a spiral, a dash through its ta
   BehaviorNode Spiral() { return Leaf<AIBehavior_move140007>(0.2_fp, 45, 11); }
 };
 
-struct AIBehaviorTree_140008 : MonsterTree {
+struct AIBehaviorTree_140008 : MonsterTree {  // fires three series of crosses: six, four and three of them
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), Turn(), Crosses(6), Pause(400), Crosses(4), Pause(400), Crosses(3),
                            Pause(1000), Wander(2)});
@@ -540,7 +554,7 @@ struct AIBehaviorTree_140008 : MonsterTree {
   BehaviorNode Crosses(int count) { return Leaf<AIBehavior_move140008>(count); }
 };
 
-struct AIBehaviorTree_140009 : MonsterTree {
+struct AIBehaviorTree_140009 : MonsterTree {  // fires ten waves of three shots, each turned a little further
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Sequence({Attack({Leaf<AIBehavior_move140009>(), Pause(500)}), Wander(2.3_fp), Pause(400)});

@@ -15,20 +15,21 @@ namespace {
 
 // --- bullets
 
-class Bullet14001101 : public BulletSpinningForm {  // a pentagon around its middle
+class Bullet14001101 : public BulletSpinningForm {  // a spinning pentagon of bullets, with one in its middle
   FP dis_Center2Vertex() const override { return 2; }
   int VerticeCnt() const override { return 5; }
 };
-class Bullet14001102 : public Bullet14001101 {  // a larger one, which is hollow
+class Bullet14001102 : public Bullet14001101 {  // a larger pentagon without a bullet in its middle
   FP dis_Center2Vertex() const override { return 4; }
   bool ShowCenterBullet() const override { return false; }
 };
 
-class Bullet14001201 : public BulletBaseEntity {  // snakes outward, and straight on in the end
+// Flies straight away from its monster for 5 m, then in one to five random arcs, and straight on in the end.
+class Bullet14001201 : public BulletBaseEntity {
   void OnInitialize() override {
     m_Center = EntityOwn ? EntityOwn->Position() : Position();
     legs = RandomMgr::Get().Range(2, 7);
-    m_MoveLength = FP(30) / legs;
+    m_MoveLength = FP(30) / legs;  // 5 to 15 m
     CreateCure(5, false);
   }
   void CreateCure(FP length, bool isBent) {
@@ -36,7 +37,7 @@ class Bullet14001201 : public BulletBaseEntity {  // snakes outward, and straigh
     const TSVector to = at + (away == TSVector::zero ? transform->Forward() : away).Normalized() * length;
     const FP aside = isBent ? RandomMgr::Get().Range(-bulge, bulge) : FP();
     curve = BezierCurve({at.x, at.z}, {to.x, to.z}, aside, transform->Forward());
-    m_MaxMoveTime = curve.Length() * 0.05_fp;
+    m_MaxMoveTime = curve.Length() * 0.05_fp;  // 0.05 s for each metre
     m_Timer = mWorldMgr->CurTime();
     --legs;
   }
@@ -52,16 +53,17 @@ class Bullet14001201 : public BulletBaseEntity {  // snakes outward, and straigh
     transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
     SetPosition(next);
   }
-  static constexpr FP bulge = 10;
-  TSVector m_Center;
-  int legs = 0;  // still to come that are not straight
+  static constexpr FP bulge = 10;  // the farthest that an arc's middle lies aside
+  TSVector m_Center;               // the place from which it flies away
+  int legs = 0;                    // arcs still to come
   BezierCurve curve;
-  FP m_MoveLength, m_MaxMoveTime, m_Timer;
+  FP m_MoveLength, m_MaxMoveTime, m_Timer;  // of an arc: m, s, the world time at which this one began
 };
 
 // --- patterns
 
-struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {  // a ring in one frame: the last that it does
+// The last act of 140011 when it is killed: a ring of bullets. Then its tree does nothing more.
+struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
   AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP radinterval)
       : AIBehavior_move_MultipleBullets(entity, totalbullet, 14001103), radInterval(radinterval) {}
   void Initialize() override {
@@ -82,8 +84,10 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {  // a ring
 
 // --- minds
 
-struct AIBehaviorTree_140011 : MonsterTree {  // jumps at its target and sends out two pentagons. A ring is its last act
+// Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
+struct AIBehaviorTree_140011 : MonsterTree {
   BehaviorNode Build() override {
+    // Time for its last act.
     if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = 0.15_fp;
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({Pause(2000), Turn(), Leaf<AIBehavior_move120023>(7), Pause(350), Turn(),
@@ -96,7 +100,7 @@ struct AIBehaviorTree_140011 : MonsterTree {  // jumps at its target and sends o
   }
 };
 
-struct AIBehaviorTree_140012 : MonsterTree {  // fires rings of snakes
+struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of six bullets that wind outward
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     const auto pose = [this] {
@@ -108,7 +112,9 @@ struct AIBehaviorTree_140012 : MonsterTree {  // fires rings of snakes
   }
 };
 
-struct AIBehaviorTree_140013 : MonsterTree {  // knows the attacks of 120025 to 120028
+// Attacks like 120025, 120026 or 120028, by chance, and wanders. "Figures" are shapes of bullets: an arrowhead, half a
+// circle and a line. AimedFigures turns to its target before each of them.
+struct AIBehaviorTree_140013 : MonsterTree {
   BehaviorNode Build() override { return AttackOrPatrol({Pause(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;

@@ -32,6 +32,7 @@ void AIBehaviorTree_EcoMonster::Initialize(::Entity& entity) {
   docileEff->SetActive(false);
 }
 
+// Finds the egg: the item that is used for this kind of pasture animal.
 void AIBehaviorTree_EcoMonster::InitEgg() {
   const CDTMgr& tables = CDTMgr::Instance();
   int animal = 0;
@@ -81,7 +82,7 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
   return idling ? Selector({feeding, idling, wandering, attack}) : Selector({feeding, wandering, attack});
 }
 
-void AIBehaviorTree_EcoMonster::Chat() {
+void AIBehaviorTree_EcoMonster::Chat() {  // it says something, and in one of three cases it also moves
   Talk(WalkingLine);
   if (WorldMgr::Get()->CurTick % 3 == 0)
     Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill01", .canAbort = true});
@@ -102,7 +103,7 @@ void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
 
 // --- its fight
 
-// It lasts as long as there is somebody near.
+// It fights from the first hit on, for as long as a hero is near. True: it fights.
 bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
   bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, 10);
   if (bIsUnderAtk == isInAttackState) return isInAttackState;
@@ -120,10 +121,10 @@ void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, co
   if (!hero || !room || isCanDocile || map.Fight().Room()) return;
   if (hero->CurRoomIndex != room->index || !room->IsPosInRoom(hero->Position())) return;
   bIsUnderAtk = true;
-  if (ChangeToAttackState()) map.Fight().Begin(*room, hero->Position());  // who is hostile keeps its doors shut
+  if (ChangeToAttackState()) map.Fight().Begin(*room, hero->Position());  // see IsHostile
 }
 
-// It fights no more, as if it had fallen.
+// Tells the room that one fighter less is there, as if the animal had been killed. The last one ends the fight.
 void AIBehaviorTree_EcoMonster::OpenDoors() {
   CRoomInstance* const room = CMapMgr::Get()->Fight().Room();
   if (room && room->index == Self().RoomIndex) room->OnMonsterDead();
@@ -131,7 +132,8 @@ void AIBehaviorTree_EcoMonster::OpenDoors() {
 
 // --- the hero at it
 
-// Who was there when the fight began stays so until its end, and may still catch it.
+// Finds out which hero is near, for his button. During a fight nothing changes: a hero who was near when the fight
+// began may still catch the animal.
 void AIBehaviorTree_EcoMonster::LookForHeroes() {
   constexpr FP distance = 3;
   if (isInAttackState) return;
@@ -193,8 +195,8 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   docileEff->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
   Withdraw();
   if (std::exchange(isInAttackState, false)) OpenDoors();
-  if (eggID < 1) return;                       // it stays, and only stands there
-  Entity->DataEntity->UpdateInvincible(true);  // or it would leave its egg and what the dead leave
+  if (eggID < 1) return;                       // without an egg it doesn't vanish
+  Entity->DataEntity->UpdateInvincible(true);  // else it could still be killed, and leave its loot besides the egg
   docileEff->SetActive(true);
   Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = DocileAnim, .canAbort = true});
   shrinks = !GetIntoBag;
@@ -218,9 +220,9 @@ void AIBehaviorTree_EcoMonster::DropEgg() {
   if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1);
 }
 
-// --- what the world asks of a creature
+// --- the functions of a monster that only concern pasture animals
 
-static AIBehaviorTree_EcoMonster* MindOf(const MonsterEntity& monster) {
+static AIBehaviorTree_EcoMonster* MindOf(const MonsterEntity& monster) {  // null: another monster
   return dynamic_cast<AIBehaviorTree_EcoMonster*>(monster.BehaviorTree.Get());
 }
 
@@ -246,7 +248,7 @@ void MonsterEntity::Talk() {
   if (IsEcoMonster()) MindOf(*this)->Talk(AIBehaviorTree_EcoMonster::WalkingLine);
 }
 
-// --- which there are
+// --- the kinds
 
 namespace {
 

@@ -1,6 +1,7 @@
-// The mind of the creatures of the pastures, who live in the rooms of a level. They wander about, eat what the hero at
-// them gives, and may be tamed by it; a net catches them at once. Struck by a hero they fight back, in a room that is
-// closed as for any other fight. Who is tamed leaves its egg.
+// The behaviour tree of pasture animals (lambs, hens, piglets), which also live in the rooms of a level. An animal
+// wanders about, and a hero beside it can feed it. Each feeding may tame it; a net catches it at once. If a hero hits
+// it, it fights back, and the doors of its room stay shut until the fight is over. A tamed animal vanishes and leaves
+// an egg, or the egg goes into the hero's bag.
 #pragma once
 
 #include "battle/ai/trees/monster_tree.h"
@@ -8,12 +9,17 @@
 
 class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
  public:
-  enum Operation { TamedLine, FedLine, NameLabel, WalkingLine };  // of its head display
+  enum Operation {
+    TamedLine,
+    FedLine,
+    NameLabel,
+    WalkingLine
+  };  // what is shown above its head: "Line" is what it says
 
-  void Feed(int feedID);  // with an item
-  void CatchByGun();
-  void Docile(bool GetIntoBag);  // else the egg drops
-  void Talk(int iOp) { SetEcoMonsterUI(iOp, true); }
+  void Feed(int feedID);         // the config id of a food item
+  void CatchByGun();             // by the net
+  void Docile(bool GetIntoBag);  // tames an animal that was won. true: the egg goes into the bag, false: it drops
+  void Talk(int iOp) { SetEcoMonsterUI(iOp, true); }  // an Operation
   bool IsCanDocile() const { return isCanDocile; }
 
   void Initialize(::Entity& entity) override;
@@ -29,11 +35,11 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
   void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args) override;
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Withdraw(); }
 
-  // --- what differs between them
-  bool idlesNearHero = false;  // else it wanders on
+  // --- what differs between the kinds
+  bool idlesNearHero = false;  // it stands still while a hero is near; else it wanders on
   const char *FeedAnim = "Skill02", *DocileAnim = "Skill03";
 
-  // --- the hero at it has it at his button, unless there is something else to do
+  // --- the hero beside it: his button acts on the animal, unless there is something else for the button to do
   BaseEntity& Thing() override { return *Entity; }
   SkillBtnState Use() const override;
   bool ComesLast() const override { return true; }
@@ -49,10 +55,11 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
   void DropEgg();
   void SetEcoMonsterUI(int iOprate, bool bShow);
 
-  int eggID = 0;  // 0: none
+  int eggID = 0;  // the item; 0: none, and a tamed animal stays
   bool isInAttackState = false, isFeeding = false, isPlayerNear = false;
-  bool isCanDocile = false, canFeed = true;  // it has been won; it has not been tamed yet
-  bool shrinks = false;
+  // isCanDocile: it was won by food or a net, and its tree has stopped. canFeed: false once Docile has run.
+  bool isCanDocile = false, canFeed = true;
+  bool shrinks = false;  // it gets smaller in each frame, and drops its egg
   FP scale = 1;
-  Ref<PureEffectEntity> docileEff;
+  Ref<PureEffectEntity> docileEff;  // the flash when it is tamed
 };

@@ -1,4 +1,4 @@
-// Traps 10900 to 10905, which stand in rooms until somebody destroys them.
+// Traps 10900 to 10905. They stand in rooms until somebody destroys them, and most of them go off then.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/lasers.h"
 #include "battle/creatures/creatures.h"
@@ -18,8 +18,9 @@ namespace {
 
 // --- patterns
 
-// Looks out for heroes, and succeeds as long as its target lives. The first one wakes the trap: nobody leaves its room
-// until it is destroyed.
+// Looks for the nearest hero in the room. It succeeds while the trap has a target, and fails in the frame in which it
+// finds one. The first target wakes the trap: if the room's fight was won already, it begins again, and lasts until the
+// trap is destroyed.
 struct AIBehavior_move1090401 : AIBehavior_move {
   explicit AIBehavior_move1090401(::Entity& entity) : AIBehavior_move(entity), m_FindRange(entity.GetScoutRange()) {}
   EAIBehaviorState FrameTick(FP) override {
@@ -39,7 +40,7 @@ struct AIBehavior_move1090401 : AIBehavior_move {
   const FP m_FindRange;
 };
 
-struct AIBehavior_move10905 : AIBehavior_move {  // grows for good when it is hurt for the first time
+struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when it is hurt for the first time
   explicit AIBehavior_move10905(::Entity& entity) : AIBehavior_move(entity), m_OldHP(entity.HPValue()) {}
   EAIBehaviorState FrameTick(FP) override {
     if (Entity->HPValue() == m_OldHP || std::exchange(isBig, true)) return RUNNING;
@@ -53,13 +54,13 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows for good when it is hu
     }
     return RUNNING;
   }
-  const int64_t m_OldHP;
+  const int64_t m_OldHP;  // when it was made
   bool isBig = false;
 };
 
 // --- minds
 
-struct TrapTree : MonsterTree {
+struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, but not when its map ends
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Act();
@@ -71,10 +72,10 @@ struct TrapTree : MonsterTree {
     if (!taken && Entity->Weapon) GoOff(Entity->Weapon->BulletCreater());
     MonsterTree::Terminate();
   }
-  virtual void GoOff(CWeaponBulletCreater&) {}  // it was destroyed
+  virtual void GoOff(CWeaponBulletCreater&) {}
 };
 
-struct AIBehaviorTree_10900 : TrapTree {  // leaves a cross of light
+struct AIBehaviorTree_10900 : TrapTree {  // fires four beams in a cross when it is destroyed
   void GoOff(CWeaponBulletCreater& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
       if (auto* const light = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) {
@@ -84,7 +85,7 @@ struct AIBehaviorTree_10900 : TrapTree {  // leaves a cross of light
   }
 };
 
-struct AIBehaviorTree_10901 : TrapTree {  // its weapon goes off
+struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when it is destroyed
   void GoOff(CWeaponBulletCreater& weapon) override {
     if (Entity->HPValue() == 0) weapon.CreateBulletOne();
   }
@@ -92,7 +93,7 @@ struct AIBehaviorTree_10901 : TrapTree {  // its weapon goes off
 struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};
 struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
 
-struct AIBehaviorTree_10904 : TrapTree {  // wakes up, and walks up to heroes
+struct AIBehaviorTree_10904 : TrapTree {  // wakes up when it sees a hero, walks up to him, and strikes
   BehaviorNode Act() override {
     return Selector(
         {Sequence({Leaf<AIBehavior_move1090401>(), Approach(2), Turn(), Callback([this] { Strike(); }), Pause(2000)}),
@@ -104,7 +105,7 @@ struct AIBehaviorTree_10904 : TrapTree {  // wakes up, and walks up to heroes
   }
 };
 
-struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {
+struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {  // grows when it is hurt, and fires when it is destroyed
   BehaviorNode Act() override { return Leaf<AIBehavior_move10905>(); }
 };
 

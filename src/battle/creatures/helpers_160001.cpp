@@ -1,4 +1,4 @@
-// Fighters 160001 and 160002, who stay with the hero who has called them.
+// Helpers 160001 and 160002: fighters whom a hero has called. While they have no target, they stay near that hero.
 #include "battle/ai/patterns/timed_move.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-struct AIBehavior_move16000201 : TimedMove {  // a thrust with the lance, and a rest
+struct AIBehavior_move16000201 : TimedMove {  // a thrust with a lance, and a rest
   using TimedMove::TimedMove;
   void Initialize() override {
     TimedMove::Initialize();
@@ -23,7 +23,7 @@ struct AIBehavior_move16000201 : TimedMove {  // a thrust with the lance, and a 
 };
 
 struct HelperTree : MonsterTree {
-  EntityEventHandles DicEntityEventNHandle() override { return {}; }  // neither stuns nor hits change his mind
+  EntityEventHandles DicEntityEventNHandle() override { return {}; }  // stuns and hits don't interrupt the tree
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
     return Selector({CondiSequence{{[this] { return !HasTarget(); }},
@@ -31,14 +31,14 @@ struct HelperTree : MonsterTree {
                                               ToState("Idle"), Pause(1000, 2000)})}},
                      CondiSequence{{TargetPresent()}, Fight()}});
   }
-  virtual FP reach() const = 0;  // of his hero
+  virtual FP reach() const = 0;  // how near to the hero it stays
   virtual BehaviorNodes Fight() = 0;
 };
 
 struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
   FP reach() const override { return 1.3_fp; }
   BehaviorNodes Fight() override { return {Turn(), Shoot(), Leaf<Stroll>(1)}; }
-  struct Stroll : AIBehavior_randomMove {  // in the room to which he has come along
+  struct Stroll : AIBehavior_randomMove {  // in the room where the helper is now, and not in the first one
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
       curRoom = nullptr;
