@@ -73,7 +73,7 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
   }
 
  private:
-  FP curAngle;
+  FP curAngle;  // degrees around its owner
 };
 
 class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. It doesn't move with its monster

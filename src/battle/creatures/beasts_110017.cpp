@@ -206,8 +206,8 @@ struct AIBehavior_move110018 : AIBehavior_told {
     SetSize(size);
     ShowSized(bigEff, Entity->Position(), size);
   }
-  const FP m_AttackRange;
-  FP m_EntitySize = 1;
+  const FP m_AttackRange;  // in which it looks for heroes
+  FP m_EntitySize = 1;     // times its first size
   Mark bigEff;
 };
 
@@ -246,7 +246,7 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
   }
   FP m_EntitySize = 1;  // times its first size
   TSVector size;        // its body's first size
-  bool warned = false;  // it has shown where it will land, so its leap counts even if it is interrupted
+  bool warned = false;  // it has shown where it will land. An interrupted leap only lets it grow after that
   Mark bigEff, shockEff;
 };
 
@@ -319,7 +319,7 @@ struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan 
   BulletOffset GetBulletOffsetByIndex(int index) override {
     return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
   }
-  const FP AngleInterval;
+  const FP AngleInterval;  // degrees
 };
 
 struct AIBehavior_move110027 : AIBehavior_told {  // shoots again and again, and keeps facing its target
@@ -338,7 +338,7 @@ struct AIBehavior_move110027 : AIBehavior_told {  // shoots again and again, and
   }
   bool GoesOn() override { return !IsGone(attackTarget.Get()); }
   const int totalCnt;
-  const FP createInterval;
+  const FP createInterval;  // s
   Weak<::Entity> attackTarget;
 };
 

@@ -62,7 +62,7 @@ class Bullet12000501 : public BulletBaseEntity {
   void GoOff() override { ShowDeadEff(); }
 
  private:
-  FP startTime, triHurtTime;
+  FP startTime, triHurtTime;  // when it was made, and when it last hurt
   Weak<Entity> attackTarget;
 };
 
@@ -206,7 +206,7 @@ struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and
   }
   bool GoesOn() override { return !IsGone(atkTarget.Get()); }
   const FP atkInterval;  // s
-  const int totalCount;
+  const int totalCount;  // shots
   Weak<::Entity> atkTarget;
 };
 
@@ -308,7 +308,7 @@ struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
     const int angle = 30 * ((index + 1) / 2);
     return {{Sin(index % 2 != 0 ? -angle : angle) * radius, 0.1_fp, Cos(angle) * radius}, 0};
   }
-  const FP radius;
+  const FP radius;  // of the arc
 };
 
 // Bullets one after the other, whose starting point swings to the left and right.

@@ -74,7 +74,7 @@ class Bullet12001701 : public BulletBaseEntity {
     End(BulletEnd::Time);
     FireOfOwner(12001702, Position(), transform->GetRotation());
   }
-  bool m_ReadyBoom = false;
+  bool m_ReadyBoom = false;  // its time to the explosion runs
   Ref<PureEffectEntity> effect;
 };
 
@@ -242,7 +242,7 @@ class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the p
     BulletGroundBeam::OnTick();
     PlaceEffects(end, 0.2_fpf);
   }
-  TSVector end;
+  TSVector end;  // where the beam meets the floor
 };
 
 // A disc of poison that widens to 5 m during its life. It hurts the heroes in it once a second.
@@ -306,8 +306,8 @@ class Bullet12003101 : public BulletBaseEntity {
     Init();
     if (++m_Count > 2) ReachWallAtOnce();
   }
-  TSVector m_StartPos, m_Dir;
-  int m_Count = 0;  // landings
+  TSVector m_StartPos, m_Dir;  // of this hop; of its way
+  int m_Count = 0;             // landings
 };
 
 // --- patterns

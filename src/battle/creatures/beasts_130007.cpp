@@ -93,7 +93,7 @@ struct AIBehavior_move130007 : AIBehavior_told {
     }
   }
   bool GoesOn() override { return !IsGone(atkTarget.Get()); }
-  const FP angleInterval;
+  const FP angleInterval;  // degrees
   Weak<::Entity> atkTarget;
 };
 
@@ -114,7 +114,7 @@ struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires sever
     co_await For(0.5_fp);
     for (int i = 0; i < totalCnt; ++i) Shoot({0, 0.3_fp, 0}, angleInterval * i);
   }
-  const FP angleInterval;
+  const FP angleInterval;  // degrees
   const int totalCnt;
 };
 
@@ -132,7 +132,7 @@ struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots one after th
     PlayAttackAnimation();
   }
   void CreateBullet() override { Shoot({}, atkAngleInterval * curAttackCnt); }
-  const FP atkAngleInterval;
+  const FP atkAngleInterval;  // degrees
 };
 
 struct AIBehavior_move13001102 : AIBehavior_told {  // vanishes, and comes back somewhere else in the room
@@ -148,7 +148,7 @@ struct AIBehavior_move13001102 : AIBehavior_told {  // vanishes, and comes back 
     Flash();
   }
   void Flash() { hiddenEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1250); }
-  const FP hideDuration;
+  const FP hideDuration;  // s
   Mark hiddenEff;
 };
 

@@ -27,7 +27,7 @@ using enum EAIBehaviorState;
 namespace {
 
 using Monsters = std::vector<Weak<MonsterEntity>>;
-void ForgetGone(Monsters& monsters) {
+void ForgetGone(Monsters& monsters) {  // removes the dead ones from the list
   std::erase_if(monsters, [](const auto& monster) { return IsGone(monster.Get()); });
 }
 
@@ -37,7 +37,7 @@ void ForgetGone(Monsters& monsters) {
 // target.
 class Bullet13001701 : public BulletTracker {
  public:
-  bool CanAtk = false;
+  bool CanAtk = false;  // it may hunt
 
  private:
   TSVector Center() const { return {EntityOwn->Position().x, 1.5_fp, EntityOwn->Position().z}; }

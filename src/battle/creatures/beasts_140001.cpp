@@ -238,7 +238,7 @@ struct AIBehavior_move140001 : AIBehavior_told {  // several shots. It keeps fac
       ShootAimed({0, 0, 1});
     }
   }
-  const FP atkInterval;
+  const FP atkInterval;  // s
   const int totalCount;
 };
 
@@ -289,8 +289,8 @@ struct AIBehavior_move14000501_Warning : AIBehavior_told {  // marks the three p
     PlayAttackAnimation();
     co_await For(warningInterval);
   }
-  const Places& pos;  // the tree owns and sets them
-  const FP warningInterval;
+  const Places& pos;         // the tree owns and sets them
+  const FP warningInterval;  // s
   std::vector<Mark> warningEffs;
 };
 
@@ -390,7 +390,7 @@ struct AIBehavior_move140008 : AIBehavior_told {  // crosses of four bullets, on
       co_await NextFrame();
     }
   }
-  const int total;
+  const int total;  // crosses
 };
 
 struct AIBehavior_move140009 : AIBehavior_told {  // ten waves to three sides, each turned a little further

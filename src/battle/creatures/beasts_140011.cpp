@@ -79,7 +79,7 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override { return {{}, startAngle + radInterval * (index + 1)}; }
   const FP radInterval;  // degrees
-  FP startAngle;
+  FP startAngle;         // behind the monster
 };
 
 // --- minds

@@ -60,7 +60,7 @@ struct AIBehavior_move151001_Aiming : AIBehavior_told {
   Mark preLineEff, preCirEff;
 };
 
-struct AIBehavior_move151001_Shoot : AIBehavior_move {
+struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -183,7 +183,7 @@ struct AIBehavior_move15000101 : AIBehavior_told {
   }
 
   const int totalCreateCount;
-  const FP genInterval;
+  const FP genInterval;  // s
 };
 
 struct AIBehavior_move15000102_Warning : AIBehavior_told {  // a glow warns of the dash
@@ -198,7 +198,7 @@ struct AIBehavior_move15000102_Warning : AIBehavior_told {  // a glow warns of t
     co_await For(showInterval);
   }
 
-  const FP showInterval;
+  const FP showInterval;  // s
   Mark chargeEff;
 };
 
@@ -216,7 +216,7 @@ struct AIBehavior_move15000104 : AIBehavior_told {
     co_await For(attackTime);
   }
 
-  const FP warnTime, attackTime;
+  const FP warnTime, attackTime;  // s
 };
 
 // Skill 05: stands appear in a ring around the boss, one after the other. All are told to fire 1.2 s after the last one

@@ -72,7 +72,7 @@ struct AIBehavior_move15000301 : AIBehavior_told {
     while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
   }
 
-  const FP attackTime;
+  const FP attackTime;  // s until the fire has ended
 };
 
 struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02: slams down beside its target

@@ -156,7 +156,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
   }
 
   Mark warningEff;
-  TSVector targetPos;
+  TSVector targetPos;  // where it lands
 };
 
 struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second half: the shocks
@@ -208,8 +208,8 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   }
 
   Weak<::Entity> target;
-  TSVector originPos;
-  FP targetDis;  // as far as it runs
+  TSVector originPos;  // where the charge began
+  FP targetDis;        // as far as it runs
 };
 
 // Skill 05, second half: a shot. The skill ends at once, and the shot comes 0.4 s later.

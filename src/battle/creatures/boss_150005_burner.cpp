@@ -121,7 +121,7 @@ class Bullet1500050402 : public Orb {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     return room ? room->GetRoomCenterWorldPos() : Position();
   }
-  TSVector step;
+  TSVector step;  // in a frame
 };
 
 class Bullet1500050501 : public BulletBaseEntity {  // the picture of the pull. It hurts nobody

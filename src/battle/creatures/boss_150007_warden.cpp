@@ -55,7 +55,7 @@ class Bullet1500070401 : public BulletBaseEntity {
       if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
     }
   }
-  FP startTime, radius;
+  FP startTime, radius;  // world time at which it appeared; m in which it hurts
   bool isAttacked = false;
 };
 
@@ -236,7 +236,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
   std::array<TSVector, 3> spearPos;
   FP startTime, createSpearTime;  // world time: of the skill's start, and of the last wave
   int curSpearCnt = 0;            // waves so far
-  bool isShowWarning = false;
+  bool isShowWarning = false;     // the next wave is marked
 };
 
 // Skill 05: the shield ahead of the boss. Bullets end on it, and each hit heals the boss. One shield lasts for the
@@ -310,10 +310,10 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     EntityComp::LetGo();
   }
 
-  static constexpr FP offsetDistance = 3;
-  int64_t HPToRecover = 0;  // what the last hit would have taken
-  bool bMovable = false;    // true: it stays ahead of the boss. false: it waits at the world's origin
-  bool raised = true;       // the last value given to SetActive
+  static constexpr FP offsetDistance = 3;  // from the boss
+  int64_t HPToRecover = 0;                 // what the last hit would have taken
+  bool bMovable = false;                   // true: it stays ahead of the boss. false: it waits at the world's origin
+  bool raised = true;                      // the last value given to SetActive
   bool isDisposed = false;
   Ref<PureEffectEntity> recoverEff;
   FP recoverEffEnds;  // world time: until then, the healing effect isn't shown again
@@ -342,7 +342,7 @@ struct AIBehavior_move15000705 : AIBehavior_told {
     if (compShield) compShield->SetActive(active);
   }
 
-  const FP duration;
+  const FP duration;            // s
   Weak<EntityComp> compShield;  // ends with its boss
 };
 

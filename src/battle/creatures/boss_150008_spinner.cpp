@@ -81,7 +81,7 @@ class Bullet15000805 : public BulletBaseEntity {
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::BulletDestory, 0, {Position(), transform->GetRotation()});
     BulletBaseEntity::OnDispose();
   }
-  TSVector m_TargetPosition, m_MoveDir;
+  TSVector m_TargetPosition, m_MoveDir;  // its next place, and the way there
 };
 
 // --- skills

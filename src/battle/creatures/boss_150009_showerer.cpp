@@ -83,9 +83,9 @@ class Bullet15000906 : public BulletBaseEntity {
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
     MoveMgr().Init(*this);
   }
-  static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;
-  bool m_LeftRotate = false;  // the next turn is to the left
-  FP m_Timmer;                // the world time of the next turn
+  static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;  // s; degrees
+  bool m_LeftRotate = false;                              // the next turn is to the left
+  FP m_Timmer;                                            // the world time of the next turn
 };
 
 class Bullet15000905 : public BulletDivideAside {  // skill 05: splits every 0.7 s

@@ -84,7 +84,7 @@ class Bullet1500110503 : public BulletBaseEntity {
     transform->Rotate({0, rotSpeed, 0});
   }
   TSVector ownerPos, launchDir{1, 0, 0};  // the middle of its circle; without a target, it flies along +x
-  bool isRotating = true;
+  bool isRotating = true;                 // it hasn't been launched
 };
 using Shards = std::vector<Weak<Bullet1500110503>>;
 
@@ -223,8 +223,8 @@ struct AIBehavior_move15001105 : AIBehavior_told {
     if (compSpace) AtEnd("space", [compSpace] { compSpace->DisposeAll(); });
   }
 
-  const FP duration;
-  Shards& bullets;  // the tree owns and fills this
+  const FP duration;  // s
+  Shards& bullets;    // the tree owns and fills this
 };
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {

@@ -78,9 +78,9 @@ class Bullet1500130401 : public BulletBaseEntity {
     moveReverse = true;
   }
   BezierCurve curve;
-  TSVector m_MoveDir;
+  TSVector m_MoveDir;         // away from the boss
   FP m_Timer, m_MaxMoveTime;  // this arc's begin in world time, and its s
-  bool m_Left = false;        // the side to which the next arc bulges
+  bool m_Left = false;        // in spite of its name: the next arc bulges to the right
   bool moveReverse = false;   // it was thrown back, and flies straight
 };
 
@@ -186,7 +186,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
   }
 
   static constexpr std::size_t strikes = 5;
-  static constexpr FP untilStrike = 0.8_fp;
+  static constexpr FP untilStrike = 0.8_fp;  // s from a mark to its strike
   std::vector<Mark> m_WarningEffect;
 };
 

@@ -11,6 +11,9 @@
 // 01, and Bullet15000601 is the bullet of weapon 15000601.
 //
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
+//
+// Many patterns show the same effects: 4000163 marks on the floor where a strike comes, 4000176 shows where a monster
+// appears, and 4000310 shows that a monster has grown.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"

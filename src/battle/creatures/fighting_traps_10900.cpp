@@ -37,7 +37,7 @@ struct AIBehavior_move1090401 : AIBehavior_move {
     }
     return FAIL;
   }
-  const FP m_FindRange;
+  const FP m_FindRange;  // m
 };
 
 struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when it is hurt for the first time

@@ -159,7 +159,7 @@ struct AIBehaviorTree_112002 : MonsterTree {
       mAtkEff->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500);
     });
   }
-  bool hasJumpOut = false;
+  bool hasJumpOut = false;  // its first leap is over
   std::optional<Mark> mAtkEff;
 };
 

@@ -47,7 +47,7 @@ class Bullet13000401 : public Bullet13000101 {  // the same, and it tumbles
     initAngles.x = (initAngles.x + RotateSpd) % 360;
     transform->SetRotation(Rotation::Euler(initAngles.x, initAngles.y, initAngles.z));
   }
-  TSVector initAngles;
+  TSVector initAngles;  // degrees
 };
 
 class Bullet13000602 : public BulletBaseEntity {  // circles around the place where the ball (13000601) burst
@@ -63,7 +63,7 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around the place wh
     if (TimeMin >= 4) End(BulletEnd::Time);
   }
   FP InitAngle, TimeMin;  // TimeMin: its age in a unit of its own. A frame counts 0.02, so 4 are 200 frames
-  bool Inited = false;
+  bool Inited = false;    // InitAngle is set
 };
 
 // A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, there are two rings:
