@@ -367,8 +367,7 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
   FP m_Timmer;  // s since the last hot spot
 };
 
-struct AIBehavior_move110030
-    : AIBehavior_told {  // marks five places around its target, and strikes there a second later
+struct AIBehavior_move110030 : AIBehavior_told {  // marks five places around its target, and strikes a second later
   explicit AIBehavior_move110030(::Entity& entity)
       : AIBehavior_told(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
   Routine Run() override {

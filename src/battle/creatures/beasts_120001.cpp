@@ -403,8 +403,7 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   }
 };
 
-struct AIBehaviorTree_120005
-    : MonsterTree {  // lays three bullets around itself, which hunt its target two seconds later
+struct AIBehaviorTree_120005 : MonsterTree {  // lays three bullets around itself, which soon hunt its target
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), Pause(400), Wander(4), Pause(300)});
   }

@@ -182,8 +182,7 @@ struct AIBehavior_move15000605 : AIBehavior_told {
   }
 };
 
-struct AIBehavior_move15000604
-    : AIBehavior_vanish {  // skill 04: vanishes, and comes back 2 s later anywhere in the room
+struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
   explicit AIBehavior_move15000604(::Entity& entity)
       : AIBehavior_vanish(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
   Routine Run() override {

@@ -227,10 +227,9 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     ++curSpearCnt;
   }
 
-  static constexpr FP createSpearInterval = 0.95_fp,
-                      warningInterval = 0.4_fp;  // s: from a wave to the marks; their time
-  static constexpr int maxSpearCnt = 3;          // waves
-  const FP duration, disableDuration;            // s: of the skill, and until the triangle sinks
+  static constexpr FP createSpearInterval = 0.95_fp, warningInterval = 0.4_fp;  // s: to the next marks; to their spears
+  static constexpr int maxSpearCnt = 3;                                         // waves
+  const FP duration, disableDuration;  // s: of the skill, and until the triangle sinks
   Weak<Bullet1500070402> mainBullet;
   std::vector<Mark> WarningEffs;  // one for each spear of a wave
   std::array<TSVector, 3> spearPos;

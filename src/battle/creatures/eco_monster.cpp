@@ -142,6 +142,7 @@ void AIBehaviorTree_EcoMonster::LookForHeroes() {
   if (wasNear != isPlayerNear) Abort();
 }
 
+// In practice always eNull: an animal that was won is tamed in the same call, and then serves no hero any more.
 SkillBtnState AIBehaviorTree_EcoMonster::Use() const {
   return isCanDocile ? SkillBtnState::eDocile : SkillBtnState::eNull;
 }

@@ -9,12 +9,8 @@
 
 class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
  public:
-  enum Operation {
-    TamedLine,
-    FedLine,
-    NameLabel,
-    WalkingLine
-  };  // what is shown above its head: "Line" is what it says
+  // What is shown above its head. A "Line" is a sentence that it says; FedLine is for food that hasn't tamed it.
+  enum Operation { TamedLine, FedLine, NameLabel, WalkingLine };
 
   void Feed(int feedID);         // the config id of a food item
   void CatchByGun();             // by the net

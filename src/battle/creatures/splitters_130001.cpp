@@ -173,8 +173,8 @@ class AIBehaviorTree_combine : public MonsterTree {
     return all;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (OnDivideAction(true))
-      dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;  // the flash stands for that
+    // The flash of the split takes the place of the dying animation.
+    if (OnDivideAction(true)) dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;
   }
 
  private:
