@@ -8,7 +8,7 @@
 
 namespace {
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints
   explicit AIBehavior_move1009(::Entity& entity)
@@ -42,7 +42,7 @@ struct AIBehavior_move1034 : AIBehavior_told {
   }
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
   BehaviorNode Build() override { return Pause(100); }

@@ -105,7 +105,7 @@ class Bullet11001601 : public BulletBlow {  // a thrust
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
   using TimedMove::TimedMove;
@@ -289,7 +289,7 @@ struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its 
   const FP duration;  // s
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {

@@ -146,7 +146,7 @@ class Bullet11003101 : public BulletBlow {  // hurts 0.75 s after it appears
   }
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side by side that fan out
   AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
@@ -400,7 +400,7 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
   }
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {

@@ -138,7 +138,7 @@ class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was kil
   }
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and hurts all heroes near the landing
   AIBehavior_move120001(::Entity& entity, FP speed)
@@ -323,7 +323,7 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
   const FP offsetX;  // the farthest to each side
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {

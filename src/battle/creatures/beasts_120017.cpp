@@ -310,7 +310,7 @@ class Bullet12003101 : public BulletBaseEntity {
   int m_Count = 0;             // landings
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 // Rises to 5 m, flies over its target and up to 5 m beyond, drops a row of three bombs every 2 m, and comes down.
 struct AIBehvaior_move12001701 : AIBehavior_told {
@@ -490,7 +490,7 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
   bool m_SetStartPosition = false;  // the two above are set
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {

@@ -71,7 +71,7 @@ class Bullet13001301 : public BulletBaseEntity {
   std::vector<Near> heroes;  // all who were there when it was made
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 // A fan of shots, one a frame, from its middle outward. It has a single shot while the monster is unhurt, and another
 // one for every 10 % of its HP that the monster has lost.
@@ -189,7 +189,7 @@ struct AIBehavior_move130013 : AIBehavior_told {  // runs at its target for a ti
   const FP duration, speed;  // s; times its own
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
   BehaviorNode Build() override {

@@ -104,7 +104,7 @@ class Bullet13002002 : public Bullet13002001 {  // a triangle
   int VerticeCnt() const override { return 3; }
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 // Shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
 struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
@@ -302,7 +302,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
   const FP ahead;
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {

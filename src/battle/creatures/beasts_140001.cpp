@@ -227,7 +227,7 @@ class Bullet14000601 : public BulletBaseEntity {
   bool isTriHurt = false, isExploded = false;
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move140001 : AIBehavior_told {  // several shots. It keeps facing its target
   AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
@@ -440,7 +440,7 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 2
   }
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 // Stands there until it sees a hero or is hit. Then it fires five homing shots, and wanders.
 struct AIBehaviorTree_140001 : MonsterTree {

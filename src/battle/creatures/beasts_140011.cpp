@@ -60,7 +60,7 @@ class Bullet14001201 : public BulletBaseEntity {
   FP m_MoveLength, m_MaxMoveTime, m_Timer;  // of an arc: m, s, the world time at which this one began
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 // The last act of 140011 when it is killed: a ring of bullets. Then its tree does nothing more.
 struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
@@ -82,7 +82,7 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
   FP startAngle;         // behind the monster
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
 struct AIBehaviorTree_140011 : MonsterTree {

@@ -105,7 +105,7 @@ struct AIBehaviorTree_151001 : MonsterTree {
   bool startShoot = false, showsExplosion = false;
 };
 
-AIBehaviorTree_151001* MindOfStand(const Entity* entity) {  // null: the entity isn't a stand
+AIBehaviorTree_151001* TreeOfStand(const Entity* entity) {  // null: the entity isn't a stand
   const auto* const stand = dynamic_cast<const AIEntity*>(entity);
   return stand ? dynamic_cast<AIBehaviorTree_151001*>(stand->BehaviorTree.Get()) : nullptr;
 }
@@ -130,9 +130,9 @@ class Bullet15000105 : public BulletGroundBeam {  // a stand's beam. It ends on 
   FP LaunchHeight() const override { return 1.5_fp; }
   void OnAwaked() override {
     BulletGroundBeam::OnAwaked();
-    const auto* const mind = MindOfStand(EntityOwn.Get());
-    if (!mind) return;
-    const TSVector way = mind->targetPos - EntityOwn->Position();
+    const auto* const tree = TreeOfStand(EntityOwn.Get());
+    if (!tree) return;
+    const TSVector way = tree->targetPos - EntityOwn->Position();
     Point(PitchTo(way.Length()), MathUtils::getAngle(way));
   }
   void OnTick() override {
@@ -240,12 +240,12 @@ struct AIBehavior_move15000105 : AIBehavior_told {
   void LastAct() override {
     bool first = true;  // all beams end at the same target, so one explosion is enough
     for (const auto& stand : standMonsters) {
-      if (!IsGone(stand.Get())) MindOfStand(stand.Get())->StartShoot(std::exchange(first, false));
+      if (!IsGone(stand.Get())) TreeOfStand(stand.Get())->StartShoot(std::exchange(first, false));
     }
   }
   void Dismiss() {  // the stands vanish without a shot
     for (const auto& stand : std::exchange(standMonsters, {})) {
-      if (!IsGone(stand.Get())) MindOfStand(stand.Get())->Leave();
+      if (!IsGone(stand.Get())) TreeOfStand(stand.Get())->Leave();
     }
   }
 

@@ -51,7 +51,7 @@ class Bullet15000301 : public Bullet15000102 {
   FP duration;  // s since the last touch that counted
 };
 
-class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of skill 04, and hurts who is in the way
+class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of skill 04, and hurts heroes in the way
   bool HitWall() const override { return false; }
   FP offset() const override { return 2; }
   TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }

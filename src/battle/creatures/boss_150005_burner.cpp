@@ -139,7 +139,7 @@ class Bullet1500050502 : public Bullet12000401 {  // the first blast along the s
   void OnMove() override {}
 };
 
-class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts again whoever stays in it
+class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts the heroes in it again and again
   FP offset() const override { return 6; }
   TSVector BodySize() const override { return {2, 1, 10}; }
   void OnMove() override {}

@@ -2,7 +2,7 @@
 //   01  two bullets fly at its target from 20 m away, through the walls
 //   02  it calls four monsters
 //   03  a strike on a marked place, and crosses of bullets from there
-//   04  a triangle of light around its target. It hurts who crosses its border, and spears fall inside
+//   04  a triangle around its target. It hurts heroes who cross its border, and spears fall inside
 //   05  it holds up a shield, and hits on the shield heal the boss
 #include <algorithm>
 #include <array>

@@ -223,30 +223,30 @@ void AIBehaviorTree_EcoMonster::DropEgg() {
 
 // --- the functions of a monster that only concern pasture animals
 
-static AIBehaviorTree_EcoMonster* MindOf(const MonsterEntity& monster) {  // null: another monster
+static AIBehaviorTree_EcoMonster* TreeOf(const MonsterEntity& monster) {  // null: another monster
   return dynamic_cast<AIBehaviorTree_EcoMonster*>(monster.BehaviorTree.Get());
 }
 
-bool MonsterEntity::IsEcoMonster() const { return MindOf(*this); }
-bool MonsterEntity::IsCanDocile() const { return IsEcoMonster() && MindOf(*this)->IsCanDocile(); }
+bool MonsterEntity::IsEcoMonster() const { return TreeOf(*this); }
+bool MonsterEntity::IsCanDocile() const { return IsEcoMonster() && TreeOf(*this)->IsCanDocile(); }
 
 void MonsterEntity::Feed(int feedID) {
   if (!IsEcoMonster()) return Diagnostic::Error("feed=>ai is null");
-  MindOf(*this)->Feed(feedID);
+  TreeOf(*this)->Feed(feedID);
 }
 
 void MonsterEntity::Docile(bool GetIntoBag) {
-  if (IsEcoMonster()) MindOf(*this)->Docile(GetIntoBag);
+  if (IsEcoMonster()) TreeOf(*this)->Docile(GetIntoBag);
 }
 
 void MonsterEntity::CatchByGun() {
   constexpr int netSound = 20033;
   CSoundMgr::LPlaySound(netSound);
-  if (IsEcoMonster()) MindOf(*this)->CatchByGun();
+  if (IsEcoMonster()) TreeOf(*this)->CatchByGun();
 }
 
 void MonsterEntity::Talk() {
-  if (IsEcoMonster()) MindOf(*this)->Talk(AIBehaviorTree_EcoMonster::WalkingLine);
+  if (IsEcoMonster()) TreeOf(*this)->Talk(AIBehaviorTree_EcoMonster::WalkingLine);
 }
 
 // --- the kinds

@@ -16,7 +16,7 @@ using enum EAIBehaviorState;
 
 namespace {
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 // Looks for the nearest hero in the room. It succeeds while the trap has a target, and fails in the frame in which it
 // finds one. The first target wakes the trap: if the room's fight was won already, it begins again, and lasts until the
@@ -58,7 +58,7 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when
   bool isBig = false;
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, but not when its map ends
   BehaviorNode Build() override {

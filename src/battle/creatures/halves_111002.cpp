@@ -17,7 +17,7 @@ namespace {
 
 constexpr int combineEffect = 4000166;  // the flash when two halves become one
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move111002_combine : AIBehavior_told {  // walks straight to the place where two halves meet
   using AIBehavior_told::AIBehavior_told;
@@ -58,7 +58,7 @@ struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   }
 };
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 // The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first

@@ -98,7 +98,7 @@ class Bullet13000601 : public BulletBaseEntity {
   FP TimeMin;  // its age. A frame counts 0.02, so its time is up after about 40 frames
 };
 
-// --- patterns
+// --- patterns: the steps of the trees below
 
 struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in sight, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
@@ -147,7 +147,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and 
 };
 using AIBehavior_move130003 = AIBehavior_move130001;
 
-// --- minds
+// --- behaviour trees: what each monster does
 
 // A monster that comes with its room splits at once, before a player sees it. A monster that two halves have become
 // stays whole until it is killed, and then splits for the last time.
@@ -239,7 +239,7 @@ struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near,
   }
 };
 
-struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, and leaps to a free place in the room
+struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, leaps aside, and strikes there
   AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
     return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ToState("Idle"),
