@@ -1,4 +1,4 @@
-// Monsters 100100 to 105105.
+// Monsters 100100 to 105105. The behaviour trees at the end tell what each of them does.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"

@@ -1,4 +1,4 @@
-// Monsters 110001 to 110016, 11001 and 11002.
+// Monsters 110001 to 110016, 11001 and 11002. The behaviour trees at the end tell what each of them does.
 #include <algorithm>
 #include <vector>
 

@@ -1,4 +1,4 @@
-// Monsters 110017 to 110031.
+// Monsters 110017 to 110031. The behaviour trees at the end tell what each of them does.
 #include <map>
 #include <memory>
 #include <vector>

@@ -1,4 +1,4 @@
-// Monsters 120001 to 120016.
+// Monsters 120001 to 120016. The behaviour trees at the end tell what each of them does.
 #include <optional>
 
 #include "battle/ai/patterns/shots.h"

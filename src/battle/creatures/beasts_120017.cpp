@@ -1,4 +1,4 @@
-// Monsters 120017 to 120031.
+// Monsters 120017 to 120031. The behaviour trees at the end tell what each of them does.
 #include <map>
 #include <set>
 #include <utility>

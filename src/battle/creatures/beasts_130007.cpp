@@ -1,4 +1,4 @@
-// Monsters 130007 to 130013.
+// Monsters 130007 to 130013. The behaviour trees at the end tell what each of them does.
 #include <algorithm>
 #include <memory>
 #include <vector>

@@ -1,4 +1,4 @@
-// Monsters 130014 to 130024 and 131022.
+// Monsters 130014 to 130024 and 131022. The behaviour trees at the end tell what each of them does.
 #include <iterator>
 #include <utility>
 #include <vector>

@@ -1,4 +1,4 @@
-// Monsters 140001 to 140010.
+// Monsters 140001 to 140010. The behaviour trees at the end tell what each of them does.
 #include <algorithm>
 #include <array>
 #include <memory>

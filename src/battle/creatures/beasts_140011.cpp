@@ -1,4 +1,4 @@
-// Monsters 140011 to 140013.
+// Monsters 140011 to 140013. The behaviour trees at the end tell what each of them does.
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"

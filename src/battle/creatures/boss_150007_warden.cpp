@@ -96,6 +96,7 @@ class Bullet1500070402 : public BulletBaseEntity {
  private:
   void OnBindPhysics(int id) override { OnBeforePhysics(id); }
   bool PointInTriangle(TSVector position) const {  // also on an edge
+    // For each edge, the sign tells on which side of it the place lies. Inside, it is on the same side of all three.
     const TSVector2 p{position.x, position.z};
     const auto sign = [p](TSVector2 q, TSVector2 r) { return (p.x - r.x) * (q.y - r.y) - (q.x - r.x) * (p.y - r.y); };
     const FP sides[] = {sign(Triangle[0], Triangle[1]), sign(Triangle[1], Triangle[2]), sign(Triangle[2], Triangle[0])};
@@ -202,6 +203,8 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     return RUNNING;
   }
 
+  // Draws and marks three places in the triangle. u and v are shares of the ways from one corner to the two others. If
+  // they lead beyond the third edge, the place is mirrored back into the triangle.
   void RandomSpearPos() {
     const auto& [a, b, c] = mainBullet->GetTriangles();
     for (std::size_t i = 0; i < spearPos.size(); ++i) {

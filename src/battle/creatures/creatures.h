@@ -5,12 +5,14 @@
 //     all.bullets.Add<Bullet15000601>(15000601);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
-// creatures.inc has a line for each source. The sources of bosses end with the boss's name in the sample game.
+// creatures.inc has a line for each source. A boss's source has the name of the boss in the sample game.
 //
 // Numbers in names are config ids: AIBehaviorTree_150006 drives monster 150006, AIBehavior_move15000601 is its skill
 // 01, and Bullet15000601 is the bullet of weapon 15000601.
 //
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
+//
+// A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.
 //
 // Many patterns show the same effects: 4000163 marks on the floor where a strike comes, 4000176 shows where a monster
 // appears, and 4000310 shows that a monster has grown.

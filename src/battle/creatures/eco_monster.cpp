@@ -253,13 +253,13 @@ void MonsterEntity::Talk() {
 
 namespace {
 
-struct AIBehaviorTree_210002 : AIBehaviorTree_EcoMonster {};
+struct AIBehaviorTree_210002 : AIBehaviorTree_EcoMonster {};  // also wanders while a hero is near
 
-struct AIBehaviorTree_210001 : AIBehaviorTree_EcoMonster {
+struct AIBehaviorTree_210001 : AIBehaviorTree_EcoMonster {  // stands still while a hero is near
   AIBehaviorTree_210001() { idlesNearHero = true; }
 };
 
-struct AIBehaviorTree_210004 : AIBehaviorTree_210001 {
+struct AIBehaviorTree_210004 : AIBehaviorTree_210001 {  // the same, but its model has the two clips the other way round
   AIBehaviorTree_210004() { std::swap(FeedAnim, DocileAnim); }
 };
 

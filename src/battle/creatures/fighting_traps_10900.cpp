@@ -90,7 +90,7 @@ struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when i
     if (Entity->HPValue() == 0) weapon.CreateBulletOne();
   }
 };
-struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};
+struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};  // these differ only by their rows
 struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
 
 struct AIBehaviorTree_10904 : TrapTree {  // wakes up when it sees a hero, walks up to him, and strikes

@@ -29,7 +29,7 @@ constexpr int combineEffect = 4000166;  // the flash when a monster splits, or w
 
 // --- bullets
 
-// If it ends without a hit, its explosion hurts its owner's target, and nobody else.
+// If it ends without a hit, it explodes. The explosion hurts its owner's target if that is near, and nobody else.
 class Bullet13000101 : public BulletRangeBomb {
   void TrigEffect() override {
     Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
