@@ -115,7 +115,6 @@ class MarlGameViewMgr : public Object {
   void PlayCameraShake(CameraShakeType type);
 
   void CreateBattlePanel();
-  void SendCreateLobbyEntity();  // what stands in the town's scene
 
   // --- pictures (pictures.cpp)
   static Ref<Sprite> GetItemIcon(std::string_view name);

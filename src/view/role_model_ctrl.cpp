@@ -116,7 +116,6 @@ void RoleModelCtrl::CopyFrom(const Component& original) {
 // --- its weapon
 
 void RoleModelCtrl::SetModelWeapon(int weaponId) {
-  m_weaponModelList.clear();
   const std::vector<std::string> paths = WeaponData::GetModelPath(weaponId);
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (paths[i].empty()) continue;
@@ -138,7 +137,6 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
     GameCommonFuns::SetParentNormal(weapon, mount);
     const bool isOnStage = viewType == ModelViewType::ShowByRenderTexture;
     GameUtility::ChangeChildLayer(weapon, isOnStage ? UIModelMgr::UIModelLayer : CLayerMgr::UI);
-    m_weaponModelList.push_back(&weapon);
   }
 }
 

@@ -37,7 +37,6 @@ class RoleModelCtrl : public Component {
 
   // Without a figure it waits for the next one.
   void SetRoleAnimation(const std::string& clip);
-  void SetRoleAnimation(const std::string& clip, WrapMode wrapMode);
   void SetRoleAnimationQueue(std::vector<std::string> clips);  // two at least
 
   void RotateModel(float degrees);  // further
@@ -45,6 +44,7 @@ class RoleModelCtrl : public Component {
   void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});
 
   // --- nothing here calls these
+  void SetRoleAnimation(const std::string& clip, WrapMode wrapMode);
   void Show(bool show);
   bool HasInit() const { return hasInit; }
   Node* roleModel() const { return m_roleModel.Get(); }
@@ -66,7 +66,6 @@ class RoleModelCtrl : public Component {
   Weak<Node> m_roleModel, roleRotation;  // the second turns with the finger
   Quaternion prevRotation;
   std::map<std::string, std::deque<Weak<Node>>> _poolModels;
-  std::vector<Weak<Node>> m_weaponModelList;
   std::function<void()> loadAnimationCallback, mMoveEndCb;
   Ref<RunningRoutine> animQueueCor;
   Vector3 mMoveDir;  // a second
