@@ -26,11 +26,11 @@ void BuffIconItem::StartCountdown(int seconds) {
 }
 
 void BuffIconItem::Reset(int seconds) {
-  Update();  // what has passed so far counts no more
+  Update();  // uses up the time that has passed, so that it doesn't shorten the new countdown
   Countdown = seconds;
 }
 
-// Who was hidden for a while makes up for it.
+// A hidden icon gets no frames. When it is visible again, the loop counts down all the seconds that it missed.
 void BuffIconItem::Update() {
   if (!bShowCountdown) return;
   for (untilNext -= watch.Lap(); untilNext <= 0; untilNext += 1) {

@@ -1,4 +1,4 @@
-// What works on a hero, side by side. Food says for how long.
+// The icons of a hero's buffs, side by side. Buffs of food show the seconds that are left.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -7,9 +7,9 @@
 
 class BuffIconItem : public Component {
  public:
-  void Init(int buffId, int level);
+  void Init(int buffId, int level);  // the level is part of the node's name only
   void StartCountdown(int seconds);
-  void Reset(int seconds);
+  void Reset(int seconds);  // a running countdown goes on from this number
   int BuffId = 0;
 
  private:
@@ -17,15 +17,15 @@ class BuffIconItem : public Component {
   Child<Image> bg{this, "bg"}, buffIconItem{this, "buffIconItem"};
   Child<Text> TxtCountdown{this, "TxtCountdown"};
   bool bShowCountdown = false;
-  int Countdown = 0;    // s
-  float untilNext = 0;  // s: then it shows one less
+  int Countdown = 0;    // s, the number that is shown next
+  float untilNext = 0;  // s, until then
   BattleWatch watch;
 };
 
 class BuffIcons : public Component {
  public:
   void OnAddBuff(int buffID, int level) { IconItem.Add().Init(buffID, level); }
-  void OnAddFoodBuff(int buffID, int countdown);  // s; more of the same goes on from there
+  void OnAddFoodBuff(int buffID, int countdown);  // s. An icon that is there already starts again from this number
   void OnRemoveBuff(int buffID);
   void Clear() { IconItem.Clear(); }
 

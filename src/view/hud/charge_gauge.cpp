@@ -78,7 +78,7 @@ void ChargeGauge::LateUpdate() {
   if (!NeedUpdateCumulate) return;
   const int before = CurFillingIndex, all = int(CumulateItems.size());
   CumulatePastTime += passed;
-  // Cells that need no time are full.
+  // Cells that need no time are full at once. The first frame also shows which cell fills.
   CurFillingIndex = CumulateEachTime > 0 ? std::min(int(CumulatePastTime / CumulateEachTime), all) : all;
   if (CurFillingIndex != before || CumulatePastTime == passed) RefreshUI(true);
 }

@@ -11,7 +11,7 @@ void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
 }
 
 void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
-  constexpr float goldWidth = 40;
+  constexpr float goldWidth = 40;  // for the coin, also in a battle, where it is hidden
   objShow = &view;
   Text_Name->text = text;
   float width = Text_Name->PreferredWidth();

@@ -1,5 +1,5 @@
-// What hangs over a thing or a person as long as one can do something with him: his name, what he says to a press, and
-// a picture of what he gives.
+// The labels above things and people that a hero can operate: their name, their answer to a press of the button, and a
+// picture of what a person gives.
 #pragma once
 
 #include <string>
@@ -26,7 +26,7 @@ class CRoomObjEventTips : public ObjectLabel {
  protected:
   Child<Image> Image_BG{this, "Image_BG"};
   Child<Text> Text_Name{this, "Text_Name"};
-  Child<Node> Image_Gold{this, "Image_Gold"};  // only outside of battles
+  Child<Node> Image_Gold{this, "Image_Gold"};  // the coin beside the price, which battles don't show
   Child<Text> Text_GoldNum{this, "Text_GoldNum"};
 };
 

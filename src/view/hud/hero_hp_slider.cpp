@@ -21,7 +21,8 @@ void HeroHpSlider::SetSheidldProgress(int cur) {
   UpdateHPandShieldUI();
 }
 
-// The whole width stands for all his hit points and the shield that he has; the shield begins where they end.
+// The whole width stands for the maximum of hit points plus the present shield. The shield's part begins where the
+// present hit points end.
 void HeroHpSlider::UpdateHPandShieldUI() {
   TxtHpShieldNum->text = Format("{0}+{1}", CurHPValue, CurShieldValue);
   const int all = CurShieldValue + MaxHPValue;
@@ -45,7 +46,8 @@ void HeroHpSlider::Reset() {
   Charge->Reset();
 }
 
-// He is hidden when he enters, which ends what the bar does.
+// A hero is hidden for a moment when he enters a map, and that ends the bar's routines. So OnEnable() starts this one
+// again, until the icon was visible for its whole time.
 void HeroHpSlider::ShowAchiHonorIcon(int newHonor) {
   honor = newHonor;
   if (GetNode().ActiveInScene()) OnEnable();

@@ -1,5 +1,5 @@
-// The bar over a hero: hit points with his shield behind them, energy, experience, an honour now and then, what works
-// on him, and how far a weapon is charged.
+// The bar over a hero: hit points with the shield behind them, energy, level and experience, buffs, and how far a
+// weapon is charged. When the hero appears, it also shows the player's highest achievement for 3 s.
 #pragma once
 
 #include <string>
@@ -13,15 +13,17 @@ class HeroHpSlider : public HpSlider {
   void SetTarget(Node& target, bool isSelf) override;
   void SetProcess(int cur, int max) override;
   void Reset() override;
-  void SetSheidldProgress(int cur);
-  void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }
+  void SetSheidldProgress(int cur);                                 // points
+  void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }  // 0 to 1
   void SetExpLv(int level) { TxtExpLv->text = std::to_string(level); }
-  void SetExpProgress(float share) { ExpProg->fillAmount = share; }
-  void ShowAchiHonorIcon(int honor);  // for a while, as soon as he is seen
-  void OnShowBuffTip(const std::string& text, float seconds);
+  void SetExpProgress(float share) { ExpProg->fillAmount = share; }  // 0 to 1
+  void ShowAchiHonorIcon(int honor);                                 // as soon as the hero is visible
 
   Child<BuffIcons> Buffs{this, "BuffListParent"}, FoodBuffs{this, "FoodBuffListParent"};
   Child<ChargeGauge> Charge{this, ""};
+
+  // --- nothing here calls these
+  void OnShowBuffTip(const std::string& text, float seconds);  // a text on the bar itself
 
  private:
   void OnEnable() override;
@@ -36,11 +38,11 @@ class HeroHpSlider : public HpSlider {
   Child<Image> ImgAchieIcon{this, "ImgAchieIcon"};
 
   int CurShieldValue = 0;
-  int honor = -1;  // to be shown; below 0: none
+  int honor = -1;  // the achievement that is still to be shown; -1: none
   Weak<RunningRoutine> honorDisplay;
 };
 
-// Over a team mate who lies on the ground, while another one helps him up.
+// The bar over a dead hero of a team. It fills while a friend revives him.
 class HeroReviveSlider : public HpSlider {
  protected:
   Vector3 GetUpOffset() const override { return {0, 3, 0}; }

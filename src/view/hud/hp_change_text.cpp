@@ -8,7 +8,8 @@
 #include "view/hud/hp_slider.h"
 #include "view/marl_game_view_mgr.h"
 
-// A colour stands for the three that the signs have from top to bottom.
+// The gradient from the top to the bottom of the text, for a color that callers ask for. Null: the template's gradient
+// stays.
 static const GradientColors* ColorsOf(Color color) {
   static constexpr std::pair<Color, GradientColors> colors[] = {
       {red, {white, {1, 0.5f, 0.5f}, red}},

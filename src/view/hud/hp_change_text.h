@@ -1,4 +1,4 @@
-// A number that rises from somebody whose hit points, energy, experience or gold change, and goes after 2/3 s.
+// A number that rises from an entity when its hit points, energy, experience or gold change. It disappears after 2/3 s.
 #pragma once
 
 #include <string>
@@ -14,11 +14,11 @@ inline constexpr Color red{1, 0, 0}, blue{0, 0, 1}, yellow{1, 0.92156863f, 0.015
 class HpChangeText : public Component {
  public:
   void SetTarget(Node& target, int changeNum, Color color, const std::string& sPreText, EAttackType atkType);
-  void Dispose();  // for the next one who needs it
+  void Dispose();  // returns the text to its pool
 
   Vector3 UpOffset{0, 3, 0};  // above the target
-  Vector2 EndOffset{0, 50};   // that it rises
-  float Speed = 1.5f;         // times that, a second
+  Vector2 EndOffset{0, 50};   // the whole way on the screen
+  float Speed = 1.5f;         // the share of this way in a second
 
  private:
   void Update() override;

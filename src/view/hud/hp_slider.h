@@ -1,4 +1,4 @@
-// The bar over whoever has hit points. It stays over him until he or it goes.
+// A bar above an entity that shows its hit points. It follows the entity's view, and ends with it.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -13,12 +13,12 @@ class HpSlider : public Component {
 
  protected:
   virtual Vector3 GetUpOffset() const { return {0, 2.7f, 0}; }
-  void LateUpdate() override;  // when everybody has moved
+  void LateUpdate() override;  // after the views have moved in this frame
 
   Child<Image> ImgBg{this, "ImgBg"}, ImgSlider{this, "ImgSlider"};
   Weak<Node> Target;
   int MaxHPValue = 0, CurHPValue = 0;
 };
 
-// For what follows things of the scene on the screen: over that place, inside what it stands in.
+// Moves a widget to where the screen shows this place of the scene.
 void PlaceOnScreen(Node& widget, Vector3 place);

@@ -1,4 +1,5 @@
-// Hangs over a thing of the scene, and hides as soon as that has gone. The base of names, tips and previews.
+// A label on the screen that follows a thing of the scene, and hides when the thing's view is gone. The base of names,
+// tips and previews.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -8,21 +9,22 @@ class BaseEntityView;
 
 class ObjectLabel : public Component {
  public:
-  float offsetX = 0, offsetY;  // on the screen, from where the thing stands
+  float offsetX = 0, offsetY;  // on the screen, from the place of the thing
 
  protected:
   explicit ObjectLabel(float offsetY) : offsetY(offsetY) {}
-  void LateUpdate() override;  // when everybody has moved
+  void LateUpdate() override;  // after the views have moved in this frame
   Weak<BaseEntityView> objShow;
 };
 
-void FitGround(const Image& ground, float content, float margins = 60);  // as wide as both; its height stays
+// Makes a label's background as wide as its content and both margins together. The height stays.
+void FitGround(const Image& ground, float content, float margins = 60);
 
-// A template that stands on the screen, like all that stands in it.
+// Registers a template for a widget. Widgets and all their children need a Rectangle.
 template <class C>
 void ListOnScreen(const char* path) {
   Assets::AddTemplate(path, [](Node& root) {
-    if (!root.Get<Rectangle>()) root.Add<Rectangle>();  // first: so that its children become some, too
+    if (!root.Get<Rectangle>()) root.Add<Rectangle>();  // before C, which makes the children: they get one, too
     root.Add<C>();
   });
 }

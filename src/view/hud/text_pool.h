@@ -1,4 +1,5 @@
-// Texts that have risen over somebody wait here, unseen, until the next one of their kind is wanted.
+// A pool of the texts that appear over entities for a moment. A used text waits here, hidden, until the next text of
+// its class is needed.
 #pragma once
 
 #include <deque>
@@ -17,11 +18,11 @@ class TextPool : public Component {
   template <class T>
   T* Dequeue() {
     auto& free = TypeGoPool[typeid(T)];
-    while (!free.empty() && !free.front()) free.pop_front();  // it went with its scene
+    while (!free.empty() && !free.front()) free.pop_front();  // destroyed with its scene
     if (free.empty()) return nullptr;
     const Weak<Component> text = free.front();
     free.pop_front();
-    return static_cast<T*>(text.Get());
+    return static_cast<T*>(text.Get());  // Enqueue<T>() has put it here
   }
 
  private:

@@ -9,7 +9,7 @@ void TextTips::SetText(Weak<Node> newTarget, std::string text) {
   GetNode().SetActive(true);
   target = newTarget;
   TextContext->text = std::move(text);
-  Place();  // a new one is not updated in this frame
+  Place();  // a new component gets its first LateUpdate() in the next frame
 }
 
 void TextTips::Reset() {

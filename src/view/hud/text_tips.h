@@ -1,4 +1,4 @@
-// Short words above the own hero, whoever they are about.
+// Short texts above the own hero, also if they are about another entity.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -6,7 +6,7 @@
 
 class TextTips : public Component {
  public:
-  void SetText(Weak<Node> newTarget, std::string text);  // shows it, for its time and no longer than there is a target
+  void SetText(Weak<Node> newTarget, std::string text);  // shows the text for MaxShowTime, or until newTarget is gone
   void Reset();
   void Dispose();
 
@@ -15,7 +15,7 @@ class TextTips : public Component {
 
  protected:
   virtual void Place();
-  virtual void GiveBack();  // to where its kind waits for the next text
+  virtual void GiveBack();  // to the pool, in which each class has a list of its own
 
  private:
   void OnEnable() override { Timmer = 0; }
@@ -26,7 +26,7 @@ class TextTips : public Component {
   double Timmer = 0;
 };
 
-// A task is done. It stays where its template places it.
+// Tells that a task is done. The text stays where its template places it.
 class TaskFinishTextTips : public TextTips {
  public:
   TaskFinishTextTips() { MaxShowTime = 3; }
