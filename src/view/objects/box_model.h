@@ -1,9 +1,9 @@
-// Models of boxes, whose lid opens.
+// The models of boxes have a lid whose animator has the state "open".
 #pragma once
 
 #include "platform/engine/animator.h"
 
-inline Animator* LidOf(const Node* model) {  // null for none
+inline Animator* LidOf(const Node* model) {  // null: no model, or a model without a lid
   const Node* const lid = model ? model->ChildIf("child/baoxiang") : nullptr;
   return lid ? lid->Get<Animator>() : nullptr;
 }

@@ -1,4 +1,4 @@
-// Doors and traps, which switch between two looks as the logic tells them.
+// The views of doors and traps. They have two looks, and the logic tells them which one to show.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -6,13 +6,13 @@
 
 struct LMEvent_SetDoorState;
 
-class CRoomObjGoodView10500 : public ObjectView {
+class CRoomObjGoodView10500 : public ObjectView {  // a door, one cell wide
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
 
  protected:
-  void Widen(Vector3 step);  // to the cells beside it
+  void Widen(Vector3 step);  // repeats the models in the four cells beside the first one
 
  private:
   void OnShow();
@@ -20,11 +20,11 @@ class CRoomObjGoodView10500 : public ObjectView {
   Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};  // what is shown in each state
   Child<Node> ObjOpen{this, "OpenParent/ObjOpen"}, ObjClose{this, "CloseParent/ObjClose"};
 };
-class CRoomObjGoodView10502 : public CRoomObjGoodView10500 {  // a wide one, along x
+class CRoomObjGoodView10502 : public CRoomObjGoodView10500 {  // a wide door, along x
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-class CRoomObjGoodView10503 : public CRoomObjGoodView10500 {  // along z
+class CRoomObjGoodView10503 : public CRoomObjGoodView10500 {  // a wide door, along z
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
@@ -37,6 +37,6 @@ class CRoomObjGoodView10400 : public ObjectView {  // a trap whose spikes come a
  private:
   Child<Node> TrapObj{this, "child/Trap"};
 };
-class CRoomObjGoodView10406 : public BaseEntityView {  // one that is always there
+class CRoomObjGoodView10406 : public BaseEntityView {  // a trap that is always visible
   Child<Node> TrapObj{this, "child/Trap"};
 };

@@ -21,7 +21,7 @@ bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return false;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
-  if (data.bargainedWith == EntID) return true;  // a mate has pressed
+  if (data.bargainedWith == EntID) return true;  // a friend has pressed, and this player has his bargain already
   data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
   return true;
@@ -47,6 +47,8 @@ void CRoomObjGoodView10701::BindView(Ref<BaseEntity> entity) {
   CreateTips();
 }
 
+// The description of one of the sales, by chance. Next() excludes its upper bound, so the last one of several sales is
+// never described.
 std::string CRoomObjGoodView10701::GetTips() const {
   const auto* const booths = dynamic_cast<const CRoomObjGoodEntity10701*>(BaseEntSelf.Get());
   if (!booths || booths->event_Custom_Angels.empty()) return {};
@@ -62,7 +64,7 @@ bool CRoomObjGoodView10701::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 // --- turn events
 
 namespace {
-enum TurnEvent { Board = 10703, Wheel, Weapons, Well, Love, Express };
+enum TurnEvent { Board = 10703, Wheel, Weapons, Well, Love, Express };  // iMapEntityID of their rows
 }
 
 void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
@@ -82,7 +84,7 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   effect = animation->GetNode().Parent()->ChildIf("Effect");
   ShowEffect(false);
   if (event_Custom_Turn->iMapEntityID != Express) return;
-  animation->defaultClip = "Skill01";  // also when it is seen again after a fight
+  animation->defaultClip = "Skill01";  // so that it also plays after a fight, which hides the room
   PlayClip("Skill01");
 }
 
@@ -113,7 +115,7 @@ void CRoomObjGoodView10703::OnTriggerReward() {
   event == Well ? PlayWell() : PlayAni(event);
 }
 
-// What follows comes by calls, and not by a routine: those end when a fight hides the room.
+// The later steps are delayed calls and not a routine, because routines end when a fight hides the room.
 void CRoomObjGoodView10703::PlayWell() {
   ShowEffect(true);
   CallLater("rest", 2, [this] {
@@ -152,7 +154,7 @@ void CRoomObjGoodView10703::ShowEffect(bool show) {
 void CRoomObjGoodView10705::BindView(Ref<BaseEntity> entity) {
   const auto* const event = dynamic_cast<const CRoomObjGoodEntity10705*>(entity.Get());
   const auto task = event ? event->event_Custom_Task : nullptr;
-  const auto texts = Split(task ? task->sDesc : "", '|');
+  const auto texts = Split(task ? task->sDesc : "", '|');  // "name|answer to a press"
   if (texts.size() > 1) sName = texts[0], sTips = texts[1];
   CPlayerOprateViewBase::BindView(std::move(entity));
   CreateTips();

@@ -1,4 +1,4 @@
-// The merchant, the booths, the wheels and wells, and the challenges.
+// The views of a room's events: the merchant, the booths, the wheels and wells, and the challenges.
 #pragma once
 
 #include "config/row.h"
@@ -7,7 +7,8 @@
 
 struct TEvent_Custom_Turn;
 
-class CRoomObjGoodView10700 : public CPlayerOprateViewBase {  // a merchant. Every device opens his window
+// A merchant. If one hero of a team presses the button, his window opens on all devices.
+class CRoomObjGoodView10700 : public CPlayerOprateViewBase {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "商人"; }
@@ -16,7 +17,8 @@ class CRoomObjGoodView10700 : public CPlayerOprateViewBase {  // a merchant. Eve
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-// Those that say something to the first press, until the hero goes or is named again.
+// Events that answer the first press with a text. It disappears when the hero leaves, or when the event's name is shown
+// again.
 class EventView : public CPlayerOprateViewBase {
  protected:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
@@ -45,7 +47,7 @@ class CRoomObjGoodView10703 : public EventView {  // one of the events 10703 to 
   void OnTriggerReward();
   void PlayAni(int event);
   void PlayWell();
-  double PlayClip(const char* clip);  // and tells how long it takes; 0 for a missing one
+  double PlayClip(const char* clip);  // returns its length in s; 0: the model lacks the clip
   void ShowEffect(bool show);
 
   Row<TEvent_Custom_Turn> event_Custom_Turn;

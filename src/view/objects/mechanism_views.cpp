@@ -18,7 +18,7 @@ void MechanismEntityView::CountDown() {
   for (PlayEffectData& playing : playEffectDatas) playing.TimeLeft -= passed;
 }
 
-// One a frame.
+// Ends at most one effect in a frame.
 void MechanismEntityView::Update() {
   BaseEntityView::Update();
   CountDown();

@@ -1,4 +1,4 @@
-// The hazards of themed rooms. The logic asks for effects by the names of their nodes.
+// The views of the hazards in themed rooms. The logic switches their effects on and off by the names of the nodes.
 #pragma once
 
 #include <string>
@@ -10,7 +10,8 @@
 
 class MechanismEntityView : public BaseEntityView {
  public:
-  // With a duration (s) it is switched off again by itself. Asked for again meanwhile, it keeps its end.
+  // duration: s, after which the effect is switched off; 0 or below: it stays. A second call for a running effect
+  // doesn't prolong it.
   void PlayEffect(const std::string& path, bool active, float duration);
 
  protected:
@@ -19,14 +20,14 @@ class MechanismEntityView : public BaseEntityView {
  private:
   struct PlayEffectData {
     Weak<Node> GameObj;
-    float TimeLeft;  // s of the battle: what warns must not end before what it warns of
+    float TimeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
   };
   void CountDown();
-  std::vector<PlayEffectData> playEffectDatas;  // the next to end first
+  std::vector<PlayEffectData> playEffectDatas;  // sorted: the first one ends next
   BattleWatch watch;
 };
 
-class MechanismEarthCoreView : public MechanismEntityView {  // a tile, whose effect comes a moment later
+class MechanismEarthCoreView : public MechanismEntityView {  // a tile whose effect appears 0.1 s after the tile
   void Awake() override { EffObj->SetActive(false); }
   void OnEnable() override;
   void OnDisable() override;

@@ -42,7 +42,7 @@ std::string CRoomObjGoodView10721::GetShowName() const {
   return row ? std::string(row->sRoleName) : "";
 }
 
-// Also after his room was hidden for a fight.
+// A delayed call and not a routine, which would end when a fight hides his room.
 void CRoomObjGoodView10721::YellLater() {
   CallLater("yell", 10, [this] { Yell(); });
 }
@@ -62,7 +62,8 @@ void CRoomObjGoodView10721::Yell() {
   });
 }
 
-// One of the lines by their weights out of 10,000: the first whose draw lies below the sum up to it.
+// sDialogID is "line;weight|line;weight". Each line has a draw of its own from 0 to 9999: the first line whose draw is
+// below the sum of the weights so far is taken.
 std::string CRoomObjGoodView10721::GetTips() const {
   if (!event_Custom) return {};
   int line = 0, sum = 0;
@@ -83,7 +84,7 @@ void CRoomObjGoodView10721::ResetTips() {
 bool CRoomObjGoodView10721::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return CPlayerOprateViewBase::HandleEvent(event);
   CreatePreview(event.As<LMEvent_L2M_CreateNPCView>());
-  return false;  // there may be more of his kind
+  return false;  // the other people look whether the event is for them
 }
 
 void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -135,7 +136,8 @@ void CRoomObjGoodView10721::SetPreviewShow(bool show) {
   RewardPreview->GetNode().SetActive(show && GetNode().Active() && person && person->bEnableOprate);
 }
 
-// Whoever is hidden while others fight floats no picture over their room.
+// A fight in another room hides this person. His picture is on the screen and not in the room, so it has to be hidden,
+// too.
 void CRoomObjGoodView10721::SetActive(bool active) {
   CPlayerOprateViewBase::SetActive(active);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
@@ -182,7 +184,7 @@ void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
   effectparent->SetActive(false);
 }
 
-// In a team only its owner may open it, and only on his own screen.
+// In a team only the cage's owner may open it, and only his device asks. OwnerPlayerID below 0: everybody may.
 bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
@@ -197,7 +199,7 @@ bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   return true;
 }
 
-// A team mate may have opened it meanwhile.
+// Closes the question if another player has opened the cage meanwhile.
 void CRoomObjGoodView10900::OnDestroy() {
   App_Panel::Instance().TakeBack(question);
   CPlayerOprateViewBase::OnDestroy();

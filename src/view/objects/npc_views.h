@@ -1,4 +1,5 @@
-// People of the town who offer something in a level, the gift box, and the cage with somebody in it.
+// The views of people from the town who offer something in a room, of the gift box, and of the cage that holds a
+// person.
 #pragma once
 
 #include "config/row.h"
@@ -8,7 +9,8 @@
 struct LMEvent_L2M_CreateNPCView;
 struct TEvent_Custom;
 
-// While he shows neither his name nor a line of his, a picture tells what he gives. It goes with the gift.
+// A person. A picture above him shows what he gives, as long as he has it, and while neither his name nor his words are
+// visible.
 class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
  public:
   void BindView(Ref<BaseEntity> entity) override;
@@ -29,12 +31,12 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   void YellLater();
   void Yell();
 
-  Row<TEvent_Custom> event_Custom;  // what he offers to the own hero
+  Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: not known before the hero has come near
   int price = CRoomObjEventTips::noPrice;
   Weak<CRoomObjEventPreview> RewardPreview;
 };
 
-class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // a box
+class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // the gift box
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -45,7 +47,7 @@ class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // a box
   Weak<Animator> Animat;
 };
 
-class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which goes a moment after it was opened
+class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which disappears 1 s after it was opened
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "牢笼"; }
@@ -56,5 +58,5 @@ class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which g
   void PopConfirmBreakPanel();
   void Release();
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
-  int question = 0;  // whether to open it
+  int question = 0;  // the window that asks whether to open the cage, for App_Panel::TakeBack()
 };

@@ -1,4 +1,4 @@
-// Who shows what stands and lies in rooms.
+// Which view class belongs to which object in a room, by the ids of the game's tables.
 #include "platform/engine/animator.h"
 #include "platform/engine/renderer.h"
 #include "view/entity_templates.h"
@@ -73,7 +73,7 @@ static void ListMechanisms() {
   ListView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", biohazard);
 }
 
-// The models that rows name.
+// The models whose paths are in the tables.
 static void ListObjectModels() {
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Door/");
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Ore/");

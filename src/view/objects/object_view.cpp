@@ -30,7 +30,8 @@ bool ViewParts::IsOwnHero(int64_t uin) {
 
 Node& ViewParts::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
 
-// What it has taken is not fit for another one: an opened box would stay open.
+// Destroys the objects instead of returning them to the pool, because the next user would get them in their last state,
+// such as an open box.
 void ViewParts::LetGo() {
   const auto bridge = X2MBridge::Instance();
   for (const auto key : std::exchange(heard, {})) {

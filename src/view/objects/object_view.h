@@ -1,5 +1,5 @@
-// The base of the views in rooms that hear of events themselves, and that have models and labels from the pool. All of
-// it ends when the view is unbound.
+// The base of the views in rooms that listen to events, and that take models and labels from the pool. Unbinding the
+// view detaches it from the events and destroys these models and labels.
 #pragma once
 
 #include <string>
@@ -12,17 +12,17 @@
 struct LMEvent_MapItemShowName;
 struct LMEvent_SkillBtnPressTick;
 
-// What a view hears of and has taken from the pool.
+// The events that a view listens to, and the objects that it has taken from the pool.
 class ViewParts : public IGEventListener {
  protected:
   void Listen(std::vector<eFakeEventIdDefs> keys);
-  Node* Take(const std::string& path, Node& parent);  // at its centre; null when there is no such template
+  Node* Take(const std::string& path, Node& parent);  // at the parent's centre; null: there is no such template
   template <class Label>
   Label* TakeLabel(const std::string& path) {
     Node* const label = Take(path, ScreenRoot());
     return label ? &label->Require<Label>() : nullptr;
   }
-  void LetGo();  // of all
+  void LetGo();  // detaches all events, and destroys all objects
   static bool IsOwnHero(int64_t uin);
 
  private:
@@ -35,15 +35,16 @@ class ObjectView : public BaseEntityView, public ViewParts {
  public:
   void UnbindView() override;
   void OnCache() override;
-  bool HandleEvent(BaseEvent& event) override;  // who hears of more than names and presses asks this for the rest
+  bool HandleEvent(BaseEvent& event) override;  // names and presses. Overrides call this for all other events
   virtual void SetNameShow(bool show);
 
  protected:
   bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().Active(); }
-  void Say(const std::string& text);  // above it
+  void Say(const std::string& text);  // a text that appears for a moment
 
-  virtual void OnShowName(const LMEvent_MapItemShowName& event);  // every one: one name is shown at a time
-  virtual void OnPressTip(int /*code*/) {}                        // an answer to the own hero's press
+  // Gets these events for all entities, since the name of one hides the names of all others.
+  virtual void OnShowName(const LMEvent_MapItemShowName& event);
+  virtual void OnPressTip(int /*code*/) {}  // the logic's answer to a press of the own hero
 
   Weak<ObjectLabel> mNameCtrl;
 };

@@ -1,5 +1,5 @@
-// The base of the views of whatever a hero operates: a name while he is in reach, and what it says once he has pressed.
-// Names and tips are there for one's own hero only.
+// The base of the views of objects and people that a hero can operate. They show their name while the own hero is in
+// reach, and "tips", their answer, after he has pressed the button.
 #pragma once
 
 #include "view/hud/event_name.h"
@@ -18,7 +18,7 @@ class CPlayerOprateViewBase : public ObjectView {
   virtual void ResetTips();
 
  protected:
-  // What they answer ends the event.
+  // True: the event was for this view, and no other listener gets it.
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return false; }
   virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return false; }
 
@@ -26,8 +26,8 @@ class CPlayerOprateViewBase : public ObjectView {
   void ResetName();
   void CreateTips();  // hidden
   bool AreTipsShown() const { return mTips && mTips->GetNode().Active(); }
-  void ShowTipsTo(const LMEvent_OnPlalyerOprate& press);  // if it was the own hero's
-  Node* TakeModel(std::string_view path);                 // into its middle; null when there is none
+  void ShowTipsTo(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
+  Node* TakeModel(std::string_view path);                 // null: the path is empty, or has no template
 
   Weak<CRoomObjEventTips> mTips;
 

@@ -44,13 +44,13 @@ Stats WeaponStats(int id) {
   return blade ? StatsOf(*blade, 0) : gun ? StatsOf(*gun, gun->iAccuracy) : Stats();
 }
 
-// Those of the buff that it gives; none without one.
+// The values of the buff that a part gives to its weapon. Nothing: it has no buff.
 std::optional<Stats> PartStats(const TItem& part) {
   const int id = ParseInt(part.sValues).value_or(0);
   const auto buff = id != 0 ? CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id) : nullptr;
   if (!buff) return {};
   Stats stats{"0", "0", "0", "0"};
-  for (const auto entry : Split(buff->sAttributes, '|')) {
+  for (const auto entry : Split(buff->sAttributes, '|')) {  // "Attack + 5|CritRate% + 10"
     const auto fields = Split(entry, ' ');
     if (fields.size() != 3) continue;
     const std::string value = std::string(fields[1]) + std::string(fields[2]);
@@ -82,7 +82,7 @@ void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView
 }
 
 void CGameObjItemName::ShowStats(const TItem& item) {
-  enum { GivesStats, HasText };  // kinds of parts
+  enum { GivesStats, HasText };  // iWeaponPartsType; parts of other types show neither
   const bool isPart = WeaponData::IsWeaponPart(item.iID);
   std::optional<Stats> stats;
   if (WeaponData::IsWeapon(item.iID)) stats = WeaponStats(item.iID);

@@ -1,4 +1,4 @@
-// What lies on the floor tells the own hero in reach its name, its price, and what a weapon is good for.
+// The labels above pickups while the own hero is in reach: their name and price, and the values of a weapon.
 #pragma once
 
 #include "battle/forward.h"

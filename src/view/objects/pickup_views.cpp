@@ -155,7 +155,7 @@ void CGameObjFoodView7001::BindView(Ref<BaseEntity> entity) {
 }
 
 void CGameObjFoodView7001::OnPressTip(int code) {
-  if (code != lacksGold && Animat) Animat->Play("open");
+  if (code != lacksGold && Animat) Animat->Play("open");  // no other code comes: a box vanishes without opening
   OfferedView::OnPressTip(code);
 }
 

@@ -1,4 +1,5 @@
-// What lies on the floor for a hero to take. Where it glides and flies to is the logic's affair.
+// The views of pickups: gold, items, weapons, skills and boxes on the floor. The logic moves them, also to the hero who
+// picks them up.
 #pragma once
 
 #include "config/row.h"
@@ -12,16 +13,16 @@ class CGameObjFoodBaseView : public ObjectView {  // gold, experience and energy
   void Update() override;
 };
 
-// Those that wait for a hero's button.
+// The pickups that a hero takes by pressing the button.
 class OfferedView : public CGameObjFoodBaseView {
  public:
   OfferedView() { AutoDeleteView = true; }
   void SetNameShow(bool show) override;
-  void EffectShow(bool show) { effectparent->SetActive(show); }  // the glow around it, which comes with the name
+  void EffectShow(bool show) { effectparent->SetActive(show); }  // the glow, which is visible while the name is
 
  protected:
   template <class Label, class Pickup>
-  void CreateName(const char* path, const Pickup& pickup) {  // hidden until he is in reach
+  void CreateName(const char* path, const Pickup& pickup) {  // hidden until the own hero is in reach
     auto* const label = TakeLabel<Label>(path);
     if (label) label->Init(pickup, *this);
     mNameCtrl = label;
@@ -29,7 +30,7 @@ class OfferedView : public CGameObjFoodBaseView {
     ListenToOffers();
   }
   void OnPressTip(int code) override;
-  static constexpr int lacksGold = 1;
+  static constexpr int lacksGold = 1;  // the only code that the logic sends for pickups
 
  private:
   void ListenToOffers();
@@ -81,7 +82,7 @@ class CGameObjFoodView7001 : public OfferedView {  // a box
   Weak<Animator> Animat;
 };
 
-class CSkillGoodsView1077 : public BaseEntityView {  // what a spell has made, with an effect of how it came about
+class CSkillGoodsView1077 : public BaseEntityView {  // an object that a spell has made, with an effect of its own
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };

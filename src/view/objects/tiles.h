@@ -1,5 +1,5 @@
-// What a room is built of: walls, obstacles, boxes, the floor and its liquids. They are dressed once, in the look of
-// the map's theme, and hear of nothing.
+// The views of what a room is built of: walls, obstacles, boxes, the floor and its liquids. They get the pictures of
+// the map's theme once, when they are bound, and listen to no events.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -12,15 +12,15 @@ class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer w
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void Continue(Vector3 step);  // with the blocks of a longer one
+  void Continue(Vector3 step);  // adds the other blocks of a longer wall
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
-class CRoomObjGoodView10001 : public CRoomObjGoodView10000 {  // several, along z
+class CRoomObjGoodView10001 : public CRoomObjGoodView10000 {  // several blocks, along z
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-class CRoomObjGoodView10002 : public CRoomObjGoodView10000 {  // along x
+class CRoomObjGoodView10002 : public CRoomObjGoodView10000 {  // several blocks, along x
  public:
   CRoomObjGoodView10002() { UpdateSelf = true; }
   void BindView(Ref<BaseEntity> entity) override;
@@ -44,11 +44,12 @@ class CRoomObjGoodView10300 : public BaseEntityView {  // a box
  private:
   Child<MeshRenderer> box{this, "child/box"};
 };
-class CRoomObjGoodView13011 : public CRoomObjGoodView10300 {  // one of a theme's own, whose templates have their look
+// A box that only one theme has. Its template has the right picture already.
+class CRoomObjGoodView13011 : public CRoomObjGoodView10300 {
   void DoGood() override {}
 };
 
-class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, without an entity
+class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, which has no entity in the battle
  public:
   void SetID(int id);
 
@@ -56,7 +57,7 @@ class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, w
   Child<SpriteRenderer> good{this, "child/good"};
 };
 
-class CRoomObjGoodView10600 : public BaseEntityView {  // a liquid, by the shape of what is around it
+class CRoomObjGoodView10600 : public BaseEntityView {  // a liquid, whose picture fits the liquid around it
  public:
   void BindView(Ref<BaseEntity> entity) override;
 

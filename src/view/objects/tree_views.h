@@ -1,4 +1,4 @@
-// Trees and ores, whose blows are seen, and the state in which they leave them.
+// The views of trees and ores. They shake with each blow of a tool, and change to their broken model with the last one.
 #pragma once
 
 #include "platform/engine/animator.h"
