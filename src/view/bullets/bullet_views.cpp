@@ -18,7 +18,7 @@
 static Node* MakeModel(Node& parent, int id) {
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
   const std::string path(row ? row->sModelID : "Meshs/goods/Model10110101");
-  if (path.empty()) return nullptr;  // what it fires is seen instead
+  if (path.empty()) return nullptr;  // an invisible bullet, which fires visible ones
   const Node* const original = Assets::Template(path);
   if (!original) {
     Diagnostic::Error("BulletBaseView load error weapon id:{0}, path :{1}", id, path);
@@ -43,7 +43,7 @@ void BulletBaseView::BindView(Ref<BaseEntity> entity) {
     const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(BaseEntSelf.Get());
     if (model && bullet) model->local.scale = model->local.scale * bullet->scaleFactor.ToFloat();
   }
-  ClearTrails(GetNode());  // they begin here
+  ClearTrails(GetNode());  // otherwise they would reach from the last bullet's end to this one's start
 }
 
 void BulletBaseView::UnbindView() { MarlGameViewMgr::Get().UnBindViewByID(EntID); }
@@ -63,7 +63,7 @@ void BulletBaseView::Fly(const ShownEntity& shown) {
   GetNode().SetWorld(world);
 }
 
-// --- what changes when they stick to somebody
+// --- views that change when their bullet sticks to an entity
 
 void BulletView2000000::BindView(Ref<BaseEntity> entity) {
   BulletBaseView::BindView(std::move(entity));
@@ -93,11 +93,11 @@ void BulletView1010014::OnAttachToEntity() {
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), receive);
 }
 
-// --- other ways to follow
+// --- views that follow their bullet in another way
 
-static constexpr float nearby = 0.01f;  // m: as good as there
+static constexpr float nearby = 0.01f;  // units; a smaller gap to the bullet can't be seen
 
-// Level at the bullet's own speed; up and down it closes in.
+// The way in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the gap.
 static Vector3 Glide(const ShownEntity& shown, Vector3 gap) {
   const float step = shown.moveSpd.ToFloat() * float(Time::Delta());
   const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
@@ -109,19 +109,21 @@ Vector3 BulletBaseView::WayTo(const ShownEntity& shown) const {
 }
 
 void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
-  constexpr float turn = 1;  // degree a frame
+  constexpr float turn = 1;  // degree in a rendered frame
   Placement world = GetNode().World();
   world.position = world.position + way;
   world.rotation = world.rotation * Quaternion::Around(axis, turn);
   GetNode().SetWorld(world);
 }
 
+// At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
 void BulletViewMoveFac::Fly(const ShownEntity& shown) {
   const Vector3 gap = WayTo(shown);
   const float share = gap.Length() < nearby ? 1 : 0.6f;
   Tumble(gap.y == 0 ? gap * share : Glide(shown, gap), {0, 1, 0});
 }
 
+// It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
 void BulletViewSyncFac::Fly(const ShownEntity& shown) {
   const Vector3 gap = WayTo(shown);
   Placement world = GetNode().World();
@@ -155,7 +157,7 @@ void BulletSplitView::Update() {
   GetNode().SetWorld(world);
 }
 
-// --- who has which
+// --- the class of each bullet's view
 
 void ListBulletViews() {
   const std::string bullets = "Prefab/Bullet/";
@@ -164,7 +166,7 @@ void ListBulletViews() {
   ListView<BulletView1010014>(bullets, 1010014);
   ListView<BulletView2000000>(bullets, 2000000);
   ListView<BulletView2000000>(bullets, 2000010);
-  ListView<BulletView2000000>(bullets, 1010017);  // saws on where it hit
+  ListView<BulletView2000000>(bullets, 1010017);  // goes on sawing where it has hit
   ListView<BulletView2000328>(bullets, 2000328);
   ListView<BulletViewMoveFac>(bullets, 2000021);  // a thrown blade
   ListView<BulletView11000201>(bullets, 11000201);

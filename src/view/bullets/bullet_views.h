@@ -1,4 +1,4 @@
-// The views of bullets. They are pooled and keep their model, with the size that their first bullet gave it.
+// The views of bullets. They return to a pool, and keep the model that their first bullet gave them, also in its size.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -9,34 +9,34 @@ class BulletBaseView : public BaseEntityView {
  public:
   BulletBaseView() { AutoDeleteView = true; }
   void BindView(Ref<BaseEntity> entity) override;
-  void UnbindView() override;   // back to its pool at once
-  virtual void OnHitDelay() {}  // its bullet has hit, and ends later
+  void UnbindView() override;   // returns to its pool at once
+  virtual void OnHitDelay() {}  // the bullet has hit, and ends later. No view shows that
 
  protected:
   void Update() override;
-  virtual void Fly(const ShownEntity& shown);     // a frame's way to its bullet
-  Vector3 WayTo(const ShownEntity& shown) const;  // that is left to its bullet
-  void Tumble(Vector3 way, Vector3 axis);         // there, turning about an own axis
+  virtual void Fly(const ShownEntity& shown);     // moves the view towards its bullet, in each rendered frame
+  Vector3 WayTo(const ShownEntity& shown) const;  // from the view to its bullet
+  void Tumble(Vector3 way, Vector3 axis);         // moves by `way`, and turns a bit about one of the view's axes
 
-  bool RotateByPos = false;  // it looks where it flies
-  float RotFac = 0.3f;       // how far it turns there in a frame
+  bool RotateByPos = false;  // turns into the direction of its flight
+  float RotFac = 0.3f;       // the share of this turn in a rendered frame
 
  private:
   Child<Node> child{this, "child"};  // the model stands in it
   bool mModelInited = false;
 };
 
-// --- what changes when they stick to somebody
+// --- views that change when their bullet sticks to an entity
 
-class BulletView2000000 : public BulletBaseView {  // part of it is seen only while it flies
+class BulletView2000000 : public BulletBaseView {  // a part of it, RootHide, is only visible during the flight
  public:
-  float AutoDeactiveTime = 0;  // s that it is seen longer
+  float AutoDeactiveTime = 0;  // s, how long RootHide stays visible after that
   void BindView(Ref<BaseEntity> entity) override;
   void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};
 };
 
-class BulletView1010014 : public BulletView2000000 {  // smoulders until it bursts
+class BulletView1010014 : public BulletView2000000 {  // a bomb that smokes until it explodes
  public:
   void OnAttachToEntity() override;
 
@@ -44,9 +44,9 @@ class BulletView1010014 : public BulletView2000000 {  // smoulders until it burs
   Weak<Lent> ReadyEffect;
 };
 
-// --- other ways to follow
+// --- views that follow their bullet in another way
 
-class BulletView2000328 : public BulletBaseView {
+class BulletView2000328 : public BulletBaseView {  // always looks where it flies
  public:
   BulletView2000328() {
     RotateByPos = true;
@@ -54,19 +54,19 @@ class BulletView2000328 : public BulletBaseView {
   }
 };
 
-class BulletViewMoveFac : public BulletBaseView {  // spins, and closes in quickly
+class BulletViewMoveFac : public BulletBaseView {  // a thrown blade that spins
   void Fly(const ShownEntity& shown) override;
 };
 
-class BulletViewSyncFac : public BulletBaseView {  // always where its bullet is
+class BulletViewSyncFac : public BulletBaseView {  // exactly at the place of its bullet
   void Fly(const ShownEntity& shown) override;
 };
 
-class BulletView11000201 : public BulletBaseView {  // a bomb that tumbles along
+class BulletView11000201 : public BulletBaseView {  // a bomb that tumbles during its flight
   void Fly(const ShownEntity& shown) override;
 };
 
-// Circles a point while it is above or below its bullet. It is not used again.
+// Circles around HostPos while its height differs from that of its bullet. These views don't return to a pool.
 class BulletSplitView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;

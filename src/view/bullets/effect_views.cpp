@@ -15,7 +15,7 @@
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
-  GoByItself(false);  // it lasts as long as its entity
+  GoByItself(false);  // lasts as long as its entity
   if (!std::exchange(isSized, true)) SetFirstSize(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
@@ -29,7 +29,8 @@ void EffectView::GoByItself(bool does) {
   if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(does);
 }
 
-// Once for each scene object: later on the size is what the battle asks for.
+// Applies iScale, in thousandths, once to each scene object. Later effects that reuse the object don't have this
+// factor.
 void EffectView::SetFirstSize(const BaseEntity& entity) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&entity);
   const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;
@@ -97,9 +98,9 @@ void EffectParticleView::SetScale(float scale) {
   ParticleRoot->GetNode().local.scale = {scale, ScaleY ? scale : 1, scale};
 }
 
-// --- who has which
+// --- the class of each effect's view
 
-// On the floor: it opens and closes, and its line is as long as its monster says.
+// A warning on the floor, which Earlywarning() opens and closes.
 static void BuildWarning(Node& root) {
   root.Add<EffectView>();
   auto& clips = root.Add<ClipPlayer>();
@@ -107,8 +108,8 @@ static void BuildWarning(Node& root) {
   Node::Create("line", &root).Add<SpriteRenderer>();
 }
 
-// An effect lasts as long as the entity that it shows. Without one it was played once and goes by itself, unless it is
-// held: by a view, which gives it back.
+// An effect that shows an entity lasts as long as the entity. All others are played once, and their AutoRelease returns
+// them to the pool. Templates without AutoRelease stay until their user gives them back.
 void ListEffects() {
   Assets::AddTemplate("Effect/", [](Node& root) {
     root.Add<EffectView>();
@@ -117,10 +118,10 @@ void ListEffects() {
   });
   Assets::AddTemplate("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", [](Node& root) {
     root.Add<AutoRelease>();
-    Node::Create("pev", &root).Add<ParticleSystem>();  // as long as the shot
+    Node::Create("pev", &root).Add<ParticleSystem>();  // the beam: EffPlayByPath() sets its length
   });
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");
-  Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");  // those of windows, which say how long they last
+  Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");  // effects in windows, which end them
   Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
   Assets::AddTemplate("Effect/Prefab/Monster/Pev/", BuildWarning);

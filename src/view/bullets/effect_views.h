@@ -1,4 +1,4 @@
-// The views of area effects: hurt zones, sprays, lines and trails.
+// The views of area effects (EffectEntity): zones that hurt, sprays, lines and trails.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -7,7 +7,7 @@
 
 class EffectView : public BaseEntityView {
  public:
-  bool AutoDelView = false;  // of its template: it goes by itself, and may outlive its effect
+  bool AutoDelView = false;  // set by the template: the view ends by itself, maybe later than its effect
   void BindView(Ref<BaseEntity> entity) override;
   void OnCache() override;
 
@@ -16,11 +16,11 @@ class EffectView : public BaseEntityView {
 
  private:
   void SetFirstSize(const BaseEntity& entity);
-  void GoByItself(bool does);
+  void GoByItself(bool does);  // true: returns to the pool after a while, by the template's AutoRelease
   bool isSized = false;
 };
 
-// What a bullet sprays along its way. The last of it takes a while to vanish.
+// The drops that a bullet sprays along its way. The last drops stay for DecreaseTime after the effect has ended.
 class EffectView4000164 : public EffectView {
  public:
   EffectView4000164() { AutoDelView = true; }
@@ -33,7 +33,7 @@ class EffectView4000164 : public EffectView {
   Child<ParticleSystem> spray{this, "spray"};
 };
 
-class EffectViewLinkLine : public EffectView {  // as long as its effect
+class EffectViewLinkLine : public EffectView {  // a line, such as a flash of lightning between two targets
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void SetSize(float length);
@@ -42,7 +42,8 @@ class EffectViewLinkLine : public EffectView {  // as long as its effect
   Child<MeshRenderer> line{this, "line"};
 };
 
-// What a dash leaves behind. It begins anew when it is told to, and once shortly after it was made.
+// The trail that a dashing boss leaves. The logic can clear it. A new view also clears it once, in its 16th rendered
+// frame. It doesn't follow its effect.
 class EffectViewTrailRenderer : public EffectView {
  public:
   void ResetTrailRenderer();
@@ -50,16 +51,16 @@ class EffectViewTrailRenderer : public EffectView {
  private:
   void Update() override;
   Child<TrailRenderer> trailRenderer{this, "trail"};
-  int tick = 0;
+  int tick = 0;  // rendered frames
   bool isResetAtFirst = false;
 };
 
-// Particles that grow along the ground, and upward only where their template says so.
+// Particles whose scale changes their width, but their height only if ScaleY is set.
 class EffectParticleView : public BaseEntityView {
  public:
   using BaseEntityView::SetScale;
   void SetScale(float scale) override;
-  bool ScaleY = false;  // of its template
+  bool ScaleY = false;  // set by the template
 
  private:
   Child<ParticleSystem> ParticleRoot{this, "Particle System"};

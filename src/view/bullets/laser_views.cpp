@@ -18,7 +18,7 @@ const BulletSubLaserView::Look BulletSubLaserView::looks[] = {
     {.id = 200032304, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
     {.id = 200032306, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
     {.id = 200032309, .TweenScaleMax = 1, .followsWidth = true},
-    {}};  // all others
+    {}};  // id 0: all other beams
 
 void BulletSubLaserView::Awake() {
   initRoot = TransLaserRoot->local;
@@ -34,7 +34,7 @@ void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BulletSubLaserView::UnbindView() {
-  if (!GetNode().ActiveInScene()) return BulletBaseView::UnbindView();  // it gets no frames to fade in
+  if (!GetNode().ActiveInScene()) return BulletBaseView::UnbindView();  // a hidden view gets no frames for its end
   isInEndState = true;
   timePast = 0;
 }
@@ -50,7 +50,7 @@ void BulletSubLaserView::OnCache() {
 // --- its size
 
 void BulletSubLaserView::SetSize(float newWidth, float newHeight) {
-  if (!BaseEntSelf) return;  // it is back in its pool
+  if (!BaseEntSelf) return;  // the view is in its pool again, and the event came too late
   width = newWidth;
   height = newHeight;
   UpdateSize();
@@ -102,7 +102,7 @@ void BulletSubLaserView::Fade() {
   UpdateLaserWidth();
 }
 
-// --- those that shoot out
+// --- beams that grow once
 
 void GrowingLaserView::UpdateSize() {
   TransLaserRoot->local.position = {0, 0, -height / 2};
@@ -127,7 +127,7 @@ void GrowingLaserView::OnCache() {
   BulletSubLaserView::OnCache();
 }
 
-// --- who has which
+// --- the class of each beam's view
 
 void ListLasers() {
   const std::string bullets = "Prefab/Bullet/";
