@@ -32,7 +32,7 @@ void CamFollowTarget::Update() {
   Arrived = true;
 }
 
-// It does not follow meanwhile: that would take it back.
+// The camera doesn't follow its target during the zoom, since that would move it back.
 void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale,
                               std::function<void()> onZoomFinishAct) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(false);
@@ -54,7 +54,7 @@ void CamZoomTarget::FinishZoom(float timeScale) {
   if (const auto finished = std::exchange(m_onZoomFinishAct, {})) finished();
 }
 
-// Not every way out of a battle finishes it first.
+// A battle may end without FinishZoom(). A paused game keeps its time scale of 0.
 void CamZoomTarget::OnDestroy() {
   if (isInZoom && !CGameMgr::Paused()) CGameMgr::Instance().SetTimeScale(1);
 }

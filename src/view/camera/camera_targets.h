@@ -1,4 +1,5 @@
-// The battle's camera: glides after one view, and can be pushed in towards what it sees while time runs slowly.
+// Two components of the battle's camera: one follows a view, the other moves the camera closer to it while time runs
+// slowly.
 #pragma once
 
 #include <functional>
@@ -10,24 +11,24 @@ class BaseEntityView;
 
 class CamFollowTarget : public Component {
  public:
-  void SetTarget(BaseEntityView* view);  // null: it stays where it is
-  void DirectFocusTarget();              // at once
+  void SetTarget(BaseEntityView* view);  // null: the camera stays where it is
+  void DirectFocusTarget();              // moves the camera to the target at once
   bool CheckTarget() const { return View && !disableToSetPos; }
 
   float Factor = 0.1f;           // of the way that is left, in each rendered frame
-  Vector3 Offset;                // from whom it follows; zero: as it stood when it got its first target
-  float MoveFac = 1;             // slower for the way to somebody new
-  bool disableToSetPos = false;  // of the scene: the camera stands still
+  Vector3 Offset;                // from the target to the camera; zero: the distance to the first target is kept
+  float MoveFac = 1;             // below 1: the camera is slower until it has reached a new target
+  bool disableToSetPos = false;  // set by a scene whose camera never moves
 
  private:
   void Update() override;
   Weak<BaseEntityView> View;
-  bool Arrived = false;
+  bool Arrived = false;  // has come near to this target, and MoveFac is 1 again
 };
 
 class CamZoomTarget : public Component {
  public:
-  // By so much along its view, in so many seconds. The action follows when it is over.
+  // Moves the camera forward by zoomVal in zoomDuration seconds. onZoomFinishAct is called by FinishZoom().
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
   void FinishZoom(float timeScale);
 

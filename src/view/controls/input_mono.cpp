@@ -22,14 +22,16 @@ void InputMono::Update() {
     input.isInputFire = pressed == SkillBtns::Attack;
     input.skillId = std::max(pressed, 0);
     input.isLongPress = buttons->IsLongPress();
-    // He strikes with bare hands by it, also when the finger lies there for long by now, or has gone.
+    // A new press counts as PressDown, also if the finger rests there for long by now, or has left the button. Strikes
+    // with bare hands need that.
     input.touchState = input.isInputFire ? int(InputUIEventType::PressDown) : buttons->GetTouchState();
   }
   if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
-  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) input = {};  // he would walk on unseen
+  // The loading window covers the hero, who shouldn't walk on behind it.
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) input = {};
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
   if (GameMgr::ClientMode()) return;
-  // In a team the own hero's view runs ahead by it.
+  // In a team the view of the own hero moves before the logic does: see PlayerView.
   const TSVector direction{input.inputDir.x, 0, input.inputDir.y};
   App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
 }

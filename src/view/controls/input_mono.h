@@ -1,4 +1,4 @@
-// Reads the player's controls once per rendered frame and tells the logic. Main thread.
+// Reads the player's controls in each rendered frame and sends them to the logic. Main thread.
 #pragma once
 
 #include "platform/engine/node.h"
@@ -6,9 +6,9 @@
 
 class InputMono : public Component {
  public:
-  static inline bool firesByKey = false;                 // F, too
-  bool Enable = true;                                    // false while the stick on the screen is held
-  void SetJoyDir(TSVector2 dirJoy) { DirJoy = dirJoy; }  // offset by radius
+  static inline bool firesByKey = false;                 // the key F fires, like the fire button
+  bool Enable = true;                                    // reads the direction from the keys; false: from the stick
+  void SetJoyDir(TSVector2 dirJoy) { DirJoy = dirJoy; }  // the stick on the screen. Length: 0 to 1
 
  private:
   void Update() override;

@@ -14,11 +14,11 @@
 
 void QVJoyStick::Awake() {
   TransformExtension::AnchorToCorners(*myRect);
-  offset->anchorMin = offset->anchorMax = {};  // as points on the screen are counted
+  offset->anchorMin = offset->anchorMax = {};  // counts from the lower left corner, like points on the screen
   radius = ImgBg->GetNode().Require<Rectangle>().Size().x / 2;
 }
 
-// What can be touched ends beside the bar of shortcuts and below what stands at the top.
+// The area for touches ends 20 units left of the shortcut bar, and 250 units below the upper edge of the screen.
 void QVJoyStick::Start() {
   const Node* const panel = GetNode().Parent();
   Node* const found = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
@@ -57,12 +57,12 @@ TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
 
 // --- the finger
 
-static InputMono* Controls() {  // of the scene that is played; none between two
+static InputMono* Controls() {  // null: the next scene is being loaded
   const Node* const manager = Node::Find("GameManager");
   return manager ? manager->Get<InputMono>() : nullptr;
 }
 
-// The tutorial waits for a touch.
+// Two steps of the tutorial wait for a touch of the stick.
 static void TellGuide() {
   const BattleRun& run = BattleRun::Get();
   if (!run.isGuided) return;

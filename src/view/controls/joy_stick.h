@@ -1,4 +1,5 @@
-// The stick on the screen: it jumps under the finger, and as far as that is drawn the hero runs.
+// The stick on the screen. It moves to the place that the finger touches, and the hero runs where the finger is
+// dragged.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -7,7 +8,7 @@
 
 class QVJoyStick : public Component {
  public:
-  void SetInitPos(Vector3 pos);  // where it rests, in the scene
+  void SetInitPos(Vector3 pos);  // the place without a finger, in world coordinates
 
  private:
   void Awake() override;
@@ -16,16 +17,16 @@ class QVJoyStick : public Component {
   bool OnBeginDrag(const PointerEvent&) override { return true; }
   void OnDrag(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
-  Vector3 GetPos(Vector2 pos) const;  // in the scene, of a point on the screen
-  void MoveBase(Vector3 pos) const;
-  TSVector2 GetJoyDir(Vector2 deltaToInit) const;
+  Vector3 GetPos(Vector2 pos) const;               // from pixels on the screen to world coordinates
+  void MoveBase(Vector3 pos) const;                // moves the whole stick
+  TSVector2 GetJoyDir(Vector2 deltaToInit) const;  // from units of the user interface to a length of 0 to 1
 
-  Child<Rectangle> myRect{this, ""};  // can be touched
+  Child<Rectangle> myRect{this, ""};  // the area in which a touch moves the stick
   Child<Rectangle> offset{this, "offset"};
   Child<Image> ImgBg{this, "offset/ImgBg"};
   Child<Node> direction{this, "offset/direction"};  // an arrow
   Child<Image> ImgTouch{this, "offset/ImgTouch"};
-  float radius = 0;      // that the finger can draw it
+  float radius = 0;      // how far the finger can drag the knob
   Vector2 TouchDownPos;  // pixels
-  Vector2 InitPos;
+  Vector2 InitPos;       // the place without a finger
 };

@@ -26,13 +26,13 @@ void SkillBtn::Awake() {
     listener->OnLongPress.Add({this, &SkillBtn::OnLongPress});
 }
 
-// The tutorial waits for these two.
+// Two steps of the tutorial wait for a press of these buttons.
 static void TellGuide(EBattleGuideStep step) {
   if (BattleRun::Get().isGuided) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
 }
 
 void SkillBtn::OnSelfClick() {
-  Trigged |= Idx != SkillBtns::Attack;
+  Trigged |= Idx != SkillBtns::Attack;  // the fire button has counted when the finger came: see OnLongPress()
   if (Idx == SkillBtns::Attack) TellGuide(EBattleGuideStep::EGuide_Aattack);
   if (Idx == SkillBtns::ActiveSkill) TellGuide(EBattleGuideStep::EGuide_Skill);
 }
@@ -112,7 +112,7 @@ void SkillBtns::Awake() {
   }
 }
 
-// The last run's, or town's, are over.
+// Shows nothing that is left of the last battle, or of the town.
 void SkillBtns::OnEnable() {
   for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].Forget();
   Show(Synthesis, false);

@@ -1,6 +1,7 @@
-// The action buttons of the battle's screen and of the town's. A press is only kept: once a picture the input sampler
-// asks for it, and the logic decides what it does. A window needs no more than this to have them:
-//   Child<SkillBtns> Skills{this, "Skills"};  // they hear what the logic tells of them
+// The action buttons in battle and town. A button only remembers that it was pressed. InputMono asks for that in each
+// rendered frame and sends it to the logic, which decides what happens. The buttons listen to the logic's notifications
+// themselves, so a window needs only this member:
+//   Child<SkillBtns> Skills{this, "Skills"};
 #pragma once
 
 #include "platform/engine/children.h"
@@ -14,19 +15,19 @@ struct WeaponShown;
 
 class SkillBtn : public Component {
  public:
-  bool GetTrigged() { return std::exchange(Trigged, false); }  // pressed since it was last asked
-  int GetTouchState() const { return int(touchState); }
+  bool GetTrigged() { return std::exchange(Trigged, false); }  // was pressed since the last call
+  int GetTouchState() const { return int(touchState); }        // an InputUIEventType
   bool IsLongPress() const { return isLongPress; }
 
   void SetSprite(const Ref<Sprite>& sprite);
   void ChangeState(SkillBtnState state);
-  void StartCDTime(float length, float passed);  // s; it fills
-  void StartTime(float time);                    // s; it drains
-  void ResetCD(bool full);
+  void StartCDTime(float length, float passed);  // s. The skill cools down: its icon fills
+  void StartTime(float time);                    // s. The skill works: its icon drains. 0: empty at once
+  void ResetCD(bool full);                       // stops both, and shows a full or an empty icon
 
-  void Forget() { Trigged = isLongPress = false, touchState = {}; }  // what nobody has asked for
+  void Forget() { Trigged = isLongPress = false, touchState = {}; }  // drops a press that was not asked for yet
 
-  int Idx = 0;  // in its row
+  int Idx = 0;  // SkillBtns::Attack, …
   SkillBtnState State{};
   Child<Image> ImgMpCost{this, "ImgMpCost"};
   Child<Text> TxtMpCost{this, "ImgMpCost/TxtMpCost"};
@@ -43,8 +44,8 @@ class SkillBtn : public Component {
   Child<Button> BtnSelf{this, ""};
   bool Trigged = false, isLongPress = false;
   InputUIEventType touchState{};
-  bool isSkillCD = false;  // the icon fills or drains
-  float CDCurAmount = 0, deltaCDTime = 0;
+  bool isSkillCD = false;                  // the icon fills or drains
+  float CDCurAmount = 0, deltaCDTime = 0;  // the filled share of the icon, and its change in a second
   BattleWatch watch;
 };
 
@@ -54,8 +55,8 @@ class SkillBtns : public Component {
   SkillBtn& operator[](std::size_t index) const { return SkillBtnArr[index]; }
   void Show(std::size_t index, bool bShow) const { SkillBtnArr[index].GetNode().SetActive(bShow); }
 
-  // --- for the input sampler
-  int GetSkillIdx();  // of the first one pressed, which is forgotten with that; -1: none
+  // --- for InputMono
+  int GetSkillIdx();  // the first button that was pressed; the next call returns the next one. -1: none
   bool IsLongPress() const { return SkillBtnArr[Attack].IsLongPress(); }
   int GetTouchState() const { return SkillBtnArr[Attack].GetTouchState(); }
 
@@ -76,7 +77,7 @@ class SkillBtns : public Component {
   void OnEnable() override;
   void OnDisable() override;
   void OnNews(const Notification& news);
-  void ShowEffect() const;  // of weapons that have become one
+  void ShowEffect() const;  // two weapons were combined into one
   Cells<SkillBtn> SkillBtnArr{this, "SkillBtn", Count};
-  Child<LongPressListener> AttackListener{this, "SkillBtn"};  // on the first of them
+  Child<LongPressListener> AttackListener{this, "SkillBtn"};  // on the first button, which attacks
 };

@@ -23,7 +23,7 @@ void MonsterView::BindView(Ref<BaseEntity> entity) {
 }
 
 void EcoMonsterView::BindView(Ref<BaseEntity> entity) {
-  GetNode().local.scale = {1, 1, 1};  // who was tamed has shrunk
+  GetNode().local.scale = {1, 1, 1};  // the animal that had this view before may have shrunk when it was tamed
   MonsterView::BindView(entity);
   CreateEcoMonsterUICtrl();
   if (UICtrl) UICtrl->Init(*this, entity->IDType);
@@ -66,7 +66,7 @@ void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
 
 void EntityCompView15000705::OnHit() {
   Node& flash = hitEff->GetNode();
-  flash.SetActive(false);
+  flash.SetActive(false);  // so that a running flash starts again
   flash.SetActive(true);
   CallLater("flash", 1, [&flash] { flash.SetActive(false); });
 }

@@ -1,4 +1,5 @@
-// The views of monsters and bosses, of those who fight beside the hero, and of what they consist of.
+// The views of monsters and bosses, of assists (who fight beside a hero), of fighting traps, and of the parts of
+// bosses.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -13,11 +14,11 @@ class MonsterView : public EntityView {
 
 class EcoMonsterUICtrl;
 
-class EcoMonsterView : public MonsterView {  // of a creature of the pastures
+class EcoMonsterView : public MonsterView {  // an animal of the pastures, with a label above it
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;
-  void SetUICtrl(int iOp, bool bShow);
+  void SetUICtrl(int iOp, bool bShow);  // see EcoMonsterUICtrl::SetUI()
 
  private:
   void CreateEcoMonsterUICtrl();
@@ -34,9 +35,9 @@ class NeutralTrapView : public EntityView {
   void BindView(Ref<BaseEntity> entity) override;
 };
 
-class EntityCompView : public BaseEntityView {};
+class EntityCompView : public BaseEntityView {};  // a part of a boss
 
-// A shield that flashes when it is hit.
+// A shield that flashes for 1 s when it is hit.
 class EntityCompView15000705 : public EntityCompView {
  public:
   void OnHit();

@@ -32,7 +32,7 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
   if (!tables.DT_PastureItem.GetIndexByAnimalID(creature, animal))
     return Diagnostic::Error("[EcoMonsterUICtrl] npc dialog配置读取错误  monsterID={0}", creature);
   const auto talker = tables.DT_NPC.GetItemByID(animal);
-  if (!talker) return;  // it is silent
+  if (!talker) return;  // this animal never says anything
   FeedingSucTalks = GetDialog(talker->sDialogueSuccess);
   FeedingFailTalks = GetDialog(talker->sDialogueFail);
   WalkingTalks = GetDialog(talker->sDialogue);
@@ -61,7 +61,7 @@ void EcoMonsterUICtrl::SayOneOf(const std::vector<std::string>& lines, bool bSho
 }
 
 void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {
-  constexpr float longest = 280, margins = 30;
+  constexpr float longest = 280, margins = 30;  // longer lines are wrapped
   transName->GetNode().SetActive(false);
   TxtFeedTalk->text = line;
   Rectangle& place = TxtFeedTalk->GetNode().Require<Rectangle>();

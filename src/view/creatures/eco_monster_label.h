@@ -1,4 +1,4 @@
-// Hangs over a creature of the pastures: its name while the hero is at it, and what it says.
+// The label above an animal of the pastures: its name while the hero is near, or the words that it says.
 #pragma once
 
 #include <string>
@@ -11,11 +11,12 @@ class EcoMonsterUICtrl : public ObjectLabel {
  public:
   EcoMonsterUICtrl() : ObjectLabel(60) {}
   void Init(BaseEntityView& view, int creature);
-  void SetUI(int iOprate, bool bShow);  // see AIBehaviorTree_EcoMonster::Operation
-  void ShowTalk(float duration, const std::string& line);
+  void SetUI(int iOprate, bool bShow);                     // iOprate: an AIBehaviorTree_EcoMonster::Operation
+  void ShowTalk(float duration, const std::string& line);  // s
   void HideTalk() { transTalk->GetNode().SetActive(false); }
 
-  // What somebody says, by a cell of "line;weight|…". Entries with more or fewer numbers don't count.
+  // The texts that a cell names: "1103;1|1104;1" has two lines with their weights. All lines are as likely here: the
+  // weights aren't used. Entries with more or fewer than two numbers are skipped.
   static std::vector<std::string> GetDialog(std::string_view cell);
 
  private:

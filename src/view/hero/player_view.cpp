@@ -50,7 +50,7 @@ void PlayerView::UnbindView() {
   EntityView::UnbindView();
 }
 
-// With its scene it goes unbound, and the windows' bus outlives them all.
+// The end of a scene destroys the view without UnbindView(), but App_Panel and its events live on.
 void PlayerView::OnDestroy() {
   ForgetStick();
   EntityView::OnDestroy();
@@ -173,7 +173,8 @@ void PlayerView::Update() {
 }
 
 void PlayerView::Go(const ShownEntity& shown) {
-  // Who has been put elsewhere is there at once, whatever his stick does.
+  // The logic has moved the hero to another place, as a portal does: the view is there at once, and the stick is
+  // ignored.
   if (shown.viewMustFollow || PreviewPos.DistanceTo(shown.position) > 5) {
     PreviewPos = shown.position;
     Follow(shown, PreviewPos);
@@ -191,10 +192,11 @@ void PlayerView::SetPlace(Vector3 position) {
   GetNode().SetWorld(world);
 }
 
-// Whatever his stick does: he is stunned, or everybody looks at a boss.
+// The hero can't walk: he is stunned, or the battle waits while the camera shows a boss.
 static bool Stands(const ShownEntity& shown) { return shown.isDizzy || gameClockState.pauseAction; }
 
-// A step ahead by the stick, which counts when the logic has answered; else towards where he is.
+// With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos
+// towards the hero's real place.
 void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
   const TSVector direction = std::exchange(inputDir, {});
   const bool obeys = !shown.isDead && !Stands(shown);
@@ -237,10 +239,11 @@ bool PlayerView::HasOwnLegs(const std::string& clip) const {
          (animator->IsPlaying("Run") || (IsSelf && animator->IsPlaying("Idle")));
 }
 
-// A picture or two say nothing: who must follow the battle goes by its frames, and who has stopped is put right.
+// Rendered frames are too short to tell from one of them whether the hero walks: the logic moves him only 15 times a
+// second. So the clip changes after he has moved, or stood still, for 0.1 s.
 void PlayerView::MoveLegs(const ShownEntity& shown, float way) {
-  constexpr double longest = 0.1;  // s, that they are wrong
-  constexpr double slowest = 1;    // units a second, at which he runs
+  constexpr double longest = 0.1;  // s, how long the clip may be wrong
+  constexpr double slowest = 1;    // units a second; below that he stands
   const double now = Time::Now();
   if (!Stands(shown) && way >= slowest * Time::Delta()) {
     if (now - ranLast > longest) ranSince = now;
@@ -249,7 +252,7 @@ void PlayerView::MoveLegs(const ShownEntity& shown, float way) {
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (!animator) return;
   const bool ranBefore = std::exchange(isRunning, animator->IsPlaying("Run"));
-  if (isRunning && !ranBefore) ranLast = now;  // his first picture hardly moves
+  if (isRunning && !ranBefore) ranLast = now;  // "Run" has just begun, and the view has hardly moved yet
   const bool hasStopped = now - ranLast > longest, runs = !hasStopped && now - ranSince > longest;
   if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
   if (runs && animator->IsPlaying("Idle")) animator->Play("Run", 0);

@@ -1,8 +1,9 @@
-// The view of a hero: the own one, or a team mate's.
+// The view of a hero: the own one, or a friend's.
 //
-// It does not follow him directly but a place of its own, PreviewPos. In a team battle, whose logic waits for the
-// slowest device, the own hero's runs ahead by the stick: the logic says how much of each step walls allow, and draws
-// it back to where he really is. For all others it trails behind him.
+// The view doesn't follow the hero himself, but PreviewPos, a place that only this view has. In a team battle the logic
+// waits for the slowest device. So the own hero's PreviewPos moves with the stick at once. The logic tells how much of
+// each step the walls allow, and when the hero stands, PreviewPos goes to his real place. The PreviewPos of other
+// heroes always moves towards their real place.
 #pragma once
 
 #include "platform/fixed.h"
@@ -24,16 +25,18 @@ class PlayerView : public EntityView, public IGEventListener {
   bool HandleEvent(BaseEvent& event) override;
   void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) override;
 
-  // --- what his bar shows, in a battle
-  HeroHpSlider* Bar() const;  // null outside
+  // --- his bar
+  HeroHpSlider* Bar() const;  // null in the town
   void SetHpValue(int value, int max);
-  void SetMPValue(int current, int max, int change);
+  void SetMPValue(int current, int max, int change);  // a gain also rises above the own hero as a number
   void SetSheildValue(int current);
   void ShowGoldFloatText(int change);
   void OnShowBuffTip(const std::string& tip);
 
-  // In a team a hero's legs go with what is drawn, and not with the battle's "Run" and "Idle": the own one has begun
-  // and ended before they come, and a friend is still on his way when he is told to stand. He sets out when told to.
+  // True: the view itself decides between "Run" and "Idle", and the logic's clip must not be played. So it is in a
+  // team, where the own hero starts and stops before the logic knows, and where a friend's view is still moving when
+  // the logic says "Idle". The logic's clip is still played after other clips, such as an attack, and if a friend
+  // begins to run.
   bool HasOwnLegs(const std::string& clip) const;
 
  private:
@@ -51,18 +54,18 @@ class PlayerView : public EntityView, public IGEventListener {
   void SetReviveSlider(float share, bool start, bool end);
   bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
-  void UpdatePreDisplay(const ShownEntity& shown);
+  void UpdatePreDisplay(const ShownEntity& shown);  // moves PreviewPos, or asks the logic to allow a step
   void SetPlace(Vector3 position);
-  void Go(const ShownEntity& shown);
-  void MoveLegs(const ShownEntity& shown, float way);
+  void Go(const ShownEntity& shown);                   // moves the view towards PreviewPos
+  void MoveLegs(const ShownEntity& shown, float way);  // chooses between "Run" and "Idle", by the way in this frame
 
   Weak<HeroReviveSlider> mHeroReviveSld;
-  Weak<CRoomObjEventName> mNameCtrl;  // a team mate can help him up
+  Weak<CRoomObjEventName> mNameCtrl;  // "revive", for a friend who is near while this hero is dead
   HeldEffect ReviveEffect;
-  bool isDown = false;
+  bool isDown = false;  // dead, may be revived
   TSVector PreviewPos;
-  TSVector inputDir;  // of the stick, since the last frame
-  bool bLastInput = false;
-  double ranSince = 0, ranLast = 0;  // pictures in which he was drawn elsewhere
-  bool isRunning = false;            // showed "Run" in the last picture
+  TSVector inputDir;                 // of the stick, if it moved since the last frame; only in a team
+  bool bLastInput = false;           // the stick moved the hero in the last frame, so "Run" is playing already
+  double ranSince = 0, ranLast = 0;  // s, the first and the last rendered frame of the present way
+  bool isRunning = false;            // "Run" was playing in the last rendered frame
 };
