@@ -21,7 +21,7 @@ void MarlAnimatorView::Reset() {
 
 void MarlAnimatorView::Play(const std::string& clip, float fadeLength) {
   WhenReady([=, this] {
-    if (!Anim || !Anim->Find(clip)) return;  // without a name, the player would start its default clip
+    if (!Anim || !Anim->Find(clip)) return;  // ClipPlayer would play its default clip for an empty name
     lastClip = clip;
     fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
   });

@@ -1,5 +1,4 @@
-// Plays for a figure the clips that its mind in the battle asks for. Calls that come before there is a body wait for
-// it.
+// Plays the clips that the logic asks for on an entity's model. Calls that come before the model wait for it.
 #pragma once
 
 #include <functional>
@@ -11,9 +10,9 @@
 
 class IAnimatorView : public Component {
  public:
-  virtual void Play(const std::string& clip, float fadeLength) = 0;  // s
-  virtual void Sample(FP time) = 0;                                  // stands still in the default clip
-  virtual void ManualSetAniObj(ClipPlayer* body) = 0;                // null for a figure without one
+  virtual void Play(const std::string& clip, float fadeLength) = 0;  // s, from the last clip to this one
+  virtual void Sample(FP time) = 0;                                  // moves the default clip to this time, in s
+  virtual void ManualSetAniObj(ClipPlayer* body) = 0;                // the model; null: it has no animations
   virtual void SetSpeed(const std::string& clip, float speed) = 0;
   virtual void SetClipTime(const std::string& clip, float time) = 0;
   virtual void Stop(const std::string& clip, float fadeLength) = 0;
@@ -26,10 +25,10 @@ class MarlAnimatorView : public IAnimatorView {
   void ManualSetAniObj(ClipPlayer* body) override;
   void SetSpeed(const std::string& clip, float speed) override;
   void SetClipTime(const std::string& clip, float time) override;
-  void Stop(const std::string&, float) override {}  // the next clip takes its place
-  void Reset();                                     // for another figure: waits for its body again
+  void Stop(const std::string&, float) override {}  // does nothing: the next clip replaces this one
+  void Reset();                                     // for another entity: calls wait for its model again
   bool IsPlaying(const std::string& clip) const { return Anim && Anim->IsPlaying(clip); }
-  const std::string& LastClip() const { return lastClip; }  // the last one that began
+  const std::string& LastClip() const { return lastClip; }  // that has begun, and may have ended
 
   Weak<ClipPlayer> Anim;
 

@@ -19,7 +19,7 @@ void BaseEntityView::BindView(Ref<BaseEntity> entity) {
 void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   EntID = entity->ID;
   BaseEntSelf = std::move(entity);
-  // Who is not in the table moves no more, and may be asked himself.
+  // An entity that isn't in the table can't move, so its own place can be read here.
   const ShownEntity* const shown = Shown();
   LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
   LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
@@ -67,7 +67,7 @@ void BaseEntityView::Update() {
   if (const ShownEntity* const shown = Shown()) Follow(*shown, shown->position);
 }
 
-// At an even speed, so that it arrives when the logic has computed the next place.
+// Moves at an even speed, with which the view arrives when the logic computes the next place.
 void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
   const float logicFPS = LogicFPS.ToFloat();
   const Placement before = GetNode().World();
@@ -84,7 +84,7 @@ void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
   const float step = TargetSimuSpeed * float(Time::Delta());
   world.position = step >= left ? end : world.position + gap * (step / left);
 
-  // Turning and growing take a logic frame.
+  // Turning and growing take one logic frame.
   const double passed = Time::Now() - FrameStartTime;
   const bool turns = FrameStartTime > 0.001, done = FP::FromFloat(float(passed)) >= LogicFrameDeltaFP;
   const float share = logicFPS * float(passed);
@@ -100,7 +100,7 @@ void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
   if (done) FrameStartTime = 0;
 }
 
-// --- who sticks to whom
+// --- entities that stick to others
 
 void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
   if (follower) follower->OnAttachToEntity();

@@ -1,8 +1,8 @@
-// Makes a scene object show one entity of the battle, whose place it follows smoothly: battles are computed 15 times a
-// second. The base of all views.
+// The base of all views. A view is a component of a scene object, and shows one entity of the battle. The logic moves
+// entities only 15 times a second, so the view glides from place to place.
 //
-// The view manager binds it, and unbinds it when its entity has ended. Most views are pooled and then show another one:
-// what BindView makes, UnbindView takes away.
+// MarlGameViewMgr binds a view to its entity, and unbinds it when the entity has ended. Most views then return to a
+// pool and show another entity later. So UnbindView() has to remove all that BindView() has made.
 #pragma once
 
 #include <string_view>
@@ -11,48 +11,50 @@
 #include "battle/world/shown_entities.h"
 #include "platform/engine/node.h"
 
-// How a view behaves. A template's class sets them in its constructor; whatever changes them later counts until the
-// view goes back to its pool.
+// How a view behaves. Its class sets these values in the constructor. They may be changed later, and are reset when the
+// view returns to its pool.
 struct ViewSettings {
   bool UpdateSelf = true;       // follows its entity
-  bool SetAwakePos = true;      // stands where the entity is as soon as it is bound
-  bool UpdateRotation = true;   // turns with it
-  bool UpdateScale = false;     // grows with it
-  bool AutoDeleteView = false;  // its object stays when it is unbound: a pool wants it back, or it goes by itself
+  bool SetAwakePos = true;      // BindView() moves it to its entity at once
+  bool UpdateRotation = true;   // turns with its entity
+  bool UpdateScale = false;     // grows with its entity
+  bool AutoDeleteView = false;  // UnbindView() keeps the scene object, which returns to a pool or ends by itself
 };
 
 class BaseEntityView : public Component, public ViewSettings {
  public:
-  virtual void BindView(
-      Ref<BaseEntity> entity);  // who replaces it calls OnBaseBindView, and TellBound when it is ready
-  virtual void UnbindView();    // one's own first, the base last: it may destroy the object
-  virtual void OnCache();       // it goes back to its pool, or is about to be destroyed
+  // An override may call the base. Or it calls OnBaseBindView() first, and TellBound() when the view is complete.
+  virtual void BindView(Ref<BaseEntity> entity);
+  virtual void UnbindView();  // overrides call the base last, since it may destroy the scene object
+  virtual void OnCache();     // the view is about to return to its pool, or to be destroyed
   virtual void SetActive(bool active) { GetNode().SetActive(active); }
   virtual void SetScale(float scale) { SetScale(Vector3{scale, scale, scale}); }
   virtual void SetScale(Vector3 scale) { GetNode().local.scale = scale; }
-  virtual void OnAttachToEntity() {}  // it sticks to a body from now on, which may have no view
-  virtual void OnAddFollowEntity(BaseEntityView* follower);
-  virtual void OnLeaveFollowEntity();
-  void SyncView();                   // at once where its entity is
-  const ShownEntity* Shown() const;  // the entity as it is now; null once it has ended, and for what stands still
-  static Node* FindChildRecursively(const Node& parent, std::string_view name);  // the nearest one; null for none
+  virtual void OnAttachToEntity() {}  // its entity sticks to another one from now on, which may have no view
+  virtual void OnAddFollowEntity(BaseEntityView* follower);  // the follower's entity sticks to this one
+  virtual void OnLeaveFollowEntity();                        // this view's entity sticks to no other one any more
+  void SyncView();                                           // moves to its entity at once
+  const ShownEntity* Shown() const;  // the entity's present values. Null: it has ended, or can't move
+  static Node* FindChildRecursively(const Node& parent, std::string_view name);  // null: there is none
 
-  Ref<BaseEntity> BaseEntSelf;  // only what never changes may be read of it here: the logic works on it meanwhile
-  int EntID = 0;                // 0 while it shows nobody
+  // The entity. The logic changes it on another thread, so views may only read members that never change. Null:
+  // unbound.
+  Ref<BaseEntity> BaseEntSelf;
+  int EntID = 0;  // 0: unbound
 
  protected:
   void OnBaseBindView(Ref<BaseEntity> entity);
-  void TellBound();  // the logic, which has waited to tell it things
+  void TellBound();  // tells the logic, which then sends the events that have waited for this view
   void Update() override;
-  void Follow(const ShownEntity& shown, TSVector target);  // a frame's way to there
+  void Follow(const ShownEntity& shown, TSVector target);  // moves towards `target`, by the way of one rendered frame
   void OnCreated() override { settings = *this; }
-  void OnDestroy() override { BaseEntSelf = nullptr; }  // they would keep each other for ever
+  void OnDestroy() override { BaseEntSelf = nullptr; }  // the entity also refers to the view: neither would be freed
 
  private:
-  ViewSettings settings;  // of its template
-  float TargetSimuSpeed = 0;
-  double FrameStartTime = 0;  // of the turn that is under way; 0: none
-  TSVector LastSyncPos;
+  ViewSettings settings;      // as the constructor has set them
+  float TargetSimuSpeed = 0;  // units a second
+  double FrameStartTime = 0;  // s, when the entity was last seen to move or turn; 0: the view has turned and grown
+  TSVector LastSyncPos;       // the last `target` of Follow()
   Rotation LastSyncRot;
-  mutable std::size_t place = 0;  // in the table of entities
+  mutable std::size_t place = 0;  // the entity's index in the table, see ShownEntities::Find()
 };

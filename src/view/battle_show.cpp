@@ -1,5 +1,5 @@
-// What the battle shows besides its entities: effects that are played once, rising numbers and texts, the camera's
-// ways.
+// The part of MarlGameViewMgr that shows what has no entity: effects that are played once, rising numbers and texts,
+// and the moves of the camera.
 #include <algorithm>
 
 #include "battle/world/hit.h"
@@ -78,7 +78,7 @@ void Manager::EndEffectShine(int id) {
   if (auto* const shine = found->second.node->Get<RenderShine>()) shine->SetEnabled(false);
 }
 
-// One smoke is enough, however often the body is to dissolve.
+// Does nothing if the body dissolves already.
 void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
   const BaseEntityView* const view = ViewOf(entityID);
   if (shaderType != BodyShaderType::Dissolve || !view) return;
@@ -91,7 +91,7 @@ void Manager::Earlywarning(const BaseEntityView& warning, bool isTrue) {
   if (auto* const clips = warning.GetNode().Get<ClipPlayer>()) clips->Play(isTrue ? "pevopen" : "pevoclose");
 }
 
-// --- texts. One a frame, so that a volley does not write all on one place
+// --- texts. At most one appears in a rendered frame, so that those of many quick hits don't cover each other
 
 void Manager::ReleaseText() {
   constexpr double interval = 0.008;  // s
@@ -99,7 +99,7 @@ void Manager::ReleaseText() {
   while (!mFuncList.empty()) {
     const auto show = std::move(mFuncList.front());
     mFuncList.pop_front();
-    if (!show()) continue;  // it is about somebody who has gone
+    if (!show()) continue;  // its entity is gone or hidden
     mLastTipTime = Time::Now();
     return;
   }
@@ -112,7 +112,7 @@ T* Manager::MakeText(const std::string& path) {
   return original ? &CloneToParent<T>(*original, *UIRoot_Common()) : nullptr;
 }
 
-// A pooled one that has gone lives on, unseen.
+// The node of a pooled view still exists when its entity is gone, but is inactive.
 static bool IsSeen(const Weak<Node>& target) { return target && target->ActiveInScene(); }
 
 void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType) {
@@ -179,7 +179,7 @@ void Manager::PlayCameraShake(CameraShakeType type) {
   if (camera && std::size_t(type) < std::size(clips)) camera->Play(clips[std::size_t(type)]);
 }
 
-// --- what a battle begins with
+// --- the windows that open with a battle
 
 void Manager::CreateBattlePanel() {
   if (!CGameBootState::IsBattleState()) return;

@@ -1,5 +1,4 @@
-// The battle's time, for what the screen counts: it stands still whenever the battle does, however long a pause, an ad
-// or a call takes.
+// A stopwatch that runs with the battle's time: it stands still during a pause, an ad or a phone call.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +8,7 @@
 
 class BattleWatch {
  public:
-  float Lap() {  // s since the last one; none of a battle that has begun since
+  float Lap() {  // s since the last call; 0: a new battle has begun since
     const int64_t now = gameClockState.aliveTime;
     return FP::FromRaw(std::max<int64_t>(now - std::exchange(last, now), 0)).ToFloat();
   }

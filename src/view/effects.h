@@ -1,5 +1,5 @@
-// What effect templates carry to move by themselves, and to go again. All count from the moment they become active, in
-// scaled time.
+// Components of effect templates, which let an effect move, pulse and end by itself. They all start when the effect
+// becomes active, and their time is scaled with the game's speed.
 #pragma once
 
 #include <optional>
@@ -7,13 +7,13 @@
 #include "platform/engine/curve.h"
 #include "platform/engine/renderer.h"
 
-// Spins up to speed, and goes on until it is hidden.
+// Turns the object faster and faster, and then at MaxSpeed until the object is hidden.
 class AutoRotate : public Component {
  public:
   enum RotateAxisType { x, y, z };
-  float TotalTime = 1.5f, StartSpeed = 0, MaxSpeed = 720;  // s; degrees a second
-  std::optional<AnimationCurve> Curve;                     // of the speed over a time from 0 to 1; else it rises evenly
-  RotateAxisType AxisType = x;                             // its own
+  float TotalTime = 1.5f, StartSpeed = 0, MaxSpeed = 720;  // s until MaxSpeed; degrees a second
+  std::optional<AnimationCurve> Curve;  // from 0 (StartSpeed) to 1 (MaxSpeed), over a time from 0 to 1; none: evenly
+  RotateAxisType AxisType = x;          // an axis of the object, not of the world
 
  private:
   void OnEnable() override;
@@ -36,10 +36,10 @@ class AutoScale : public Component {
   bool bStart = false;
 };
 
-// Does away with its object after a while.
+// Ends its object after some seconds. The derived classes say how.
 class Countdown : public Component {
  public:
-  void SetDespawnTime(float seconds) { pDespawnTime = DespawnTime = seconds; }  // from now on, and every time
+  void SetDespawnTime(float seconds) { pDespawnTime = DespawnTime = seconds; }  // counts from now, and at the next uses
 
  protected:
   virtual void OnOver() = 0;
@@ -49,39 +49,40 @@ class Countdown : public Component {
   void Update() override;
   void CopyFrom(const Component& original) override;
   float DespawnTime = 2;
-  double pDespawnTime = 0;  // that is left
+  double pDespawnTime = 0;  // s that are left
   bool bStart = false;
 };
 class AutoRelease : public Countdown {
-  void OnOver() override;  // back to the pool that it is from
+  void OnOver() override;  // returns the object to its pool, or destroys it if it has none
 };
 class AutoDeactive : public Countdown {
   void OnOver() override { GetNode().SetActive(false); }
 };
 
-// Lets all that is drawn of an object pulse between two strengths.
+// Lets an object pulse between two opacities, together with its children.
 class RenderShine : public Component {
  public:
   float mStartAlpha = 60, mEndAlpha = 255;  // of 255
-  float mInerval = 1;                       // s until it turns; SetInterval also fits the speed to it
+  float mInerval = 1;                       // s from one opacity to the other. Set it by SetInterval()
   void SetInterval(float seconds);
-  void Reset();
-  void SetAlpha(float alpha);
+  void Reset();                // starts again, from mStartAlpha
+  void SetAlpha(float alpha);  // 0 to 1
 
   // --- nothing here calls these
-  void FadeOut();  // from where it is, and then it ends with its object
+  void FadeOut();  // from the present opacity to mStartAlpha, and then destroys the object
 
  private:
   void Start() override;
   void Update() override;
   void CopyFrom(const Component& original) override;
-  std::vector<Ref<Material>> mats;  // its own
-  double mPastTime = 0;             // in this direction
-  float mSpeed = 0, mCurAlpha = 1;
-  bool mStateAdd = true, mNeedHide = false;
+  std::vector<Ref<Material>> mats;  // only this object uses them
+  double mPastTime = 0;             // s since the opacity began to rise or to fall
+  float mSpeed = 0, mCurAlpha = 1;  // of 255, a second; 0 to 1
+  bool mStateAdd = true;            // the opacity rises
+  bool mNeedHide = false;           // FadeOut() was called
 };
 
-// Turns towards the player.
+// Always faces the main camera.
 class BillboardSprite : public Component {
   void LateUpdate() override;
 };

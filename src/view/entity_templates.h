@@ -1,13 +1,14 @@
-// Which class shows whom. There are no template files: a path gives an object with the class that is listed for it, and
-// with the children that the class names (platform/engine/children.h). Each folder lists its own classes.
+// Which view class belongs to which path of a template. There are no template files: loading a path makes an object
+// with the listed class, and with the children that the class names (platform/engine/children.h). Each folder has a
+// function that lists its classes.
 #pragma once
 
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 
-void ListEntityTemplates();  // all that a battle shows
+void ListEntityTemplates();  // calls all the others
 
-void ListHud();            // view/hud: what hangs over somebody
+void ListHud();            // view/hud: bars, labels and texts above entities
 void ListEffects();        // view/bullets
 void ListBulletViews();    // view/bullets
 void ListCreatureViews();  // view/creatures
@@ -23,11 +24,12 @@ void ListView(const std::string& prefix, int id) {
   ListViews<View>(prefix, id, id);
 }
 
-// For the other ids of a kind: ListOthers<MonsterView, HasCharacter>("Prefab/Monster/"). The beginning of the path ends
-// with "/" or "_".
-int IdAtEnd(std::string_view name);              // of "MonsterNode110001"; 0 for none
-inline bool IsNumber(int id) { return id > 0; }  // there is one of each
-bool HasCharacter(int id);                       // there is a row for it among the figures
+// One class for all paths with this beginning that aren't listed by their id, such as
+// ListOthers<AssistView, HasCharacter>("Prefab/Assist/"). The beginning ends with "/" or "_". `exists` tells for which
+// ids there is a template.
+int IdAtEnd(std::string_view name);              // "MonsterNode110001" → 110001; 0: the name ends without a number
+inline bool IsNumber(int id) { return id > 0; }  // for `exists`: there is a template for each id
+bool HasCharacter(int id);                       // for `exists`: the table Character_Char has this id
 template <class View, bool (*exists)(int id) = IsNumber>
 void ListOthers(const std::string& beginning) {
   Assets::AddTemplate(beginning, [](Node& root) {

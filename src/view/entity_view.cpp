@@ -65,7 +65,7 @@ void EntityView::UnbindView() {
   BaseEntityView::UnbindView();
 }
 
-// --- the bar. Only heroes have one that is seen, and only in a battle.
+// --- the bar. All entities but monsters have one, but only those of heroes are ever visible, and only in a battle.
 
 bool EntityView::IsSliderSeen() const {
   return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&
@@ -89,7 +89,7 @@ void EntityView::InitSlider() {
   UpdateSlider();
 }
 
-// What becomes active stands in its default clip, but he goes on with what he did.
+// A ClipPlayer starts its default clip when it becomes active. So the clip that was playing is started again.
 void EntityView::SetActive(bool active) {
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   const bool goesOn = active && !GetNode().Active() && animator && animator->IsPlaying(animator->LastClip());
@@ -100,7 +100,7 @@ void EntityView::SetActive(bool active) {
 
 // --- hits and numbers
 
-// Below 0 it hurts, 0 is only felt.
+// hit.Num is the change of the hit points. Above 0 it heals. At 0 the body flashes, but no number rises.
 void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
   if (hit.Num != 0) {
     if (mHpSlider) mHpSlider->SetProcess(hit.HP, hit.MaxHP);
@@ -109,7 +109,8 @@ void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
   if (hit.Num <= 0 && Mask) Mask->Hitted();
 }
 
-// Who rises begins at 0 again, and what is left over comes for itself.
+// A new level starts at 0 points. So a rise to the next level shows the points up to this level's end, and another
+// event brings the rest.
 void EntityView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
   const FP reached = curLevel > originLevel ? curMax : curValue;
   if (IsSelf) Views().ShowExpFloatText(GetNode(), (reached - originValue).Floor());
@@ -148,7 +149,7 @@ void EntityView::ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now
   CreateWeaponGo(PathsOf(now), &now);
 }
 
-// Where a weapon with a second one has ever been, the second ones stay hidden.
+// Shows nothing if one of its mounts ever had a weapon that comes with a second one.
 void EntityView::ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now) {
   ClearWeaponGo(old);
   const auto paths = PathsOf(now);
@@ -158,7 +159,7 @@ void EntityView::ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown
   CreateWeaponGo(paths, &now);
 }
 
-static constexpr const char* weaponName = "Weapon";  // by which its model is found again
+static constexpr const char* weaponName = "Weapon";  // the names of all weapon models begin with it
 
 void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon) {
   for (std::size_t i = 0; i < paths.size(); ++i) {
@@ -234,7 +235,7 @@ void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive cal
   const Weak<Node> parent = &NodeForEffect(RoleDummyNodeType(row->iNode));
   Views().EffectCache().GetAsync(path, [=](Weak<Lent> effect) {
     if (!effect) return Diagnostic::Error("PlayEffect error fxid: {0},path:{1}", fxID, path);
-    if (!parent) return void(ViewPool::GiveBack(effect->GetNode()));  // it has gone meanwhile
+    if (!parent) return void(ViewPool::GiveBack(effect->GetNode()));  // the view was destroyed meanwhile
     effect->GetNode().SetParent(parent.Get());
     effect->GetNode().local = {.rotation = rotation};
     if (callback) callback(effect);
@@ -259,7 +260,7 @@ void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
 // --- invisibility
 
 void EntityView::StartInvisible() {
-  if (!visible.empty()) return;  // a second start would take this for the real look
+  if (!visible.empty()) return;  // a second start would keep the invisible materials as the old ones
   const auto body = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
   const auto face = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
   for (SkinnedMeshRenderer* const renderer : GetNode().Below<SkinnedMeshRenderer>()) {

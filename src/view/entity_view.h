@@ -1,5 +1,5 @@
-// The view of who lives in the battle: heroes, monsters, assists, people and traps. It has a figure whose clips the
-// battle's minds play, weapons in its hands, a bar above it, and effects on the parts of its body.
+// The view of an entity with a body: a hero, a monster, an assist, a person or a fighting trap. It has a model that
+// plays the clips of the logic, weapons in its hands, a bar above it, and effects on the parts of its body.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ class SkinnedMeshRenderer;
 struct LMEvent_EnityBeHit;
 struct Material;
 
-// A part of the figure, as effect rows name it.
+// A part of the model. The numbers are in the column iNode of the table Fx_fx.
 enum class RoleDummyNodeType {
   None,
   Body,
@@ -35,8 +35,8 @@ enum class RoleDummyNodeType {
 
 class EntityView : public BaseEntityView {
  public:
-  Ref<ModelMask> Mask;  // of the figure
-  Weak<Node> Model;     // the figure
+  Ref<ModelMask> Mask;  // the parts of the model; null: there is no model
+  Weak<Node> Model;
   bool IsSelf = false;  // the own hero
 
   void BindView(Ref<BaseEntity> entity) override;
@@ -44,37 +44,37 @@ class EntityView : public BaseEntityView {
   void SetActive(bool active) override;
   void OnAddFollowEntity(BaseEntityView* follower) override;
 
-  // --- hits, and the numbers that rise from it
+  // --- hits, and the numbers that rise from the entity
   void BeHit(const LMEvent_EnityBeHit& hit);
   virtual void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax);
   void MaxHpChange(int64_t before, int64_t after, int64_t current);
   void ShowMpSlider(int value);
 
-  // --- weapons. A weapon has up to five models, each with a mount of its own
-  void ShowWeapon();  // of its row among the figures
+  // --- weapons. A weapon has up to five models, each for another mount: right hand, left hand, two in the middle, back
+  void ShowWeapon();  // the one in the entity's row of the table Character_Char
   void ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now);
   void ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now);
   void ChangeWeaponScale(float scale);
-  void ShowWeaponObj(bool show);  // nobody fells a tree with a gun in his hands
+  void ShowWeaponObj(bool show);  // hides the weapons while a hero uses a tool, such as an axe
 
   // --- effects
-  Node* GetKetNode(RoleDummyNodeType index) const;     // null for none
-  Node& NodeForEffect(RoleDummyNodeType index) const;  // there, or else as near to it as can be
+  Node* GetKetNode(RoleDummyNodeType index) const;     // null: for None, or there is no model
+  Node& NodeForEffect(RoleDummyNodeType index) const;  // the part, or else the middle of the body, or else the view
   void PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive callback = {});
-  void PlayActiveDisableEffect(bool isActive, int fxID);  // a weapon's, in a moment
-  void DestroyActiveFxOnDisableEff();
+  void PlayActiveDisableEffect(bool isActive, int fxID);  // of a weapon that was taken into use, or put away
+  void DestroyActiveFxOnDisableEff();                     // ends the first of them. The logic never asks for this
 
   void StartInvisible();
   void ResumeVisible();
 
  protected:
   void OnEntityBindView();  // after OnBaseBindView
-  // Puts the figure on it; false without one, or without a mask on it.
+  // False: there is no template for the path, or it has no ModelMask.
   bool MakeModel(const std::string& path, float scale = 1, const char* nameInLog = "MonsterView");
   virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
   virtual void InitSlider();
   virtual bool IsSliderSeen() const;
-  void UpdateSlider();  // whenever that may have changed
+  void UpdateSlider();  // shows or hides the bar. Call it whenever IsSliderSeen() may have changed
   virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}
   Weak<HpSlider> mHpSlider;
 
@@ -84,9 +84,10 @@ class EntityView : public BaseEntityView {
   Node* MountOf(std::size_t index) const;
 
   static constexpr std::size_t mounts = 5;
-  std::array<Weak<Node>, mounts> mWeaponRoots;   // that were used
-  std::array<Weak<Node>, mounts> mWeaponDict;    // the models there
-  std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that brings a second one was there
+  std::array<Weak<Node>, mounts> mWeaponRoots;   // the mounts that had a weapon so far
+  std::array<Weak<Node>, mounts> mWeaponDict;    // the model at each mount
+  std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that comes with a second one was at this mount
   HeldEffect ActiveEffectGo, DisableEffectGo;
-  std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;  // what it looks like, while nobody sees it
+  // While the entity is invisible: the materials that it had before.
+  std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;
 };

@@ -145,9 +145,9 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   }
 }
 
-// It is in the table first, so that a view that fails can still be unbound.
+// Adds the object to the table before it binds the views, so that it can be unbound even if one of them throws.
 void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table) {
-  entitiesFrame = -1;  // it may be younger than what this frame knows
+  entitiesFrame = -1;  // the entity may be newer than the table that was read in this frame
   table[entity->ID] = shown;
   const auto* const living = dynamic_cast<const Entity*>(entity.Get());
   if (living && living->IsSelf) mHostID = entity->ID;
@@ -244,5 +244,5 @@ void MarlGameViewMgr::UnbindEffView(int id) {
   const auto found = mEffViewDic.extract(id);
   if (found.empty() || found.mapped().IsOver()) return;
   const auto* const view = found.mapped().node->Get<EffectView>();
-  if (!view || !view->AutoDelView) ViewPool::GiveBack(*found.mapped().node);  // else it goes by itself
+  if (!view || !view->AutoDelView) ViewPool::GiveBack(*found.mapped().node);  // otherwise it ends by itself
 }

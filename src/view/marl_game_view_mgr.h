@@ -1,8 +1,8 @@
-// Gives each entity of the battle its object in the scene, and shows what the battle asks for besides: effects, numbers
-// that rise from those who are hit, and the camera's ways. Windows have their pictures from here. Main thread.
+// Makes a scene object for each entity of the battle, and binds the object's views to the entity. It also shows
+// effects, rising numbers and texts, moves the camera, and loads the pictures of windows. Main thread.
 //
-// An entity's template has the path of its kind and its folded config id ("Prefab/Monster/MonsterNode110001"); the
-// views on it are bound to the entity. entity_templates.h lists which class shows whom.
+// The path of an entity's template consists of a prefix for its kind, and its class id (WorldMgr::GetTypeID), such as
+// "Prefab/Monster/MonsterNode110001". entity_templates.h lists which view class belongs to which path.
 #pragma once
 
 #include <deque>
@@ -42,7 +42,7 @@ struct EffectOptions {
 class MarlGameViewMgr : public Object {
  public:
   static MarlGameViewMgr& Get();
-  void CallAwake(bool team = false);  // a scene has loaded, in which a team fights or not
+  void CallAwake(bool team = false);  // a scene was loaded. team: for the battle of a team
   bool IsTeam = false;
   void CallDestroy();
 
@@ -51,32 +51,32 @@ class MarlGameViewMgr : public Object {
   void UnBindViewByID(int id);
   void BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID);
   void UnbindEffView(int id);
-  BaseEntityView* ViewOf(int id) const;                         // null for none
-  BaseEntityView* ViewOfConfig(int configID) const;             // of one with that config id, likewise
-  BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero
-  const ShownEntities& Entities();                              // as they are in this frame
-  void RecallEffects();                                         // the next map: bullets and effects go back
+  BaseEntityView* ViewOf(int id) const;                         // null: there is none
+  BaseEntityView* ViewOfConfig(int configID) const;             // any entity with this config id; null: there is none
+  BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero; null: there is none
+  const ShownEntities& Entities();  // the newest table, which is read once in each rendered frame
+  void RecallEffects();             // returns all bullets and effects to their pool, before the next map
 
-  int ThemeID = 1;                                 // of the map, by which its objects are dressed
-  void CreateFloorTile(int id, Vector3 position);  // the floor is only seen: it has no entities
+  int ThemeID = 1;                                 // of the map; decides about the pictures of walls and floor
+  void CreateFloorTile(int id, Vector3 position);  // the floor has no entities
   void RemoveFloorTiles();
 
   MapEffectCache& EffectCache();
   MapObjCache& ObjCache();
   Node* EffectPoolRoot() const { return mEffectPoolParent.Get(); }
   Node* ObjPoolRoot() const { return mObjPoolParent.Get(); }
-  Node* UIRoot_Common();  // what follows things of the scene on the screen stands in it
+  Node* UIRoot_Common();  // the parent of bars, labels and texts above entities
 
   // --- effects that end by themselves (battle_show.cpp). A scale of 0 leaves them as large as they are
   void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);
   void EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options = {});
-  void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on somebody's body
+  void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on the body of an entity
   void StartEffectShine(int id, float interval);
   void EndEffectShine(int id);
-  void BodyChangeShader(BodyShaderType shaderType, int entityID);
-  void Earlywarning(const BaseEntityView& warning, bool isTrue);
+  void BodyChangeShader(BodyShaderType shaderType, int entityID);  // only BodyShaderType::Dissolve has an effect
+  void Earlywarning(const BaseEntityView& warning, bool isTrue);   // opens or closes a warning on the floor
 
-  // --- numbers and texts above somebody; they wait for their turn
+  // --- numbers and texts above entities. They are queued, and appear one after the other
   void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType);
   void ShowHpFloatText(Node& target, int changeNum, EAttackType atkType);
   void ShowExpFloatText(Node& target, int changeNum);
@@ -92,7 +92,7 @@ class MarlGameViewMgr : public Object {
     return BattlePanel ? BattlePanel->Dequeue<T>() : nullptr;
   }
   template <class T>
-  void Enqueue(T& text) {  // it is done
+  void Enqueue(T& text) {  // the text has disappeared
     if (BattlePanel)
       BattlePanel->Enqueue(text);
     else
@@ -132,25 +132,25 @@ class MarlGameViewMgr : public Object {
   static Ref<Sprite> GetTaskStateBg(int state);
   static void SetQualityFrame(Image* image, int qualityLevel);
   static void SetQualityBg(Image* image, int qualityLevel);
-  static std::string ItemNameFormat(std::string_view name, int quality);  // in the quality's color
+  static std::string ItemNameFormat(std::string_view name, int quality);  // with a tag for the quality's color
 
-  bool Test_DisAble_Eff = false;  // no effects at all
+  bool Test_DisAble_Eff = false;  // for tests: shows no effects
 
   // --- nothing here calls these
   static Ref<Sprite> GetBoxIcon(std::string_view name);
 
  private:
-  struct Kind {  // of entity
-    const char* prefix = "";
-    Weak<Node> MarlGameViewMgr::*root = nullptr;
-    ViewPool* pool = nullptr;
+  struct Kind {                                   // how to show one ETypeEntity
+    const char* prefix = "";                      // of the template's path
+    Weak<Node> MarlGameViewMgr::*root = nullptr;  // the parent of its scene objects
+    ViewPool* pool = nullptr;                     // null: its scene objects are not used again
   };
   Kind KindOf(ETypeEntity type);
-  struct Shown {
+  struct Shown {  // the scene object of an entity
     Weak<Node> node;
-    Weak<Lent> lent;  // when it is a pool's
-    bool IsPooled() const { return lent.Present(); }
-    bool IsOver() const { return IsPooled() ? !lent : !node; }
+    Weak<Lent> lent;                                            // was never set: the object is from no pool
+    bool IsPooled() const { return lent.Present(); }            // stays true when the pool has the object back
+    bool IsOver() const { return IsPooled() ? !lent : !node; }  // destroyed, or back in its pool
   };
   void Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table);
   void PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale, int callerID);
@@ -162,16 +162,16 @@ class MarlGameViewMgr : public Object {
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
   std::map<int, Shown> ViewDic, mEffViewDic;
-  std::set<int> effectsToCome;  // whose templates load
+  std::set<int> effectsToCome;  // the ids of area effects whose templates are being loaded
   std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
-  int mHostID = -1;  // of the own hero
+  int mHostID = -1;  // the own hero; -1: there was none yet
   Weak<CamFollowTarget> CamFollow;
   Weak<CamZoomTarget> CamZoom;
-  std::deque<std::function<bool()>> mFuncList;  // texts to come. They answer whether there was something to show
-  double mLastTipTime = 0;                      // s
-  int scene = 0;                                // what was asked for in an earlier one comes too late
+  std::deque<std::function<bool()>> mFuncList;  // queued texts. Each call shows one; false: its entity is gone
+  double mLastTipTime = 0;                      // s, when the last text appeared
+  int scene = 0;  // counts scenes: templates that were requested in an old one are ignored
   Ref<MapEffectCache> _EffectCache;
   Ref<MapObjCache> _ObjCache;
   Ref<ShownEntities> entities;
-  int entitiesFrame = -1;
+  int entitiesFrame = -1;  // the rendered frame in which `entities` was read; -1: read it again at the next use
 };

@@ -20,7 +20,7 @@ void ModelMask::Hitted() {
   if (mShaderBase) mShaderBase->SetHitted();
 }
 
-// The flash runs on while the game is slow or stands still.
+// The flash takes unscaled time, so a slow or paused game doesn't prolong it.
 void ModelMask::Update() {
   if (mHittedTime < 0) return;
   constexpr double length = 0.3;
@@ -50,7 +50,7 @@ int ModelMask::CountOf(GameBattleElementEnum element) const {
 
 // --- templates
 
-// The clips are as long as the battle takes them to be.
+// There are no model files yet. So the clips get the lengths that the logic expects (ConfigMgr::LoadAnimatorCfg).
 static void AddClips(ClipPlayer& body, int id) {
   const auto add = [&](std::string name, double length) {
     const auto clip = Make<AnimationClip>();
@@ -63,7 +63,7 @@ static void AddClips(ClipPlayer& body, int id) {
   for (const char* const name :
        {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2", "Attack3", "Attack4",
         "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1", "FowardPrepare", "FowardCumulate", "BackPrepare",
-        "BackCumulate"}) {  // minds and players keep them up for as long as they like
+        "BackCumulate"}) {  // the logic ends these clips itself, so their length doesn't matter
     add(name, 1);
   }
   const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;

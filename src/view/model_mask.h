@@ -1,4 +1,5 @@
-// On every figure: where on it things are mounted, and the body that moves. What stands in "rotate" turns with it.
+// A component of each model with a body. It knows the parts of the model on which weapons and effects are mounted, and
+// changes the look of the body. The parts below "rotate" turn with the model in windows.
 #pragma once
 
 #include <map>
@@ -12,7 +13,7 @@ enum class GameBattleElementEnum;
 
 class ModelMask : public Component {
  public:
-  // The first child of a figure holds its points, the second one the body.
+  // "points" are places around the model, "body" is what is animated.
   Child<Node> BodyCenter{this, "points/BodyCenter"}, BulletHitMask{this, "points/BulletHitMask"},
       BehindMask{this, "points/BehindMask"}, EffectMask{this, "points/EffectMask"}, FootMask{this, "points/FootMask"},
       HeadMask{this, "points/HeadMask"}, SkullMask{this, "points/SkullMask"},
@@ -24,21 +25,21 @@ class ModelMask : public Component {
       CenterWeapon{this, "rotate/body/CenterWeapon"}, CenterWeapon1{this, "rotate/body/CenterWeapon1"},
       BehindWeapon{this, "rotate/body/BehindWeapon"}, LeftBullet{this, "rotate/body/LeftBullet"};
 
-  // --- what the body looks like, for whom it belongs to from SetEntity on
-  void SetEntity();
-  void Hitted();  // it flashes
+  // --- the look of the body
+  void SetEntity();  // the model belongs to a view, and not to a window: gives it a material of its own
+  void Hitted();     // a white flash of 0.3 s
   void SetGray(bool gray);
   void SetTexture(const std::string& path);
-  void AddElement(GameBattleElementEnum element) { ++elements[element]; }  // burning or frozen: counted, not shown
+  void AddElement(GameBattleElementEnum element) { ++elements[element]; }  // such as fire. Only counted, not shown
   void RemoveElement(GameBattleElementEnum element) { --elements[element]; }
   int CountOf(GameBattleElementEnum element) const;
-  Ref<Texture> BodyTexture() const { return mShaderBase ? mShaderBase->CurTexture : nullptr; }
+  Ref<Texture> BodyTexture() const { return mShaderBase ? mShaderBase->CurTexture : nullptr; }  // of SetTexture()
 
  private:
   void Update() override;
-  std::optional<ModelMaterialNormal> mShaderBase;
+  std::optional<ModelMaterialNormal> mShaderBase;  // nothing before SetEntity()
   std::map<GameBattleElementEnum, int> elements;
-  double mHittedTime = -1;  // s, unscaled; below 0: it does not flash
+  double mHittedTime = -1;  // s, unscaled, when the flash began; -1: there is none
 };
 
-void ListModels();  // the templates of figures and weapons
+void ListModels();  // the templates of bodies and weapons

@@ -1,4 +1,4 @@
-// The pictures that windows and bars share.
+// The part of MarlGameViewMgr that loads the pictures of windows and bars.
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/widgets.h"
 #include "platform/text.h"
@@ -8,7 +8,7 @@
 using Name = std::string_view;
 using Manager = MarlGameViewMgr;
 
-// Some lie in the bundles, which updates replace, others are built in.
+// Bundled pictures can be replaced by an update of the resources. Built-in pictures come with the application.
 static Ref<Sprite> Bundled(const char* folder, Name name) {
   return ResourceManager::Load<Sprite>(folder + std::string(name));
 }

@@ -10,7 +10,7 @@
 #include "platform/engine/engine.h"
 #include "ui/widgets/ui_helpers.h"
 
-// --- which figure
+// --- the model
 
 void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon, Callback callback) {
   StopQueue();
@@ -18,7 +18,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   hasInit = true;
   const int current = ++request;
   isLoading = false;
-  const std::string key = modelpath + "0";  // the number of its skin; there is one
+  const std::string key = modelpath + "0";  // the number of the skin: each model has only one
   auto& free = _poolModels[key];
   while (!free.empty() && !free.front()) free.pop_front();
   if (!free.empty()) {
@@ -58,7 +58,7 @@ void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, std::option
 }
 
 void RoleModelCtrl::OnLoadedModelRole(Node& model) {
-  if (m_roleModel.Get() != &model) return;  // who was told of it has asked for another one
+  if (m_roleModel.Get() != &model) return;  // the callback has requested another model
   model.local.scale = modelLocalScale;
   roleRotation = model.ChildIf("rotate");
   if (roleRotation) {
@@ -94,7 +94,7 @@ void RoleModelCtrl::Show(bool show) {
   if (std::exchange(m_bChildShow, show) != show) parentRoleModel->SetActive(show);
 }
 
-// They may stand elsewhere, and nobody else knows them.
+// Destroys all models, because some are not below this component's node: UIModelMgr has them.
 void RoleModelCtrl::OnDestroy() {
   if (m_roleModel) m_roleModel->Destroy();
   for (const auto& [key, models] : std::exchange(_poolModels, {})) {
@@ -177,7 +177,7 @@ void RoleModelCtrl::StopQueue() {
 
 void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
   StopQueue();
-  const bool isSeen = GetNode().ActiveInScene();  // a figure may come after its window was closed
+  const bool isSeen = GetNode().ActiveInScene();  // a model may come after its window was closed
   if (isSeen && clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
 }
 

@@ -1,4 +1,5 @@
-// Shows a figure in a window, with its weapon. Figures that were shown wait to be shown again, and go with the window.
+// Shows a model in a window, such as a hero with his weapon. Models that were shown before are kept for the next time,
+// and are destroyed with the window.
 #pragma once
 
 #include <deque>
@@ -19,32 +20,31 @@ class RoleModelCtrl : public Component {
  public:
   using Callback = std::function<void(Node& model)>;
 
-  // For templates.
+  // --- settings, for the template or the window
   Vector3 modelEulerAngle, modelLocalPos, modelLocalScale{1, 1, 1};  // the angles in degrees
   ModelViewType viewType = ModelViewType::Default;
-  bool bResetModelEuler = true;  // else the next figure is turned like the last one
+  bool bResetModelEuler = true;  // false: the next model keeps the rotation that the player gave the last one
 
-  // The newest request counts: what comes late for an older one, or after a Reset, is not shown.
+  // Loads a model and shows it. If another one is requested meanwhile, or Reset() is called, this model is not shown.
   void Initialize(const std::string& modelpath, Callback callback = {}) {  // without a weapon
     Load(modelpath, {}, std::move(callback));
   }
   void Initialize(const std::string& modelpath, int weaponid, Callback callback = {}) {
     Load(modelpath, weaponid, std::move(callback));
   }
-  void Reset();
+  void Reset();  // hides the model, and ends its animations
   ModelMask* ModelMaskRole() const { return m_roleModel ? m_roleModel->Get<ModelMask>() : nullptr; }
   void SetModelWeapon(int weaponId);
 
-  // Without a figure it waits for the next one.
-  void SetRoleAnimation(const std::string& clip);
-  void SetRoleAnimationQueue(std::vector<std::string> clips);  // two at least
+  void SetRoleAnimation(const std::string& clip);              // while no model is there, waits for the next one
+  void SetRoleAnimationQueue(std::vector<std::string> clips);  // one after the other. Ignores fewer than two
 
-  void RotateModel(float degrees);  // further
-  void SetRotation(float degrees);
-  void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});
+  void RotateModel(float degrees);  // from its present rotation
+  void SetRotation(float degrees);  // of the whole model, not only of its part "rotate"
+  void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});  // glides by `offset`
 
   // --- nothing here calls these
-  void SetRoleAnimation(const std::string& clip, WrapMode wrapMode);
+  void SetRoleAnimation(const std::string& clip, WrapMode wrapMode);  // wrapMode: for all clips of the model
   void Show(bool show);
   bool HasInit() const { return hasInit; }
   Node* roleModel() const { return m_roleModel.Get(); }
@@ -63,19 +63,19 @@ class RoleModelCtrl : public Component {
   ClipPlayer* Player() const;
 
   Child<Node> parentRoleModel{this, "parentRoleModel"};
-  Weak<Node> m_roleModel, roleRotation;  // the second turns with the finger
+  Weak<Node> m_roleModel, roleRotation;  // the model, and the part of it that RotateModel() turns
   Quaternion prevRotation;
-  std::map<std::string, std::deque<Weak<Node>>> _poolModels;
+  std::map<std::string, std::deque<Weak<Node>>> _poolModels;  // hidden models, by the path and "0"
   std::function<void()> loadAnimationCallback, mMoveEndCb;
   Ref<RunningRoutine> animQueueCor;
-  Vector3 mMoveDir;  // a second
+  Vector3 mMoveDir;  // units a second
   double MoveTotalTime = 0, MovePastTime = 0;
-  int request = 0;         // the newest one
-  bool isLoading = false;  // the figure shown is the last one still
+  int request = 0;         // counts requests and resets, to recognize a model that comes too late
+  bool isLoading = false;  // the newest model; the last one is still visible
   bool hasInit = false, m_bChildShow = true, mStartMove = false;
 };
 
-// Lies over a figure, and tells how it is dragged.
+// An area over a model that reports how the player drags it. Windows then call RotateModel().
 class RoleRotation : public Component {
  public:
   HandlerList<const PointerEvent&> DragCallback;

@@ -1,4 +1,4 @@
-// The battle's numbers as the scene has them, and places of the scene for the battle.
+// Conversions between the logic's fixed-point vectors and rotations, and the floating-point ones of the scene.
 #pragma once
 
 #include "platform/engine/space.h"
@@ -10,6 +10,6 @@ inline Rotation ToBattle(Quaternion q) {
   return {FP::FromFloat(q.x), FP::FromFloat(q.y), FP::FromFloat(q.z), FP::FromFloat(q.w)};
 }
 inline Quaternion ToScene(Rotation r) {
-  if (r == Rotation()) return {};  // neither turns
+  if (r == Rotation()) return {};  // all parts of an empty Rotation are 0, while an empty Quaternion turns nothing
   return {r.x.ToFloat(), r.y.ToFloat(), r.z.ToFloat(), r.w.ToFloat()};
 }

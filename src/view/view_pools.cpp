@@ -8,7 +8,7 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr Vector3 farAway{10000, 0, 0};  // where nobody sees what has no place yet
+static constexpr Vector3 farAway{10000, 0, 0};  // out of sight, for new objects that were not placed yet
 
 // --- lending
 
@@ -40,7 +40,7 @@ void ViewPool::GetAsync(const std::string& key, Receive receive) {
   Shelf& shelf = shelves[key];
   if (shelf.original) return receive(Lend(key, shelf, true));
   shelf.requests.push_back(std::move(receive));
-  if (shelf.requests.size() > 1) return;  // it is on its way
+  if (shelf.requests.size() > 1) return;  // the template is being loaded
   ResourceMgr::LoadGameObjAsync(key, [pool = Weak<ViewPool>(this), key](Node* original) {
     if (pool) pool->OnLoaded(key, original);
   });
@@ -61,7 +61,7 @@ void ViewPool::Cache(Weak<Lent> object) {
   Node& node = object->GetNode();
   Shelf& shelf = shelves[object->key];
   std::erase(shelf.inUse, object);
-  object->Destroy();  // from here on it is lent to nobody
+  object->Destroy();  // removes the Lent: the object is free from here on
   const auto onIt = node.Below<Lent>(true);
   for (const Weak<Lent>& other : std::vector<Weak<Lent>>(onIt.begin(), onIt.end())) {
     if (other) GiveBack(other->GetNode());
@@ -119,7 +119,7 @@ Node* MapEffectCache::Root() const { return MarlGameViewMgr::Get().EffectPoolRoo
 
 void MapEffectCache::OnLent(Node& node, Shelf& shelf, bool) {
   shelf.inUse.push_back(node.Get<Lent>());
-  node.local.scale = shelf.original->local.scale;  // whoever had it may have made it larger
+  node.local.scale = shelf.original->local.scale;  // the last user may have changed it
 }
 
 void MapEffectCache::OnBack(Shelf& shelf) {
@@ -144,7 +144,8 @@ void MapEffectCache::AddNotCache(const std::string& key) {
 
 static std::string BulletPath(int id) { return "Prefab/Bullet/" + std::to_string(id); }
 
-// One of each is made ahead, and is there from the next map on.
+// Makes one bullet of each kind, so that the first shot doesn't wait for its template. The bullet counts as in use, and
+// is free from the next map on.
 void MapEffectCache::PreloadBullets(const std::vector<int>& ids) {
   for (const int id : ids) {
     GetAsync(BulletPath(id), [](Weak<Lent> bullet) {

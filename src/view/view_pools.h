@@ -1,6 +1,6 @@
-// Scene objects of the battle that are used again, by the path of their template. A pool lends them: who has one keeps
-// a Weak<Lent>, which is empty as soon as the pool has it back, whoever gave it back, or when it was destroyed. So
-// nobody can switch off, destroy or return what by then shows somebody else. Main thread.
+// Pools of the battle's scene objects, by the path of their template. A pool lends an object by a Weak<Lent>. This
+// becomes empty when the object returns to the pool or is destroyed. So an old user can't hide or return an object that
+// somebody else uses by now. Main thread.
 #pragma once
 
 #include <deque>
@@ -15,7 +15,7 @@
 
 class ViewPool;
 
-// Stands on an object while it is lent.
+// A component that an object has as long as it is lent.
 class Lent : public Component {
  private:
   friend class ViewPool;
@@ -25,57 +25,59 @@ class Lent : public Component {
 
 class ViewPool : public Object {
  public:
-  using Receive = std::function<void(Weak<Lent>)>;  // none when there is no such template
+  using Receive = std::function<void(Weak<Lent>)>;  // empty: there is no template with this path
 
-  // Switched on.
-  void GetAsync(const std::string& key, Receive receive);  // at once when its template is there
+  // Both lend an object that is active. key: the template's path.
+  void GetAsync(const std::string& key, Receive receive);  // calls `receive` at once if the template is loaded
   Weak<Lent> Get(const std::string& key);
-  void Cache(Weak<Lent> object);           // takes it back with all that is lent onto it
-  static bool GiveBack(const Node& node);  // to the pool that lent it; false when none did
-  void Release();                          // destroys all there is
+  void Cache(Weak<Lent> object);           // takes an object back, and all lent objects below it
+  static bool GiveBack(const Node& node);  // to the pool that has lent it. False: no pool has
+  void Release();                          // destroys all objects and ends the pool
 
  protected:
   explicit ViewPool(std::size_t perCount) : perCount(perCount) {}
-  struct Shelf {
+  struct Shelf {  // the objects of one template
     Weak<Node> original;
-    std::vector<Receive> requests;   // while its template loads
-    std::deque<Weak<Node>> waiting;  // inactive, the oldest first
-    std::vector<Weak<Lent>> inUse;
-    double lastUse = 0;        // s
-    bool isPreloaded = false;  // stays, however long nobody needs it
+    std::vector<Receive> requests;   // wait until the template is loaded
+    std::deque<Weak<Node>> waiting;  // free objects, inactive, the oldest first
+    std::vector<Weak<Lent>> inUse;   // only in a MapEffectCache
+    double lastUse = 0;              // s
+    bool isPreloaded = false;  // a weapon in use fires these bullets: keep them, also if they are not used for long
   };
   virtual Node* Root() const = 0;
-  virtual void OnLent(Node&, Shelf&, bool /*later*/) {}
+  virtual void OnLent(Node&, Shelf&, bool /*later*/) {}  // later: lent by GetAsync(), and not by Get()
   virtual void OnBack(Shelf&) {}
-  static void Clear(Shelf& shelf);  // destroys what waits in it
+  static void Clear(Shelf& shelf);  // destroys its free objects
 
   std::map<std::string, Shelf> shelves;  // by the path
 
  private:
   Weak<Lent> Lend(const std::string& key, Shelf& shelf, bool later);
   void OnLoaded(const std::string& key, Node* original);
-  const std::size_t perCount;  // that wait on a shelf at most
+  const std::size_t perCount;  // the most free objects of one template
 };
 
-// What somebody shows until he lets go of it, though its template may come later than that.
+// An effect that its user shows until he calls LetGo(). Its template may still be loading then: the effect returns to
+// the pool as soon as it comes.
 class HeldEffect {
  public:
-  ViewPool::Receive Take();  // for the one asked for; lets go of the former
+  ViewPool::Receive Take();  // pass it to the request for the effect. Ends the last effect
   void LetGo();
 
  private:
-  std::shared_ptr<Weak<Lent>> place;  // none while he wants nothing
+  std::shared_ptr<Weak<Lent>> place;  // null: no effect is wanted
 };
 
-// Bullets and effects. Those of a path that nobody has needed for 20 s go, unless a weapon in use fires them.
+// Bullets and effects. Every 30 s, it destroys the free objects of templates that were not used for 20 s. But it keeps
+// the bullets of weapons in use.
 class MapEffectCache : public ViewPool {
  public:
   MapEffectCache() : ViewPool(64) {}
-  void AddNotCache(const std::string& key);  // these live on in the next map
+  void AddNotCache(const std::string& key);  // Clear() doesn't take back the effects of this template
   void PreloadBullets(const std::vector<int>& ids);
   void UnUseBullets(const std::vector<int>& ids);
-  void Clear();     // the next map: takes back what is in use
-  void OnUpdate();  // in each frame
+  void Clear();     // before the next map: takes back the objects in use
+  void OnUpdate();  // call it in each rendered frame
   void UpdateCheckUnUseTime();
 
  private:
@@ -83,10 +85,10 @@ class MapEffectCache : public ViewPool {
   void OnLent(Node& node, Shelf& shelf, bool later) override;
   void OnBack(Shelf& shelf) override;
   std::vector<std::string> PassMapNotCacheList;
-  double NextCheckUnuseTime = -1;  // s; below 0: nothing has come back yet
+  double NextCheckUnuseTime = -1;  // s; -1: no object has returned yet
 };
 
-// Monsters, pickups, labels and texts. Those of a path from which none was taken for 190 s go.
+// Monsters, pickups and labels. It destroys the free objects of templates that were not used for 190 s.
 class MapObjCache : public ViewPool {
  public:
   MapObjCache() : ViewPool(999) {}
@@ -96,5 +98,5 @@ class MapObjCache : public ViewPool {
   Node* Root() const override;
   void OnLent(Node& node, Shelf& shelf, bool later) override;
   void Trim();
-  double checkTime = 0;  // s
+  double checkTime = 0;  // s, of the last Trim()
 };

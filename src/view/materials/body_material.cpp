@@ -80,6 +80,6 @@ void DynamicDissolve::StartDissolve(const Ref<Texture>& mainTexture) {
 
 void DynamicDissolve::Update() {
   if (materials.empty()) return;
-  progress += float(Time::Delta()) * 10;  // it is gone at 1
+  progress += float(Time::Delta()) * 10;
   for (const auto& material : materials) material->properties["_DissolveProgress"] = progress;
 }

@@ -1,5 +1,5 @@
-// What a figure's body looks like: with its outline, white when it is hit, grey when it is dead, and dissolving when it
-// goes.
+// The look of a model's body: it has an outline, flashes white when it is hit, is grey when it is dead, and may
+// dissolve at the end.
 #pragma once
 
 #include <string>
@@ -8,11 +8,11 @@
 #include "platform/engine/assets.h"
 #include "platform/engine/renderer.h"
 
-// The shaders that code asks for by name. It stays from scene to scene.
+// The shaders that the code uses by name. There is one such component, which stays in all scenes.
 class QVShaderUtil : public Component {
  public:
   static QVShaderUtil* Instance() { return instance.Get(); }
-  static std::string GetShader(std::string_view name);  // empty when there is none
+  static std::string GetShader(std::string_view name);  // empty: there is no such shader
 
  private:
   void Awake() override;
@@ -23,22 +23,22 @@ class QVShaderUtil : public Component {
 class ModelMaterialNormal {
  public:
   explicit ModelMaterialNormal(const Node& body);
-  void SetHitted();
-  void OnUpdateHitted(float brightness);
+  void SetHitted();                       // starts a white flash
+  void OnUpdateHitted(float brightness);  // of the flash, in each rendered frame; 0 ends it
   void SetGray(bool gray);
   void SetTexture(const Ref<Texture>& texture);
   Ref<Texture> CurTexture;
 
   // --- nothing here calls these
-  void ReturnToDefault();  // to the outline that it had at first
+  void ReturnToDefault();  // to the shader and the outline of the template
 
  private:
   Weak<Renderer> renderer;
-  Ref<Material> material;  // its own, also while it wears another one; none for a body without a renderer
-  MaterialState first;
+  Ref<Material> material;  // the body's own, which another one may cover. Null: the body has no renderer
+  MaterialState first;     // a copy of it from the beginning
 };
 
-// The body goes up in smoke, within 0.1 s.
+// Dissolves the body within 0.1 s.
 class DynamicDissolve : public Component {
  public:
   void StartDissolve(const Ref<Texture>& mainTexture);
@@ -46,5 +46,5 @@ class DynamicDissolve : public Component {
  private:
   void Update() override;
   std::vector<Ref<Material>> materials;
-  float progress = 0;
+  float progress = 0;  // 1: nothing of the body is left
 };
