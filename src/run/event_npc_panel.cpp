@@ -21,7 +21,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/objects/event_npc_module.h"
 
-// --- what a choice brings
+// --- the effect of a bargain
 
 EventEffectData::EventEffectData(std::string_view effect) {
   const auto parts = Split(effect, '|');
@@ -35,7 +35,7 @@ EventEffectData::EventEffectData(std::string_view effect) {
   }
 }
 
-static void ShowAttribute(const std::string& change) {
+static void ShowAttribute(const std::string& change) {  // "HPMax + 10"
   const auto words = Split(change, ' ');
   const auto word = [&](std::size_t index) { return index < words.size() ? words[index] : std::string_view(); };
   const DataTableMgr& texts = DataTableMgr::Instance();
@@ -77,16 +77,16 @@ void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::fun
 void UISliderEffectEvent_Panel::OnSelfClick() {
   if (mCurDataIdx + 1 < mDatas.size()) {
     mTxt->text = mDatas[++mCurDataIdx];
-  } else if (const auto act = std::exchange(choose, {})) {  // once
+  } else if (const auto act = std::exchange(choose, {})) {  // a second press does nothing
     act();
   }
 }
 
-// --- the window, which is opened by two ids
+// --- the window. It has two ids: one for merchants, one for animals
 
 static const auto& Data() { return GameEventNpc_Module::GetModule().GetModuleData(); }
 
-static std::string InLines(std::string_view text) {
+static std::string InLines(std::string_view text) {  // the tables write a line break as "*"
   std::string lines(text);
   std::ranges::replace(lines, '*', '\n');
   return lines;
@@ -112,14 +112,14 @@ void GameEventNpc_Panel::OnOpen() {
     InitDemon();
 }
 
-// A bargain whose effect can't be read is not offered.
+// Shows a merchant's bargains. If the effect of one can't be read, this one is left out, and the failure is reported.
 void GameEventNpc_Panel::InitDemon() {
   _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
   _TxtTit2->text = demon ? InLines(demon->sDesc) : "";
   if (!demon) return;
   const std::string_view effects[] = {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4};
-  const auto texts = CDTMgr::SpliteStrToString(demon->sOpTexts, '|');  // of none: none
+  const auto texts = CDTMgr::SpliteStrToString(demon->sOpTexts, '|');  // an empty cell has no texts
   for (std::size_t i = 0; i < texts.size(); ++i) {
     try {
       std::vector<EventEffectData> brings;
@@ -151,7 +151,7 @@ static std::string Dialog(int id) {
   return line ? std::string(line->sContent) : "";
 }
 
-static std::function<void()> Answer(int choice) {  // 0: it has no effect
+static std::function<void()> Answer(int choice) {  // counts from 1; 0: only closes the window
   return [choice] {
     if (choice > 0) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_GameEventNpcPanel);
@@ -159,12 +159,12 @@ static std::function<void()> Answer(int choice) {  // 0: it has no effect
 }
 
 void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
-  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
+  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);  // not a failure
   _ImgCent->sprite = ResourceManager::Load<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
-  const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };  // of none: none
+  const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };
   std::vector<std::string> lines;
   for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));
-  constexpr int dialogue = 0, choice = 1;
+  constexpr int dialogue = 0, choice = 1;  // iType: pages with one answer, or one page with several answers
   if (task.iType == dialogue) {
     _TxtTit2->text = InLines(task.sDesc);
     if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, Answer(1));

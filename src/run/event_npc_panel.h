@@ -1,4 +1,5 @@
-// The bargains of the demon in a run, and what an animal of the town asks: texts to choose from, and what each brings.
+// A window with choices: the bargains of a merchant in a run, whom the code also calls the demon, or the answers to an
+// animal of the town. GameEventNpc_Module tells which of both it shows.
 #pragma once
 
 #include <functional>
@@ -12,18 +13,20 @@
 
 struct TAnimalTask;
 
-// What a choice brings, as the game's data have it: "12|HPMax + 10". One that can't be read fails.
+// The effect of a bargain. The text comes from the tables: its type and its arguments, such as "12|HPMax + 10". The
+// constructor throws if it can't read the text.
 class EventEffectData {
  public:
   explicit EventEffectData(std::string_view effect);
-  void Apply(TSVector pos) const;  // things fall there
+  void Apply(TSVector pos) const;  // pos: the place for items that the player gets
 
  private:
   int mType = 0;  // E_SERVER_ITEM_TYPE
   std::vector<std::string> mArg;
 };
 
-class UISliderEffectEvent_Panel : public Component {  // one choice: its button turns pages, and the last one acts
+// One choice. Each press of its button shows the next page of its text, and a press on the last page chooses.
+class UISliderEffectEvent_Panel : public Component {
  public:
   void SetData(std::vector<std::string> pages, std::function<void()> choose);
 
@@ -31,9 +34,9 @@ class UISliderEffectEvent_Panel : public Component {  // one choice: its button 
   void OnSelfClick();
   Child<CButtonVok> mBtn{this, ""};
   Child<Text> mTxt{this, "Text"};
-  std::vector<std::string> mDatas;
-  std::function<void()> choose;
-  std::size_t mCurDataIdx = 0;
+  std::vector<std::string> mDatas;  // the pages
+  std::function<void()> choose;     // null: was chosen already
+  std::size_t mCurDataIdx = 0;      // the page that is shown
 };
 
 class GameEventNpc_Panel : public CPanelBase {

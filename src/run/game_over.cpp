@@ -64,7 +64,8 @@ void GameOver_Panel::OnOpen() {
   Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
   std::vector<int> carried;
   for (const WeaponShown& weapon : run->weapons) carried.push_back(weapon.ID);
-  const auto inHand = std::ranges::find(carried, run->curWeapon.ID);  // it comes first; another one of its kind stays
+  // The weapon in the hero's hand comes first. If he carries another one of its kind, that is shown, too.
+  const auto inHand = std::ranges::find(carried, run->curWeapon.ID);
   if (inHand != carried.end()) carried.erase(inHand);
   carried.insert(carried.begin(), run->curWeapon.ID);
   Run(UpdateWeaponPanel(std::move(carried)));
@@ -92,6 +93,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   KillCountCtrl->StartAnimation(run.KillMonster);
   lumoCount = BeansOf(run, gameClockState.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
+  // Keeps the reward for the case that the client ends before the player collects it.
   BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, 1), OrginType::Battle, false);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
@@ -118,7 +120,7 @@ Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
   }
 }
 
-// --- the stages
+// --- the track with the stages of the run
 
 static constexpr Vector2 m_stageGridPivot{-420, -40}, m_stageGridSize{60, 40}, m_stageFlagOffset{0, 50};
 

@@ -1,4 +1,5 @@
-// The end of a run: what it has brought, and the way back into the town. Collecting hands it to the bag.
+// The window at the end of a run. It shows what the player has earned, and where the run has ended. When he collects
+// his reward, it goes into the bag, and he returns to the town.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -9,11 +10,11 @@
 #include "ui/widgets/button_vok.h"
 #include "view/role_model_ctrl.h"
 
-// An item or a weapon among the run's gains.
+// The icon of an item or a weapon that the player brings home.
 struct GameOverIcon : Component {
   Child<Image> itemIconBG{this, ""}, itemIcon{this, "Icon"};
   Child<Text> txtCount{this, "Icon/Text"};
-  void Show(int id, int count = 0);  // 0: it reads none
+  void Show(int id, int count = 0);  // 0: no number is shown, as for weapons
 };
 
 class GameOver_Panel : public CPanelBase {
@@ -44,9 +45,10 @@ class GameOver_Panel : public CPanelBase {
   Child<Text> m_flagText{this, "transProgess/flagObj/Text"};
   Child<CButtonVok> btnDraw{this, "btnDraw", "领取"}, btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};
 
-  std::vector<PropData> OutBPItems;  // that go into the bag
-  int lumoCount = 0, lumoRadio = 1;  // beans, and how often he gets them
+  std::vector<PropData> OutBPItems;  // the items that the player brings home
+  int lumoCount = 0, lumoRadio = 1;  // earned beans; 2: an ad has doubled them
   bool isCollected = false;
-  int reached = 0, shown = -1;  // stages
-  double openedAt = 0;          // s
+  int reached = 0;      // the last stage of the run, from 1
+  int shown = -1;       // the stages that the track shows as passed; -1: nothing is shown yet
+  double openedAt = 0;  // s
 };

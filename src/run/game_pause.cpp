@@ -38,7 +38,7 @@ void GamePauseSkill_Panel::OnClick() const {
   if (!imageSelect->GetNode().Active()) CUIFrame::SendNotification(selected, mSkillID);
 }
 
-// A team goes on without him, and a new player is led through to the end.
+// A team can't wait for one player, and the tutorial has to be played to its end.
 bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !BattleRun::Get().isGuided; }
 
 void GamePause_Panel::OnInitialize() {
@@ -72,7 +72,7 @@ void GamePause_Panel::ShowTheme() {
   });
 }
 
-// --- what the hero has learnt
+// --- the hero's skills
 
 void GamePause_Panel::ShowSkills() {
   listSkillItems.Clear();
@@ -108,9 +108,9 @@ void GamePause_Panel::SelectSkill(int skill) {
   Text_select_skill_des->text = row->sSkillDesc;
 }
 
-// --- the way out
+// --- leaving the run
 
-// Only the logic can say what the run has brought, and only before its world ends.
+// The result of the run has to be built on the logic core, and before LeaveBattle() ends the world there.
 void GamePause_Panel::OnBtnHome() {
   if (std::exchange(isLeaving, true)) return;
   const bool team = Battle_Module::IsTeamMode();

@@ -1,4 +1,5 @@
-// The pause of a run: where it stands, what the hero has learnt, and the way out. The battle and its music wait.
+// The pause window of a run. It shows the stage and the hero's skills, and has the button that leaves the run. The
+// battle and its music stand still while it is open.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -19,7 +20,7 @@ class GamePauseSkill_Panel : public Component {  // one skill
 
 class GamePause_Panel : public CPanelBase {
  public:
-  static bool IsAllowed();  // in this run
+  static bool IsAllowed();  // false: a run in a team or with the tutorial has no pause
 
  private:
   void OnInitialize() override;
@@ -37,8 +38,8 @@ class GamePause_Panel : public CPanelBase {
   Rows<GamePauseSkill_Panel> listSkillItems{this, "Skill_Contents/item_skill"};
   Child<Text> Text_select_skill_name{this, "Text_select_skill_name"},
       Text_select_skill_des{this, "Text_select_skill_des"};
-  // The settings are to come: nothing happens yet.
+  // There are no settings yet, so this button does nothing.
   Child<CButtonVok> Button_Sound{this, "Button_Sound", "设置"};
   Child<CButtonVok> Button_Continue{this, "Button_Continue", "继续"}, Button_Home{this, "Button_Home", "返回大厅"};
-  bool isLeaving = false;
+  bool isLeaving = false;  // the player has pressed Button_Home: ignores further presses
 };

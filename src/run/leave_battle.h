@@ -1,4 +1,4 @@
-// The way out of a run, whoever decides it: back into the town.
+// Ends the run on this device, and returns to the town.
 #pragma once
 
 void LeaveBattle();

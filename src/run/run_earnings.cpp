@@ -20,7 +20,7 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
     const auto isTripled = [&](const PropData& out) {
       return out.IiD == item.IiD && out.Numebr == int64_t(item.Numebr) * 3;
     };
-    if (std::ranges::any_of(run.OutBPItems, isTripled)) item.Numebr *= 3;
+    if (std::ranges::any_of(run.OutBPItems, isTripled)) item.Numebr *= 3;  // shows what he really gets
     for (int i = 0, left = item.Numebr; i < most && left > 0; ++i, left -= largest) {
       item.Numebr = std::min(left, largest);
       stacks.push_back(item);
@@ -30,7 +30,7 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
 }
 
 std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes) {
-  constexpr int bean = 10;  // the item
+  constexpr int bean = 10;  // item id
   const int ratio = Active_Moudle::RewardRadio;
   for (PropData& item : items) item.Numebr *= ratio;
   items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = bean});

@@ -1,4 +1,4 @@
-// What a run earns its player. The client computes it, and the bag takes it home (lobby/bag).
+// What a player earns in a run. The client computes it, and lobby/bag sends it to the server.
 #pragma once
 
 #include <vector>
@@ -7,8 +7,10 @@
 
 struct LMEvent_OnGameOver;
 
-int BeansOf(const LMEvent_OnGameOver& run, int maps);  // so many has he reached
-// What the window's icons show: no stack is larger than in the bag, and nothing has more than 30 of them.
+int BeansOf(const LMEvent_OnGameOver& run, int maps);  // maps: how many maps the player has reached
+// The items as the window's icons show them: in stacks of the bag's size, and at most 30 stacks of each item.
+// tickets: ad tickets that the player got during the run.
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets);
-// What he gets in the end: during an activity it is several times as much, and for an ad he gets the beans twice.
+// The items that the player gets in the end, with the beans as one of them. An activity may multiply all of it.
+// beanTimes: 2 after an ad, otherwise 1.
 std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes);

@@ -1,4 +1,4 @@
-// The windows that open now and then during a run, and at its end.
+// The windows that open during a run for a moment, and at its end.
 #pragma once
 
 class Windows;

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
-static constexpr double speed = 2850, pitch = 190, around = 530;  // units a second, from cell to cell, to come again
+static constexpr double speed = 2850;  // units a second, downwards
+static constexpr double pitch = 190;   // units from cell to cell
+static constexpr double around = 530;  // units by which a cell jumps up when it has left the column below
 
-static int Turns(int column) { return 10 + 5 * column; }
-static int RowOf(int column, int cell) { return (Turns(column) + cell) % SkillColumns::cells; }  // where it rests
+static int Turns(int column) { return 10 + 5 * column; }  // how far a column turns: 220 units for each
+// The row in which a cell stops. 0: the top one, 1: the middle.
+static int RowOf(int column, int cell) { return (Turns(column) + cell) % SkillColumns::cells; }
 
 int SkillColumns::Middle(int column) {
   int cell = 0;
@@ -14,11 +17,11 @@ int SkillColumns::Middle(int column) {
 }
 
 double SkillColumns::StopsAfter(int column) {
-  constexpr double turn = 220;
+  constexpr double turn = 220;  // units
   return Turns(column) * turn / speed;
 }
 
-// The one in the middle falls too far, and comes back.
+// When the column has stopped, its middle cell still falls 30 units below the middle, and comes back slowly.
 float SkillColumns::Height(int column, int cell, double seconds) {
   const double turns = std::min(seconds, StopsAfter(column)), rests = seconds - turns;
   double height = pitch * (1 - cell) - speed * turns;

@@ -1,10 +1,10 @@
-// Three columns of three cells, which turn like those of a slot machine. Each comes to rest with one cell in the
-// middle, the left one first.
+// The motion of three columns with three cells each, which turn like those of a slot machine. They stop one after the
+// other, from left to right, and each stops with one cell in the middle: the skill that it offers.
 #pragma once
 
 struct SkillColumns {
   static constexpr int count = 3, cells = 3;
-  static int Middle(int column);                              // the cell that comes to rest there
+  static int Middle(int column);                              // the cell that stops in the middle
   static double StopsAfter(int column);                       // s
-  static float Height(int column, int cell, double seconds);  // above the middle, since it began to turn
+  static float Height(int column, int cell, double seconds);  // above the middle, so many seconds after the start
 };

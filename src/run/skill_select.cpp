@@ -20,19 +20,19 @@
 static constexpr PanelType window = PanelType::WindowID_ChooseSkill;
 
 void SkillSelect_Module::Offer(int level) {
-  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return;  // too late to use one
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return;  // the run is over
   GetModuleData().levels.push_back(level);
   App_Panel::Instance().ShowWindow(window);
 }
 
-// The next draw may come before the logic has given it to the hero.
+// The next choice may be drawn before the logic has given this skill to the hero. So it is excluded here.
 void SkillSelect_Module::Choose(int skill) {
   auto& levels = GetModuleData().levels;
   X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   CHeroSkillRandom::Instance().ExcludeSkillInRandList(skill);
   FloatTipsManager::ShowSkill(skill);
   if (!levels.empty()) levels.pop_front();
-  auto left = std::exchange(levels, {});  // whoever else closes the window ends the run
+  auto left = std::exchange(levels, {});  // OnClose() drops the queued levels: these are opened again below
   App_Panel::Instance().CloseWindow(window);
   if (left.empty()) return;
   levels = std::move(left);
@@ -94,7 +94,7 @@ std::vector<int> SkillSelectPanel::Cells9(std::vector<int> drawn) {
   return cells;
 }
 
-// Nobody could choose a skill that the data don't know.
+// Draws the skills that the window offers, without those that are missing in the table.
 static std::vector<int> Draw() {
   std::vector<int> drawn = CHeroSkillRandom::Instance().GetSkill9();
   const auto isUnknown = [](int skill) { return !CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill); };
@@ -118,7 +118,7 @@ void SkillSelectPanel::ShowDraw() {
   startedAt = Time::UnscaledNow();
   ChooseDesc->text = "请选择一个技能";
   TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());
-  if (drawn[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // he has learnt them all
+  if (drawn[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // there is no skill to choose
 }
 
 void SkillSelectPanel::Update() {

@@ -1,5 +1,5 @@
-// The choice of a skill when the hero has risen a level. Levels that come meanwhile wait: each brings a choice of its
-// own.
+// The choice of a new skill when the hero reaches a level. If he reaches more levels meanwhile, they are queued, and
+// each brings a choice of its own.
 #pragma once
 
 #include <deque>
@@ -14,7 +14,7 @@
 class SkillSelect_Module : public Module<SkillSelect_Module> {
  public:
   struct ModuleData {
-    std::deque<int> levels;  // reached, and not chosen for yet
+    std::deque<int> levels;  // for which the player has still to choose a skill; the first one is shown
   };
   void Offer(int level);
   void Choose(int skill);
@@ -22,7 +22,7 @@ class SkillSelect_Module : public Module<SkillSelect_Module> {
 
 class SkillSelectOnePanel : public Component {
  public:
-  void Init(int skill);  // 0: there is none
+  void Init(int skill);  // 0: hides the cell
   void SetSelect(bool bSelect) { ImgSelect->GetNode().SetActive(bSelect); }
   int Skill() const { return skillid; }
   Child<Button> mBtn{this, ""};
@@ -34,17 +34,18 @@ class SkillSelectOnePanel : public Component {
 
 class SkillSelectColumnPanel : public Component {
  public:
-  void Place(double seconds) const;                                                       // since it began to turn
-  int Offered() const { return list[std::size_t(SkillColumns::Middle(index))].Skill(); }  // 0: nothing
+  void Place(double seconds) const;  // moves the cells to where they are so many seconds after the start
+  int Offered() const { return list[std::size_t(SkillColumns::Middle(index))].Skill(); }  // 0: no skill
   int index = 0;
   Cells<SkillSelectOnePanel> list{this, "columnctrl/cell", SkillColumns::cells};
-  Child<Text> text{this, "text"};                              // what its skill does, once it rests
-  Child<CButtonVok> skillbutton{this, "skillbutton", "确定"};  // of who has chosen it
+  Child<Text> text{this, "text"};  // the description of the offered skill, when the column has stopped
+  Child<CButtonVok> skillbutton{this, "skillbutton", "确定"};  // confirms the choice; visible after a press on a cell
 };
 
 class SkillSelectPanel : public CPanelBase {
  public:
-  // What the nine cells show, column by column. With fewer skills the first three come to rest in the middle.
+  // The skills of the nine cells, column by column. If fewer than nine skills were drawn, each column shows one of the
+  // first three in all its cells. 0: no skill.
   static std::vector<int> Cells9(std::vector<int> drawn);
 
  private:
@@ -60,7 +61,7 @@ class SkillSelectPanel : public CPanelBase {
   Child<Text> ChooseDesc{this, "ChooseDesc"}, TextDesc{this, "TextDesc"};
   Cells<SkillSelectColumnPanel> columns{this, "column", SkillColumns::count};
   Child<CButtonVok> BtnAds{this, "BtnAds", "换一批"};
-  Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // over all as long as they turn
+  Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // catches all touches while the columns turn
   double startedAt = 0;                                    // s, unscaled
-  int resting = 0;                                         // columns
+  int resting = 0;                                         // the number of columns that have stopped
 };

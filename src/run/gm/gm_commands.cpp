@@ -46,9 +46,9 @@ using enum E_MSG_ID;
 using enum PanelType;
 using Run = std::function<void(const GmArguments&)>;
 
-// --- what was typed
+// --- the arguments
 
-// For a command that takes whole numbers: it does nothing when one is missing, or is none.
+// Turns a function of whole numbers into a command. It does nothing if an argument is missing or isn't a whole number.
 template <class... Number>
 Run WholeNumbers(std::function<void(Number...)> command) {
   return [=](const GmArguments& arguments) {
@@ -91,7 +91,7 @@ bool IsInBattle() {
   return CGameBoot::IsBattleState();
 }
 
-// As he would be seen when he falls.
+// Kills the hero, and moves the camera closer to him, as when he dies in a battle.
 void ZoomCamera2Player(const GmArguments& arguments) {
   std::array<FP, 4> numbers;
   for (std::size_t i = 0; i < numbers.size(); ++i) {
@@ -250,7 +250,7 @@ const std::vector<GmCommand>& All() {
          FloatTipsManager::ShowSkill(skill);
          App_Panel::Instance().CloseWindow(WindowID_ChooseSkill);
        }))},
-      {"删除技能", "OnRemoveSkill", {}, OnlyOne(Whole([](int) {}))},  // it has never done more
+      {"删除技能", "OnRemoveSkill", {}, OnlyOne(Whole([](int) {}))},  // does nothing
       {"游戏加速(倍数：5)", "OnSpeedUp", {}, OnlyOne([](const GmArguments& arguments) {
          Tool().mSpeedUp = ParseFloat(arguments[0]).value_or(0);
        })},

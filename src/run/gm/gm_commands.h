@@ -1,5 +1,4 @@
-// The commands of the debug tool, in the order of its list. A new one is a row in gm_commands.cpp, which calls whatever
-// feature it is for.
+// The commands of the debug tool, in the order of its list. To add one, add a row to the list in gm_commands.cpp.
 #pragma once
 
 #include <functional>
@@ -7,12 +6,12 @@
 #include <string>
 #include <vector>
 
-using GmArguments = std::vector<std::string>;  // never empty
+using GmArguments = std::vector<std::string>;  // has at least one text, which may be empty
 
 struct GmCommand {
-  const char* text;  // that the list shows
-  const char* key;
-  std::vector<const char*> hints;  // what to type, one for each argument
+  const char* text;                // the command's name in the list
+  const char* key;                 // its name for code
+  std::vector<const char*> hints;  // the names of its arguments
   std::function<void(const GmArguments&)> run;
 };
 

@@ -1,5 +1,5 @@
-// The debug tool's window: one finds a command while typing, and sends it with what it wants to know. Its button is
-// there in each scene, but never in a released game.
+// The window of the debug tool. A tester searches for a command by its name, types the arguments, and sends it. The
+// button that opens the window is visible in each scene, but never in a released game.
 #include <algorithm>
 
 #include "core/config/build.h"
@@ -27,7 +27,7 @@ class GMToolUICtrl : public CPanelBase {
   Child<Button> btn_send{this, "root_content/tras_sendContent/btn_send", "发送"};
 
   using Items = std::vector<GmMsgItem*>;
-  std::vector<Items> _allSearchResult;  // what is left after each sign that was typed
+  std::vector<Items> _allSearchResult;  // the commands that were found, after each character of the search text
   std::u16string _searchName;
   const GmCommand* _curSendAction = nullptr;
 
@@ -61,7 +61,8 @@ class GMToolUICtrl : public CPanelBase {
     if (_curSendAction) _curSendAction->run({pieces.begin(), pieces.end()});
   }
 
-  // A longer text asks for its last sign among what is left; a shorter one goes one step back.
+  // If the text got longer, searches the last results for its last character. If it got shorter, drops the last
+  // results.
   void OnValueChanged_search(const std::u16string& text) {
     const std::u16string before = std::exchange(_searchName, text);
     if (text.empty()) return _allSearchResult.clear();
@@ -69,7 +70,7 @@ class GMToolUICtrl : public CPanelBase {
     if (text.size() < before.size() && !_allSearchResult.empty()) _allSearchResult.pop_back();
   }
 
-  // What has it comes to the top, the last one first; the others stay in the list below.
+  // Moves the commands with this character to the top of the list, in reverse order. The others stay below.
   void SortGmMsgItem(char16_t sign) {
     Items source, found;
     for (std::size_t i = 0; i < m_MsgItem.size(); ++i) source.push_back(&m_MsgItem[i]);

@@ -1,5 +1,5 @@
-// What testers change in the running game. The flags that a battle goes by are published in BattleRun, where they stay
-// until their commands change them again.
+// The settings and reports of the debug tool. Flags that change the battle are in BattleRun, and keep their value until
+// a command changes them again.
 #pragma once
 
 #include "core/framework/module.h"
@@ -11,9 +11,9 @@ class GMTool_Module : public Module<GMTool_Module> {
     bool mHeroNoAttack = false, mDiasbleDialog = false;  // nobody reads these three
     float mSpeedUp = 1;
   };
-  static bool SendAddItemToWarehouse(int item, int count);  // false: nobody has logged in
-  // Writes the inputs that were sent in this team battle, or the frames that came, to a new file. False when there are
-  // none, or when it can't be written.
+  static bool SendAddItemToWarehouse(int item, int count);  // false: the player hasn't logged in
+  // Writes a file about this team battle. client: with the inputs that this client has sent; otherwise with the frames
+  // that it has received. False: there are none, or the file can't be written.
   static bool SaveSyncDataToFile(bool client);
 
   // --- nothing here calls these

@@ -1,5 +1,5 @@
-// What stays on the screen during a run: gold, stick and buttons, what is at hand, the map of rooms and the boss's bar.
-// It shows what the logic tells, and asks it nothing.
+// The window that is always open during a run: gold, the stick, the buttons, the shortcut bar, the map of the rooms and
+// the boss's bar. It gets all its data by events from the logic.
 #pragma once
 
 #include "lobby/bag/shortcut_bar.h"
@@ -31,15 +31,15 @@ class Battle_Panel : public CPanelBase {
   static void ToggleDPS();
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
-  Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
+  Child<Rectangle> JoyPos{this, "JoyPos"};  // the place of the stick while no finger is on it
   Child<Text> Text_Gold{this, "Text_Gold"};
   Child<CButtonVok> Btn_Pause{this, "Btn_Pause", "暂停"}, BtnDPS{this, "BtnDPS", "伤害排行"};
-  Child<Node> BackPack{this, "BackPack"};  // not in a fight
+  Child<Node> BackPack{this, "BackPack"};  // hidden during a fight
   Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};
   Child<SkillBtns> Skills{this, "Skills"};
-  Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // in a team
+  Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // only in a team
   Child<TextPool> texts{this, ""};
   Child<MiniMapPanel> MiniMap_Panel{this, "MiniMap_Panel"};
-  Child<ShortcutBar> Shortcut{this, "Shortcut/ShortcutBar"};  // what is at hand
+  Child<ShortcutBar> Shortcut{this, "Shortcut/ShortcutBar"};
   Child<BattleBossHP_Panel> mHPCtrl{this, "mHPCtrl"};
 };

@@ -13,7 +13,7 @@ void BattleBossHP_Panel::Awake() {
 }
 
 void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
-  constexpr float markTravel = 430;  // from an empty bar to a full one
+  constexpr float markTravel = 430;  // from an empty bar to a full one. The mark: the boss gets wild below it
   const auto soldier = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(bossID);
   if (soldier && soldier->iHpDropPer >= 1) {
     Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});
@@ -53,7 +53,8 @@ void BattleBossHP_Panel::Update() {
   if (reducesSince && Time::Now() - *reducesSince >= 0.2) Follow();
 }
 
-// Ten units behind, so that each frame takes as many more.
+// The new width is 10 units less than computed. So the second bar shrinks by 10 units in each rendered frame, and by
+// 70 units a second on top of that.
 void BattleBossHP_Panel::Follow() {
   constexpr double speed = 70;  // units a second
   const float now = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * speed);

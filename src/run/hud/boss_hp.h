@@ -1,4 +1,5 @@
-// The bar of a boss. It follows each hit at once, and a second bar follows it a moment later.
+// The bar with a boss's hit points. It changes with each hit at once. A second bar behind it shrinks a moment later,
+// and so shows how much the hit has cost.
 #pragma once
 
 #include <optional>
@@ -9,7 +10,7 @@
 
 class BattleBossHP_Panel : public Component {
  public:
-  void OnShowBossHP(bool bShow, int bossID);  // it goes 2 s after him
+  void OnShowBossHP(bool bShow, int bossID);  // false: hides the bar 2 s later
   void OnBossHPChange(int64_t curHP, int64_t maxHP);
   void Hide();
 
@@ -19,13 +20,13 @@ class BattleBossHP_Panel : public Component {
   void UpdateBossHP(double share);
   void Follow();
 
-  Child<Node> child{this, "child"};  // all that one sees of it
+  Child<Node> child{this, "child"};  // the visible parts
   Child<Rectangle> BossHP_FGReduce{this, "child/BossHP_FGReduce"}, BossHP_FGReduce1{this, "child/BossHP_FGReduce1"},
       BossHP_FG{this, "child/BossHP_FG"}, Image_CrazyMark{this, "child/Image_CrazyMark"};
   Child<Text> TxtMonsName{this, "child/TxtMonsName"};
   Child<ClipPlayer> Ani_Boss{this, "child"};
 
-  int BossHPWidth = 0;
-  std::optional<double> hidesAt, reducesSince;  // s
+  int BossHPWidth = 0;                          // of a full bar
+  std::optional<double> hidesAt, reducesSince;  // s, when the bar will be hidden, and when it began to shrink
   float mEndX = 0;                              // the width that the second bar shrinks to
 };

@@ -1,5 +1,5 @@
-// Who of a team has done how much damage in this battle. Each device counts the hits that it sees, and they see the
-// same.
+// The ranking of a team's players by the damage that they have done in this battle. Each device counts for itself.
+// Since all compute the same battle, all show the same.
 #pragma once
 
 #include <string>
@@ -18,9 +18,9 @@ class DPS_Moudle : public Module<DPS_Moudle> {
     int64_t TotalHurt = 0;
   };
   struct ModuleData {
-    std::vector<Member> members;  // the best one first; of two alike who was there before
+    std::vector<Member> members;  // the best one first. With the same damage, their order doesn't change
   };
-  void Begin();  // a battle, with nothing counted
+  void Begin();  // a new battle
   void OnHit(int64_t uid, int damage);
 };
 

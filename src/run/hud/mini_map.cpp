@@ -24,7 +24,7 @@ void MiniMapRoomItem::Reset() {
   }
 }
 
-// The ways in and out and the boss are known from the start.
+// The icons of the entrance, the exit and the boss's room are visible from the start.
 void MiniMapRoomItem::InitRoomType(ERoomType type) {
   Reset();
   eRoomType = type;
@@ -52,14 +52,15 @@ void MiniMapPanel::SetRoomRelation(const LMEvent_MapRelationData& level) {
   rooms.clear();
   roomItems.clear();
   if (!level.RoomRelation) return Diagnostic::Error("InitByRoomRelation roomRelation null error!");
-  // Where rooms form a ring, one is there twice: at the end of one way without its neighbours.
+  // If rooms form a ring, the list has one room twice, and one of the two lacks its neighbours. Takes the other one.
   std::vector<Ref<CRoomRelation>> all;
   level.RoomRelation->GetRelationLists(all);
   for (const auto& room : all) {
     Ref<CRoomRelation>& known = rooms[room->tmxInfo->RoomName];
     if (!known || known->IsEndOfLine()) known = room;
   }
-  constexpr float toMiddle[] = {0, 1.5f, 1, 0.5f};  // of a level with so many rooms side by side
+  // There is space for 4 × 4 rooms, 50 units apart. A level with 1, 2 or 3 rooms side by side is moved to the middle.
+  constexpr float toMiddle[] = {0, 1.5f, 1, 0.5f};
   const auto shift = [&](int length) { return length >= 1 && length <= 3 ? toMiddle[length] : 0; };
   AddRoom(*level.RoomRelation, {-75 + (float(level.startX) + shift(level.lengthX)) * 50,
                                 75 - (float(level.startY) + shift(level.lengthY)) * 50});

@@ -1,4 +1,5 @@
-// The rooms of the level in a corner of the screen: those where the hero has been, and those next to him.
+// The map of the level's rooms in a corner of the screen. It shows the rooms that the hero has visited, and those next
+// to his room.
 #pragma once
 
 #include <map>
@@ -14,12 +15,12 @@ struct LMEvent_MapRelationData;
 
 class MiniMapRoomItem : public Component {
  public:
-  enum MiniRoomState { EHadBeen = 1, EUnlock, EUnknow };  // visited, or next to the hero
+  enum MiniRoomState { EHadBeen = 1, EUnlock, EUnknow };  // visited; next to the hero's room; not shown (never set)
   enum Side { West = 1, East, South, North };
   void InitRoomType(ERoomType type);
   void SetRoomState(MiniRoomState state);
   void SetCurRoomImage(bool bShow) { Img_cur->GetNode().SetActive(bShow); }
-  void ShowAisle(Side side);  // the half of a corridor that leads there
+  void ShowAisle(Side side);  // this room's half of the corridor to its neighbour
 
  private:
   void Reset();
@@ -31,15 +32,15 @@ class MiniMapRoomItem : public Component {
 
 class MiniMapPanel : public Component {
  public:
-  void SetRoomRelation(const LMEvent_MapRelationData& level);  // a new one
+  void SetRoomRelation(const LMEvent_MapRelationData& level);  // a new level has begun
   void SetRoomShow(const std::string& curName, const std::vector<std::string>& hadBeenNames);
   void ShowMapeName(const std::string& name);
-  static void OnMapChangeThemeID(int themeID);  // the sky's pictures
+  static void OnMapChangeThemeID(int themeID);  // changes the pictures of the sky, not those of the map
 
  private:
   void AddRoom(const CRoomRelation& room, Vector2 place);
   Child<Node> Panel_Base{this, "Panel_Base"};
-  Rows<MiniMapRoomItem> RoomItem{this, "RoomItem"};  // of Panel_Base, which is no list: each room has its place
+  Rows<MiniMapRoomItem> RoomItem{this, "RoomItem"};  // below Panel_Base, each at the place of its room
   Child<Text> Map_Name{this, "Map_Name"};
   std::map<std::string, Ref<CRoomRelation>> rooms;         // by name
   std::map<std::string, Weak<MiniMapRoomItem>> roomItems;  // by name
