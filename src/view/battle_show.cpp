@@ -41,7 +41,7 @@ void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions 
     node.SetParent(mMapEffRoot.Get());
     node.SetWorld({pos, options.rotation, node.World().scale});
     Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.ChildIf("pev") : nullptr;
-    if (beam) beam->local.scale.z = options.beamLength / 12;
+    if (beam) beam->local.scale.z = options.beamLength / 12;  // the template's beam has a length of 12
     if (const float scale = options.scale; scale != 0) node.local.scale = {scale, scale, scale};
   });
 }

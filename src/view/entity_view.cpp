@@ -80,7 +80,7 @@ void EntityView::InitSlider() {
   const Node* const original = ResourceMgr::LoadGameObj(SliderPath());
   if (!original) return;
   Node& node = original->Clone(Views().UIRoot_Common());
-  node.local = {.position = {999, 999, 999}};
+  node.local = {.position = {999, 999, 999}};  // out of sight, until its first LateUpdate()
   HpSlider& slider = node.Require<HpSlider>();
   mHpSlider = &slider;
   slider.Reset();

@@ -69,7 +69,7 @@ class EntityView : public BaseEntityView {
 
  protected:
   void OnEntityBindView();  // after OnBaseBindView
-  // False: there is no template for the path, or it has no ModelMask.
+  // Adds the model. False: there is no template for the path, or it has no ModelMask.
   bool MakeModel(const std::string& path, float scale = 1, const char* nameInLog = "MonsterView");
   virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
   virtual void InitSlider();

@@ -221,6 +221,7 @@ void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& p
   });
 }
 
+// Puts an area effect at the place of its entity, or on the body of its caller if the table names a part of it (iNode).
 void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale,
                                   int callerID) {
   entitiesFrame = -1;
@@ -236,7 +237,7 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
     effect.SetParent(&caller->NodeForEffect(RoleDummyNodeType(row->iNode)));
     effect.local = {.scale = scale};
   }
-  if (row->iPassMapCache == 0) EffectCache().AddNotCache(path);
+  if (row->iPassMapCache == 0) EffectCache().AddNotCache(path);  // stays when the next map begins
 }
 
 void MarlGameViewMgr::UnbindEffView(int id) {

@@ -71,7 +71,7 @@ class MarlGameViewMgr : public Object {
   void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);
   void EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options = {});
   void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on the body of an entity
-  void StartEffectShine(int id, float interval);
+  void StartEffectShine(int id, float interval);         // lets an area effect pulse; see RenderShine
   void EndEffectShine(int id);
   void BodyChangeShader(BodyShaderType shaderType, int entityID);  // only BodyShaderType::Dissolve has an effect
   void Earlywarning(const BaseEntityView& warning, bool isTrue);   // opens or closes a warning on the floor

@@ -21,7 +21,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   const std::string key = modelpath + "0";  // the number of the skin: each model has only one
   auto& free = _poolModels[key];
   while (!free.empty() && !free.front()) free.pop_front();
-  if (!free.empty()) {
+  if (!free.empty()) {  // this model was shown before. It still has the weapon of that time
     Node& model = *free.front();
     free.pop_front();
     model.local.position = modelLocalPos;

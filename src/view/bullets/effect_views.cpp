@@ -37,6 +37,8 @@ void EffectView::SetFirstSize(const BaseEntity& entity) {
   if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
 }
 
+// Jumps to its entity if that is more than 1 unit away, and otherwise moves at the entity's speed. It glides over the
+// last 0.1 units.
 void EffectView::Update() {
   const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
   if (!shown) return;

@@ -83,6 +83,7 @@ void BulletSubLaserView::Update() {
   GetNode().SetWorld(world);
 }
 
+// The step grows with the time of this half of the pulse, so the thickness may go a bit beyond its limits.
 void BulletSubLaserView::Pulse() {
   constexpr float TweenScaleContinueTime = 0.1f;  // s
   timePast += float(Time::Delta());
@@ -95,6 +96,7 @@ void BulletSubLaserView::Pulse() {
   UpdateLaserWidth();
 }
 
+// Makes the beam thinner, faster and faster, and then returns the view to its pool.
 void BulletSubLaserView::Fade() {
   timePast += float(Time::Delta());
   curScale -= timePast / look->TweenScaleEndTime * look->TweenScaleMax;
@@ -106,8 +108,8 @@ void BulletSubLaserView::Fade() {
 
 void GrowingLaserView::UpdateSize() {
   TransLaserRoot->local.position = {0, 0, -height / 2};
-  constexpr float ScaleTime = 0.02f;  // s
-  UpdateLaserHeight(std::min(PastTime / ScaleTime, 1.f) * height / 1.5f);
+  constexpr float ScaleTime = 0.02f;                                       // s
+  UpdateLaserHeight(std::min(PastTime / ScaleTime, 1.f) * height / 1.5f);  // these meshes have a length of 1.5
   UpdateLaserWidth();
 }
 

@@ -69,7 +69,7 @@ enum TurnEvent { Board = 10703, Wheel, Weapons, Well, Love, Express };  // iMapE
 
 void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   const auto* const event = dynamic_cast<const CRoomObjGoodEntity10703*>(entity.Get());
-  if (event) event_Custom_Turn = event->event_Custom_Turn;
+  if (event) event_Custom_Turn = event->event_Custom_Turn;  // before the base's BindView(), which shows the name
   CPlayerOprateViewBase::BindView(std::move(entity));
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key});
@@ -100,11 +100,11 @@ std::string CRoomObjGoodView10703::GetTips() const {
 }
 
 void CRoomObjGoodView10703::OnPressTip(int code) {
-  if (code == 1) Say("金币数量不足！");
+  if (code == 1) Say("金币数量不足！");  // "not enough gold"
 }
 
 bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int paid = 2;
+  constexpr int paid = 2;  // the second press. The first one only shows the price
   if (press.nEntityID == EntID && press.IndexOprate == paid) OnTriggerReward();
   return EventView::OnPlayerOprate(press);
 }

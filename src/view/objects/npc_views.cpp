@@ -97,7 +97,7 @@ void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int given = 2;
+  constexpr int given = 2;  // the second press, after which he has given his gift
   if (press.nEntityID != EntID) return false;
   if (press.IndexOprate == given) SetPreviewShow(false);
   ShowTipsTo(press);

@@ -58,7 +58,7 @@ void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
 
 void CRoomObjGoodView10300::DoGood() {
   const int id = BaseEntSelf->IDType;
-  Dress(*box, id >= 10320 && id <= 10329 ? 10300 : id);
+  Dress(*box, id >= 10320 && id <= 10329 ? 10300 : id);  // these ten kinds of boxes share one picture
 }
 
 // --- the floor
