@@ -1,4 +1,4 @@
-// The debug tool, as testers use it: by its window, in a build of theirs.
+// The debug tool, as testers use it: through its window, in a test build.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -86,7 +86,7 @@ std::string Contents(const std::string& folder, const std::string& begin) {
 
 }  // namespace
 
-TEST_F(GmTest, FindsItsCommandsWhileOneTypes) {
+TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
   EXPECT_THAT(Top(2), ElementsAre("客户端模拟新增角色", "相机拉近主角"));
   hand.Type("搜索", "活");
   EXPECT_THAT(Top(2), ElementsAre("查询活动(输入活动ID)", "GM激活成就"));
@@ -101,7 +101,7 @@ TEST_F(GmTest, FindsItsCommandsWhileOneTypes) {
   EXPECT_LT(list->Position().y, 1);  // further down
 }
 
-TEST_F(GmTest, ChangesTheHeroWhoPlaysAlone) {
+TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {
   EnterBattle();
   const FP gold = Hero().BattleData().GetGold();
   Send("战斗内增加金币", "70");
@@ -124,7 +124,7 @@ TEST_F(GmTest, ChangesTheHeroWhoPlaysAlone) {
   EXPECT_TRUE(!WorldMgr::Get() || !WorldMgr::Get()->EntHost() || Hero().IsDead());
 }
 
-TEST_F(GmTest, AsksTheServer) {
+TEST_F(GmTest, SendsCommandsToTheServer) {
   std::vector<std::string> heard;
   server.On(E_MSG_ID::E_MSG_ID_GM_STRING_COM,
             [&](LobbyClient&, const TMsgReqGMStringCom& request) { heard.push_back(request.sCom); });
@@ -149,8 +149,8 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
   }
 }
 
-// The logic works on a thread of its own while testers press.
-TEST(GmThreads, NoCommandMeetsAWorldThatIsAtWork) {
+// The logic runs on a thread of its own here, as on a device.
+TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
   LobbyServer server;
   ListAnswers(server);
   LobbyPlayer player(
@@ -180,13 +180,13 @@ TEST(GmThreads, NoCommandMeetsAWorldThatIsAtWork) {
 
 struct GmRelease : LobbyTest {};
 
-TEST_F(GmRelease, NeverOpensIt) {
+TEST_F(GmRelease, HasNoDebugTool) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_GM));
   EXPECT_THAT(hand.Read(), Not(Contains("GM")));
 }
 
-// A team's battle goes by what its frames bring, and by nothing else.
-TEST(GmTeam, ItsFlagsDoNotCountInATeam) {
+// All devices of a team have to compute the same battle, so it ignores the flags of one device.
+TEST(GmTeam, FlagsHaveNoEffectInATeam) {
   BattleRun::Publish([](BattleRun& run) { run.team = run.mHackAttack = run.mAtkNotNeedMP = true; });
   BattleRun::Begin();
   EXPECT_FALSE(BattleRun::Get().mHackAttack || BattleRun::Get().mAtkNotNeedMP);
@@ -195,7 +195,7 @@ TEST(GmTeam, ItsFlagsDoNotCountInATeam) {
   BattleRun::Publish([](BattleRun& run) { run = {}; });
 }
 
-TEST_F(GmRelease, FramesOfATeamBattleLandInAFile) {
+TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
   const std::string folder = FrameApplication::StoragePath() + "FrameData";
   std::filesystem::remove_all(folder);
   EXPECT_FALSE(GMTool_Module::SaveSyncDataToFile(true));

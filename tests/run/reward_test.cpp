@@ -1,4 +1,5 @@
-// What a run has brought is his, whatever ends the client: the next one knows of it, and of his account.
+// The reward of a run must reach the player exactly once, however the client ends. The client stores the reward, and
+// sends it again after the next start.
 #include <gmock/gmock.h>
 
 #include <optional>
@@ -42,7 +43,7 @@ class RewardTest : public testing::Test {
     player->Pass(10);
   }
   void Win() { Play({.bWin = true, .Golds = 400}); }
-  void Fall() { Play({}); }  // at once: it brings no beans
+  void Fall() { Play({}); }  // the hero dies at once, and earns no beans
   void Play(LMEvent_OnGameOver over) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
@@ -72,7 +73,7 @@ class RewardTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(RewardTest, IsHisOnceWhateverEndsTheClient) {
+TEST_F(RewardTest, IsPaidOnceHoweverTheClientEnds) {
   const std::pair<const char*, std::function<void()>> ends[] = {
       {"he only sees it", [] {}},
       {"nobody has heard that he takes it", [&] { server.silent = true, Press("领取"); }},
@@ -93,7 +94,7 @@ TEST_F(RewardTest, IsHisOnceWhateverEndsTheClient) {
   }
 }
 
-TEST_F(RewardTest, IsDoubledForTheNextClient) {
+TEST_F(RewardTest, IsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   Win();
   server.silent = true;
   Press("双倍领取");
@@ -101,15 +102,15 @@ TEST_F(RewardTest, IsDoubledForTheNextClient) {
   ExpectPaid(2);
 }
 
-TEST_F(RewardTest, ComesAtOnceToWhoIsLedAwayFromIt) {
+TEST_F(RewardTest, IsPaidWhenTheNextBattleClosesItsWindow) {
   Win();
   CGameBoot::Instance()->EnterToBattle();  // his friends go on
   player->Pass(5);
   ExpectPaid();
 }
 
-// The server has not heard of the first one, and of its repetition neither.
-TEST_F(RewardTest, IsNotTakenForTheNextOne) {
+// The server doesn't answer the first reward, and doesn't answer its repetition either.
+TEST_F(RewardTest, IsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   Win();
   Press("领取");
@@ -124,7 +125,7 @@ TEST_F(RewardTest, IsNotTakenForTheNextOne) {
   EXPECT_EQ(account->Owns(beans) - before, 2 * (30 + 400 / 4));
 }
 
-TEST_F(RewardTest, IsGivenUpWhenNobodyEverAnswers) {
+TEST_F(RewardTest, IsGivenUpAfterTenRequestsWithoutAReply) {
   int asked = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
   Win();
@@ -132,7 +133,7 @@ TEST_F(RewardTest, IsGivenUpWhenNobodyEverAnswers) {
   EXPECT_EQ(asked, 10);
 }
 
-TEST_F(RewardTest, IsDroppedWhereItsListIsDamaged) {
+TEST_F(RewardTest, IsPaidAlsoWhenTheStoredListIsDamaged) {
   for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
     SaveLocalData::SetString("run_rewards", damaged);
     SaveLocalData::Save();
@@ -143,7 +144,7 @@ TEST_F(RewardTest, IsDroppedWhereItsListIsDamaged) {
   }
 }
 
-TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
+TEST_F(RewardTest, IsPaidLaterWhenTheServerIsInTrouble) {
   for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(trouble);
     Win();
@@ -154,8 +155,8 @@ TEST_F(RewardTest, IsCountedLaterByAServerInTrouble) {
   }
 }
 
-// What he had would look like what the run has brought.
-TEST_F(RewardTest, IsNotMistakenWhenBagOrWarehouseWasNotKnown) {
+// The client must not take items that the player had before for those of the run.
+TEST_F(RewardTest, IsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
     for (const bool looks : {false, true}) {
@@ -181,8 +182,8 @@ TEST_F(RewardTest, IsNotMistakenWhenBagOrWarehouseWasNotKnown) {
   }
 }
 
-// The list that was refused is all that tells.
-TEST_F(RewardTest, WithoutBeansIsHisOnceThoughHisBagWasNotKnown) {
+// Without beans, only the bag shows whether the reward was paid, and here its list was refused before.
+TEST_F(RewardTest, IsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
   StartAndLogIn();
   Fall();
@@ -192,7 +193,7 @@ TEST_F(RewardTest, WithoutBeansIsHisOnceThoughHisBagWasNotKnown) {
   ExpectPaid(0);
 }
 
-TEST_F(RewardTest, WaitsForNoBagThatNeverComes) {
+TEST_F(RewardTest, IsPaidAlsoWhenTheBagNeverLoads) {
   for (const bool comes : {false, true}) {
     SCOPED_TRACE(comes ? "nobody can read it" : "it never comes");
     server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
@@ -209,7 +210,7 @@ TEST_F(RewardTest, WaitsForNoBagThatNeverComes) {
   }
 }
 
-TEST_F(RewardTest, WhatHeDoesWithoutAConnectionCounts) {
+TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   int wins = 0, kills = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
     wins += request.bWin;

@@ -1,4 +1,4 @@
-// What a run's windows ask of the server: its ads, and what it has brought home.
+// The windows of a run: rewards, ads, the choice of skills, the pause, and merchants.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -58,7 +58,7 @@ struct RunEndTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(RunEndTest, HeGoesHomeAtOnceAndIsPaidOnce) {
+TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
   for (const bool arrives : {false, true}) {
     SCOPED_TRACE(arrives);
     Win();
@@ -82,7 +82,7 @@ TEST_F(RunEndTest, HeGoesHomeAtOnceAndIsPaidOnce) {
   }
 }
 
-TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
+TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
   const auto rises = [&] {
     X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});
     Pass(4);
@@ -107,7 +107,7 @@ TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
 
-TEST_F(RunEndTest, WhoWantsAnAdCanPressNothingElseUntilItComes) {
+TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
   HeadlessServices::whenShown = {"1"};  // it lasts
   for (const bool comes : {true, false}) {
     SCOPED_TRACE(comes);
@@ -127,7 +127,7 @@ TEST_F(RunEndTest, WhoWantsAnAdCanPressNothingElseUntilItComes) {
   }
 }
 
-TEST_F(RunEndTest, WhoHasWatchedAnAdWithoutAConnectionCanPressNothingElseUntilHeIsBack) {
+TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection) {
   HeadlessServices::whenShown = {};
   Win();
   const int owned = Owns(beans);
@@ -145,7 +145,7 @@ TEST_F(RunEndTest, WhoHasWatchedAnAdWithoutAConnectionCanPressNothingElseUntilHe
   EXPECT_EQ(Owns(beans) - owned, 2 * (30 + 400 / 4));
 }
 
-TEST_F(RunEndTest, AChoiceOfSkillsCoversNoResultsAndNeverStaysWithoutOne) {
+TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
   const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
   rises();
   Pass(0.5);
@@ -198,7 +198,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
 }
 
-TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
+TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   for (const int skill : {2002, 2005}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   Pass(1);
   const auto skills = WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList();
@@ -208,7 +208,7 @@ TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
   EXPECT_THAT(hand.Read(), Contains(std::string(first->sSkillName)));
 }
 
-TEST_F(RunEndTest, EachPauseShowsWhatHeHasLearntPieceByPiece) {
+TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
   for (int skill = 2001; skill <= 2018; ++skill) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   Pass(1);
   for (int pause = 0; pause < 3; ++pause) {
@@ -220,7 +220,7 @@ TEST_F(RunEndTest, EachPauseShowsWhatHeHasLearntPieceByPiece) {
   }
 }
 
-TEST_F(RunEndTest, AllThatItHasBroughtLiesSideBySide) {
+TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   const WeaponShown pistol{.ID = 80001}, blade{.ID = 90001};
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
   for (const int item : {30101, 30102, 30103, 30201, 30202}) end.Items.push_back({.Numebr = 250, .IiD = item});
@@ -235,8 +235,9 @@ TEST_F(RunEndTest, AllThatItHasBroughtLiesSideBySide) {
   ExpectInReach(window, items);
 }
 
-// A mate's press comes to all. By then this player may have chosen, and the logic not yet heard of it.
-TEST_F(RunEndTest, AMerchantBargainsOnce) {
+// The press of a friend opens the window on all devices. This player may have chosen already, while the logic doesn't
+// know it yet.
+TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const auto merchant = room.AddMonsterToRoom(10700, room.GetCenterPos());
   Pass(0.5);

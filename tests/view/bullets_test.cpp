@@ -59,7 +59,7 @@ struct BulletViewsTest : Stage {
 
 }  // namespace
 
-TEST_F(BulletViewsTest, KeepTheModelOfTheirFirstBullet) {
+TEST_F(BulletViewsTest, KeepTheirModelWhenThePoolLendsThemAgain) {
   const auto first = Fly(80001001, 2);
   const Weak<BaseEntityView> view = ViewOf(*first);
   const auto& models = view->GetNode().Child("child").Children();
@@ -73,7 +73,7 @@ TEST_F(BulletViewsTest, KeepTheModelOfTheirFirstBullet) {
   EXPECT_EQ(models[0]->local.scale.x, 2);
 }
 
-TEST_F(BulletViewsTest, FollowEachInItsWay) {
+TEST_F(BulletViewsTest, FollowTheirBulletInTheWayOfTheirClass) {
   const struct {
     const char* what;
     int id;
@@ -81,7 +81,7 @@ TEST_F(BulletViewsTest, FollowEachInItsWay) {
     FP speed;
     Vector3 view;  // after 0.1 s
   } cases[] = {
-      {"one that lies", 80001001, {3, 0, 0}, 0, {3, 0, 0}},
+      {"a bullet without speed", 80001001, {3, 0, 0}, 0, {3, 0, 0}},
       {"a thrown blade closes in", 2000021, {1, 0, 0}, 5, {0.6f, 0, 0}},
       {"and arrives", 2000021, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
       {"a ring is where it is", 2001106, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
@@ -97,14 +97,14 @@ TEST_F(BulletViewsTest, FollowEachInItsWay) {
   }
 }
 
-TEST_F(BulletViewsTest, LookWhereTheyFly) {
+TEST_F(BulletViewsTest, TurnIntoTheDirectionOfTheirFlight) {
   const auto bullet = Fly(2000328);
   Place(*bullet, {1, 0, 0}, 5);
   Frame(0.02);
   EXPECT_NEAR(ViewOf(*bullet)->GetNode().World().Forward().x, 1, 1e-4);
 }
 
-TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
+TEST_F(BulletViewsTest, ShowSmokeWhileTheirBombSticksToAnEntity) {
   const auto bomb = Fly(1010014);
   BaseEntityView& view = *ViewOf(*bomb);
   const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
@@ -117,7 +117,7 @@ TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
   EXPECT_EQ(ViewOf(*Fly(1010014)), &view);
   EXPECT_TRUE(view.GetNode().Child("RootHide").Active());
 
-  view.OnAttachToEntity();  // the smoke comes when it has gone
+  view.OnAttachToEntity();  // the smoke will be loaded after the end of the bomb
   view.UnbindView();
   for (int i = 0; i < 3; ++i) Frame(0.01);
   EXPECT_EQ(smoke(), 0);
@@ -125,7 +125,7 @@ TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
 
 // --- beams
 
-TEST_F(BulletViewsTest, AreAsLongAndThickAsTheBeam) {
+TEST_F(BulletViewsTest, GetTheLengthAndThicknessOfTheirBeam) {
   const auto beam = [&](int id, float width, float height) -> BulletSubLaserView& {
     auto& view = *ViewOf<BulletSubLaserView>(*Fly(id));
     view.SetSize(width, height);
@@ -145,7 +145,7 @@ TEST_F(BulletViewsTest, AreAsLongAndThickAsTheBeam) {
   EXPECT_LT(MeshScale(plain).y, 4);  // it pulses
 }
 
-TEST_F(BulletViewsTest, FadeBeforeTheyGoUnlessNobodySeesThem) {
+TEST_F(BulletViewsTest, GetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   const auto beam = Fly(1010105), hidden = Fly(1010105);
   const Weak<BaseEntityView> view = ViewOf(*beam);
   view->UnbindView();
@@ -162,7 +162,7 @@ TEST_F(BulletViewsTest, FadeBeforeTheyGoUnlessNobodySeesThem) {
 
 // --- areas
 
-TEST_F(BulletViewsTest, GlideWithTheirArea) {
+TEST_F(BulletViewsTest, GlideToTheirAreaWhenItMoves) {
   const auto area = Area("Effect/Prefab/4000001", 4000001);
   const auto& view = TheOnly<EffectView>();
   for (const auto& [to, expected] : {std::pair(1.5f, 1.5f), std::pair(2.f, 1.55f), std::pair(1.6f, 1.58f)}) {
@@ -172,7 +172,7 @@ TEST_F(BulletViewsTest, GlideWithTheirArea) {
   }
 }
 
-TEST_F(BulletViewsTest, AreAtFirstAsLargeAsTheirRowSays) {
+TEST_F(BulletViewsTest, GetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");
   const std::string path = "Effect/Prefab/4999999";
   const auto first = Area(path, 4999999);
@@ -184,8 +184,8 @@ TEST_F(BulletViewsTest, AreAtFirstAsLargeAsTheirRowSays) {
   EXPECT_EQ(node.local.scale.x, 1);
 }
 
-// A mark on the floor stays as long as its monster wants it. The same effect may also be played once.
-TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
+// An effect that marks a place on the floor stays as long as the logic wants. The same effect may also be played once.
+TEST_F(BulletViewsTest, StayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
   const std::string path = "Effect/Prefab/4000240";
   const auto mark = Area(path, 4000240);
   const Weak<Node> held = &TheOnly<EffectView>().GetNode();
@@ -205,7 +205,7 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   }
 }
 
-TEST_F(BulletViewsTest, AreNotSeenWhenTheirEffectEndsBeforeTheyAreLoaded) {
+TEST_F(BulletViewsTest, AreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded) {
   const auto effect = Make<EffectEntity>();
   effect->ID = ++lastEffect;
   views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, 0);
@@ -214,7 +214,7 @@ TEST_F(BulletViewsTest, AreNotSeenWhenTheirEffectEndsBeforeTheyAreLoaded) {
   EXPECT_THAT(views.EffectPoolRoot()->Below<EffectView>(), IsEmpty());
 }
 
-TEST_F(BulletViewsTest, WarnAndShine) {
+TEST_F(BulletViewsTest, PlayTheClipsOfAWarningAndPulseWhenTold) {
   const auto warning = Area("Effect/Prefab/Monster/Pev/Line_Pev", 0);
   const auto& view = TheOnly<EffectView>();
   const auto& clips = view.GetNode().Require<ClipPlayer>();
@@ -235,7 +235,7 @@ TEST_F(BulletViewsTest, WarnAndShine) {
   EXPECT_FALSE(view.GetNode().Require<RenderShine>().Enabled());
 }
 
-TEST_F(BulletViewsTest, DebugLinesStayAsLongAsTheyWereDrawnFor) {
+TEST_F(BulletViewsTest, DebugLinesDisappearAfterTheirDuration) {
   const auto battle = Make<MBattleLogic>();
   Frame(0);
   const auto draw = [&](ConsoleColor color) {
@@ -253,7 +253,7 @@ TEST_F(BulletViewsTest, DebugLinesStayAsLongAsTheyWereDrawnFor) {
   EXPECT_EQ(DebugLines::all.size(), 2);
 }
 
-TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
+TEST_F(BulletViewsTest, StretchBeamsAndLinesAndLetTheLastDropsOfASprayFall) {
   views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {.beamLength = 6});
   Frame(0);
   const auto& shots = Node::Find("EffParent")->Children();
@@ -276,7 +276,7 @@ TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
   EXPECT_FALSE(spray->GetNode().Active());
 }
 
-TEST_F(BulletViewsTest, FlashForASecondWhenAShieldIsHit) {
+TEST_F(BulletViewsTest, FlashForASecondWhenTheirShieldIsHit) {
   const auto shield = Enter(ETypeEntity::EntityComp, 15000705);
   auto& view = *ViewOf<EntityCompView15000705>(*shield);
   const Node& flash = view.GetNode().Child("hitEff");

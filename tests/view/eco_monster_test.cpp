@@ -1,4 +1,4 @@
-// What hangs over a creature of the pastures.
+// The labels above the animals of the pastures.
 #include <gmock/gmock.h>
 
 #include "app/hand.h"
@@ -16,7 +16,7 @@ struct EcoMonsterViews : Stage {
   const Hand hand{[this] { Frame(0.016); }};
 };
 
-TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
+TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
   using enum AIBehaviorTree_EcoMonster::Operation;
   EcoMonsterView& view = *ViewOf<EcoMonsterView>(*lamb);
   EXPECT_THAT(hand.Read(), IsEmpty());
@@ -30,14 +30,14 @@ TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
   EXPECT_THAT(hand.Read(), IsEmpty());
 
   view.SetUICtrl(TamedLine, true);
-  view.SetUICtrl(NameLabel, true);  // at once in its place
+  view.SetUICtrl(NameLabel, true);  // replaces the line at once
   EXPECT_THAT(hand.Read(), ElementsAre("小绵羊"));
-  Leave(*lamb);  // and its display with it
+  Leave(*lamb);
   Frame(0.016);
   EXPECT_THAT(hand.Read(), IsEmpty());
 }
 
-TEST_F(EcoMonsterViews, SaysNothingWithoutLinesOfItsOwn) {
+TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
   using enum AIBehaviorTree_EcoMonster::Operation;
   constexpr int silentOne = 210099;
   AddToSampleGame(
@@ -51,7 +51,7 @@ TEST_F(EcoMonsterViews, SaysNothingWithoutLinesOfItsOwn) {
   EXPECT_THAT(hand.Read(), IsEmpty());
 }
 
-TEST(EcoMonsterLines, AreThoseOfACellWithTwoNumbersEach) {
+TEST(EcoMonsterLines, SkipEntriesWithoutExactlyTwoNumbersAndUnknownIds) {
   LoadSampleGame();
   EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"), ElementsAre("我跟你走！", "咯咯。"));
 }

@@ -47,7 +47,7 @@ struct HeroTest : Stage {
 
 // --- the bar
 
-TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
+TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
   const auto hero = Come();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   const HeroHpSlider& bar = *view.Bar();
@@ -70,14 +70,14 @@ TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
   EXPECT_FLOAT_EQ(PlaceOf(hp.GetNode()).min.x, whole.min.x);
 }
 
-TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
+TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
   const auto hero = Come();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   const Node& row = bar.GetNode().Child("FoodBuffListParent/icons");
   bar.FoodBuffs->OnAddFoodBuff(5002, 3);
   std::vector<std::string> seen;
   for (int i = 0; i < 5; ++i) {
-    Frame(60);  // the battle waits for him
+    Frame(60);  // a pause: a minute without battle time
     Play(i == 0 ? 0.01 : 1);
     seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
   }
@@ -103,8 +103,8 @@ TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   ExpectApart(buffs.Below<BuffIconItem>());
 }
 
-// As in a portal. The battle goes on meanwhile, and so does what he has eaten.
-TEST_F(HeroTest, CountsDownWhatHeHasEatenAlsoWhileHeIsHidden) {
+// A hero is hidden while he uses a portal, for example. The battle and the buffs of food go on.
+TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
   const auto hero = Come();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   view.Bar()->FoodBuffs->OnAddFoodBuff(5002, 20);
@@ -120,7 +120,7 @@ TEST_F(HeroTest, CountsDownWhatHeHasEatenAlsoWhileHeIsHidden) {
   EXPECT_EQ(number.text, "14");
 }
 
-TEST_F(HeroTest, SeesHisWeaponCharge) {
+TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
   const auto hero = Come();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   const auto cells = [&] {
@@ -133,7 +133,7 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
   LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
   bar.Charge->OnEnterCumulate(charge);
   Play(1.2);
-  Frame(60);                   // the battle stands still
+  Frame(60);                   // a pause
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
   ExpectApart(bar.GetNode().Child("RootCumulate").Below<CumulateIconItem>());
   Play(0.9);
@@ -154,8 +154,8 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
   EXPECT_EQ(gauge.fillAmount, 0);
 }
 
-// What its icons and cells are made from is not seen, and nothing is charged yet.
-TEST_F(HeroTest, HasNothingOnHisBarAtFirst) {
+// The templates of icons and cells must not be visible.
+TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
   const auto hero = Come();
   const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   EXPECT_EQ(On<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
@@ -164,12 +164,12 @@ TEST_F(HeroTest, HasNothingOnHisBarAtFirst) {
   }
 }
 
-TEST_F(HeroTest, ShowsHisHonourOnceHeIsSeen) {
+TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
   const auto hero = Come();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   const Node& honour = view.Bar()->GetNode().Child("ImgAchieIcon");
   Frame(0.01);
-  view.SetActive(false);  // until he enters
+  view.SetActive(false);  // a hero is hidden until he enters the map
   for (int i = 0; i < 10; ++i) Frame(0.5);
   view.SetActive(true);
   std::string seen;
@@ -186,7 +186,7 @@ TEST_F(HeroTest, ShowsHisHonourOnceHeIsSeen) {
 
 // --- hits
 
-TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
+TEST_F(HeroTest, ShowsOneNumberInEachFrameWhenEntitiesAreHit) {
   const auto hero = Come();
   const auto leaver = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   Frame(0.01);
@@ -197,14 +197,14 @@ TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
   EXPECT_THAT(TextsOnScreen(), IsEmpty());
   Frame(0.01);
   EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120"));
-  Leave(*leaver);  // nothing rises over him any more, and that takes no frame
+  Leave(*leaver);  // his number is dropped, and the next one appears in this frame
   Frame(0.01);
   EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120", "HP+35"));
   for (int i = 0; i < 8; ++i) Frame(0.1);
   EXPECT_THAT(TextsOnScreen(), IsEmpty());
 }
 
-TEST_F(HeroTest, ReadsWhatHeHasLearntAlsoWhenHeRises) {
+TEST_F(HeroTest, ShowsTheGainedExperienceAlsoWhenTheHeroReachesALevel) {
   const auto hero = Come();
   auto& view = *ViewOf<PlayerView>(*hero);
   Frame(0.01);
@@ -215,7 +215,7 @@ TEST_F(HeroTest, ReadsWhatHeHasLearntAlsoWhenHeRises) {
   EXPECT_THAT(TextsOnScreen(), ElementsAre("EXP+4", "EXP+3"));
 }
 
-TEST_F(HeroTest, FlashesWhiteWhenHit) {
+TEST_F(HeroTest, FlashesWhiteWhenHitButNotWhenHealed) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
@@ -224,12 +224,12 @@ TEST_F(HeroTest, FlashesWhiteWhenHit) {
   Frame(0.1);
   EXPECT_NEAR(power(), std::sin(1), 1e-3);
   EXPECT_EQ(body.sharedMaterial->shader, "Custom/Rim001");
-  view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // what heals does not hurt
+  view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // a healing
   Frame(0.21);
   EXPECT_EQ(power(), 0);
 }
 
-TEST_F(HeroTest, CarriesWhatIsPlayedOnHim) {
+TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
   const auto hero = Come({2, 0, 0});
   EntityView& view = *ViewOf<EntityView>(*hero);
   Placement place = view.GetNode().World();
@@ -248,11 +248,11 @@ TEST_F(HeroTest, CarriesWhatIsPlayedOnHim) {
   view.PlayEffect(4000098, {});
   EXPECT_TRUE(effect->Active());
   Leave(*hero);
-  EXPECT_FALSE(effect);  // it went with him
+  EXPECT_FALSE(effect);  // it was destroyed with his view
 }
 
-// What a weapon shows while it is in use may be ready only when that is over.
-TEST_F(HeroTest, ShowsNoEffectThatComesTooLate) {
+// The effect of a weapon in use may be loaded after the weapon was put away.
+TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto shown = [&] {
@@ -269,7 +269,7 @@ TEST_F(HeroTest, ShowsNoEffectThatComesTooLate) {
   EXPECT_EQ(shown(), 0);
 }
 
-TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
+TEST_F(HeroTest, GetsItsMaterialsBackWhenInvisibilityEnds) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
@@ -281,8 +281,8 @@ TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
   EXPECT_EQ(body.sharedMaterial, look);
 }
 
-// He runs into the next map.
-TEST_F(HeroTest, GoesOnWithWhatHeDidWhenHeIsSeenAgain) {
+// Such as a hero who is running when the next map begins.
+TEST_F(HeroTest, GoesOnWithItsClipWhenItIsShownAgain) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   ClipPlayer& body = *view.Mask->AnimatorBodyObj;
@@ -293,12 +293,12 @@ TEST_F(HeroTest, GoesOnWithWhatHeDidWhenHeIsSeenAgain) {
   view.SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Run"));
   view.SetActive(false);
-  animator.Play("Dizzy", 0);  // what he does unseen counts, too
+  animator.Play("Dizzy", 0);  // begins while he is hidden
   view.SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
 }
 
-TEST_F(HeroTest, GoesOnWithHisClipWhenTheModelLacksTheNextOne) {
+TEST_F(HeroTest, GoesOnWithItsClipWhenTheModelLacksTheNextOne) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   ClipPlayer& body = *view.Mask->AnimatorBodyObj;
@@ -314,7 +314,7 @@ TEST_F(HeroTest, GoesOnWithHisClipWhenTheModelLacksTheNextOne) {
   }
 }
 
-TEST_F(HeroTest, MovesHisLegsAsLongAsHeShootsOrChargesOnTheWay) {
+TEST_F(HeroTest, RepeatsTheClipsOfAttacksOnTheWay) {
   const auto hero = Come();
   ClipPlayer& body = *ViewOf<EntityView>(*hero)->Mask->AnimatorBodyObj;
   for (const char* const clip : {"FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"}) {
@@ -326,7 +326,7 @@ TEST_F(HeroTest, MovesHisLegsAsLongAsHeShootsOrChargesOnTheWay) {
 
 // --- weapons
 
-TEST_F(HeroTest, HoldsOneWeaponAtATime) {
+TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
   const auto hero = Come();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto held = [&] {
@@ -347,7 +347,7 @@ TEST_F(HeroTest, HoldsOneWeaponAtATime) {
 
 namespace {
 
-// Answers the steps of the own hero's view as the logic does where nothing stands in the way.
+// A fake of the logic, which allows all steps of the own hero's view, or none if isFree is false.
 struct Ahead : HeroTest, Bridges {
   Ahead() { X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get()); }
   void Push(TSVector direction, int frames) {
@@ -372,7 +372,7 @@ struct Ahead : HeroTest, Bridges {
 
 }  // namespace
 
-TEST_F(Ahead, TheOwnHeroMovesBeforeTheLogicDoes) {
+TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
   const auto hero = Come();
   shown[hero->ID].viewMayFollow = false;  // his input is on its way
   shown[hero->ID].moveSpd = 5;
@@ -419,7 +419,7 @@ TEST_F(Ahead, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
   EXPECT_EQ(clipAfterAPause("AttackPrev"), "Run");  // he stood
 }
 
-TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
+TEST_F(Ahead, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
   const auto hero = Come();
   shown[hero->ID].moveSpd = 5;
   Publish();
@@ -430,8 +430,8 @@ TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
   EXPECT_NEAR(ViewOf(*hero)->GetNode().World().position.z, 30, 0.5f);
 }
 
-// He is drawn behind where he is, and still on his way when the battle has him stand.
-TEST_F(Ahead, AMatesLegsGoAsLongAsHeIsSeenToGo) {
+// The view of a friend is behind his real place, and still moves when the logic plays "Idle".
+TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
   views.IsTeam = true;
   const auto mate = MateComes();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
@@ -466,8 +466,8 @@ TEST_F(Ahead, AMatesLegsGoAsLongAsHeIsSeenToGo) {
   EXPECT_TRUE(body.IsPlaying("Idle"));
 }
 
-// The battle waits for the view even of a figure that cannot be drawn, or could never end it.
-TEST_F(Ahead, AViewIsThereWithoutItsModel) {
+// The logic sends no events about an entity, not even its end, before it knows that the view is bound.
+TEST_F(Ahead, TellsTheLogicThatItIsBoundAlsoWithoutAModel) {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       bound = event.As<MLEvent_EntityOnBind>().Entity;
@@ -485,7 +485,7 @@ TEST_F(Ahead, AViewIsThereWithoutItsModel) {
   EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));
 }
 
-TEST_F(Ahead, AMateCanBeHelpedUp) {
+TEST_F(Ahead, ShowsTheRevivalOfAFriend) {
   views.IsTeam = true;
   const auto mate = MateComes();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);

@@ -87,8 +87,8 @@ struct ObjectsTest : Stage, Bridges {
 
 }  // namespace
 
-// Art brings places that are as large as what one reads there.
-TEST_F(ObjectsTest, LabelsThatFitTheirTextsFitTheNextOnes) {
+// Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
+TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   constexpr int gun = 80001;
   BaseEntityView& view = *ViewOf(*DropItem(30101));
   const struct {
@@ -117,8 +117,8 @@ TEST_F(ObjectsTest, LabelsThatFitTheirTextsFitTheNextOnes) {
   }
 }
 
-// Also where art fits no text, and the label itself says how wide it is.
-TEST_F(ObjectsTest, ALabelStaysInItsListHoweverWideItIs) {
+// Here the template has no such component, and the label sets its own width.
+TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   Node& art = *Assets::Template("Prefab/UI/NPC/Event_NPC_Tips");
   art.Add<LayoutGroup>();
   const Node& label = art.Clone(views.UIRoot_Common());
@@ -133,7 +133,7 @@ TEST_F(ObjectsTest, ALabelStaysInItsListHoweverWideItIs) {
 
 // --- tiles
 
-TEST_F(ObjectsTest, WallsAreAsLongAsTheirBodies) {
+TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
   const auto along = Put<CRoomObjGoodEntity10001>(10007, {2, 0, 2}), across = Put<CRoomObjGoodEntity10001>(10010);
   const auto blocks = [&](const BaseEntity& wall) { return Of(wall).Child("child").Children(); };
   ASSERT_EQ(blocks(*along).size(), 8);
@@ -144,7 +144,7 @@ TEST_F(ObjectsTest, WallsAreAsLongAsTheirBodies) {
             blocks(*along).back()->Require<MeshRenderer>().sharedMaterial);
 }
 
-TEST_F(ObjectsTest, TilesWearTheThemeOfTheirMap) {
+TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
   views.ThemeID = 3;
   const auto texture = [&](int id) {
     const auto entity = Enter(ETypeEntity::Goods, id);
@@ -167,9 +167,9 @@ TEST_F(ObjectsTest, TilesWearTheThemeOfTheirMap) {
   EXPECT_THAT(Node::Find("MapRoot")->Below<CRoomObjGoodView10100>(), IsEmpty());
 }
 
-// --- what changes as the logic tells
+// --- objects that the logic changes
 
-TEST_F(ObjectsTest, DoorsOpenAndClose) {
+TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
   const auto door = Put<CRoomObjGoodEntity10500>(10502), other = Put<CRoomObjGoodEntity10500>(10500);
   const auto isOpen = [&](const BaseEntity& which) {
     EXPECT_NE(IsShown(which, "OpenParent"), IsShown(which, "CloseParent"));
@@ -183,7 +183,7 @@ TEST_F(ObjectsTest, DoorsOpenAndClose) {
   EXPECT_TRUE(isOpen(*door));
 }
 
-TEST_F(ObjectsTest, TreesFallAtTheLastBlow) {
+TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
   const auto tree = Put<CRoomObjGoodEntity10303>(10303);
   const auto& shakes = Of(*tree).Child("child").Require<Animator>();
   Tell(LMEvent_GoodBreakStateChange{.curBlood = 1, .entityID = tree->ID});
@@ -199,7 +199,7 @@ TEST_F(ObjectsTest, TreesFallAtTheLastBlow) {
   EXPECT_THAT(Said(), ElementsAre("我可能需要一把斧头才行！"));
 }
 
-TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
+TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   const auto trap = Enter<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
   auto& view = *ViewOf<MechanismEntityView>(*trap);
   const auto seen = [&] {
@@ -227,7 +227,7 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
 
 // --- pickups
 
-TEST_F(ObjectsTest, ItemsTellTheirNamesOneAtATime) {
+TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
   const auto bread = DropItem(30101, 2), gun = DropItem(80002, 1, 30);
   EXPECT_THAT(OnScreen(), IsEmpty());
   Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
@@ -242,7 +242,7 @@ TEST_F(ObjectsTest, ItemsTellTheirNamesOneAtATime) {
   EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
 
-TEST_F(ObjectsTest, LabelsOfWeaponsAndPartsHaveTheirValues) {
+TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
   const auto values = [&](int id) {
     const auto item = DropItem(id);
     Tell(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
@@ -258,7 +258,7 @@ TEST_F(ObjectsTest, LabelsOfWeaponsAndPartsHaveTheirValues) {
   EXPECT_EQ(values(30101), "none");
 }
 
-TEST_F(ObjectsTest, WeaponsAppearOnTheirStandsAndBob) {
+TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   const auto data = Make<DropItemData>();
   data->ItemId = 80005;
   const auto weapon = Make<CGameObjFoodEntity4002>();
@@ -286,7 +286,7 @@ TEST_F(ObjectsTest, WeaponsAppearOnTheirStandsAndBob) {
   EXPECT_EQ(Of(*next).Child("modelParent").Children().size(), 2);
 }
 
-TEST_F(ObjectsTest, BoxesOpen) {
+TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   Node::Create("SoundMgr").Add<CSoundMgr>();  // for the creak
   const auto content = CDTMgr::Instance().DT_BoxItem.GetItemByID(1);
   const auto gift = Make<CRoomObjGoodEntity10800>();
@@ -312,9 +312,9 @@ TEST_F(ObjectsTest, BoxesOpen) {
   EXPECT_TRUE(isOpen(*find) && isOpen(*gift));
 }
 
-// --- whom a hero talks to
+// --- objects and people that a hero operates
 
-TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
+TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       freed = event.As<MLEvent_ReleaseNPC>().ID;
@@ -337,8 +337,8 @@ TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
   EXPECT_FALSE(IsShown(*cage, "meshparent"));
 }
 
-// Each on the screen of player 7.
-TEST_F(ObjectsTest, CagesOfATeamAreOpenedByTheirOwners) {
+// This is the device of player 7.
+TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
   views.IsTeam = true;
   const auto hero = Make<Player>();
   hero->PlayerUinID = 7;
@@ -368,7 +368,7 @@ TEST_F(ObjectsTest, CagesOfATeamAreOpenedByTheirOwners) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
-TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
+TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   const auto hero = Make<Player>();
   hero->PlayerUinID = 7;
   hero->IsSelf = true;
@@ -410,7 +410,7 @@ TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
   EXPECT_EQ(previews(), 1);
 }
 
-TEST_F(ObjectsTest, WheelsTurnWhenTheyArePaid) {
+TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   const auto wheel = Make<CRoomObjGoodEntity10703>();
   wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(2);
   Enter(wheel, ETypeEntity::Goods, 10703);

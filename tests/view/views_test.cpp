@@ -40,7 +40,7 @@ struct ViewsTest : Stage {
 
 }  // namespace
 
-TEST_F(ViewsTest, GlideToWhereTheLogicIsWithinAFrameOfIt) {
+TEST_F(ViewsTest, GlideToTheirEntityWithinOneLogicFrame) {
   const auto entity = Enter(ETypeEntity::Goods, 10500, {2, 0, 0});
   BaseEntityView& view = *ViewOf(*entity);
   EXPECT_EQ(X(view), 2);
@@ -65,7 +65,7 @@ TEST_F(ViewsTest, GlideToWhereTheLogicIsWithinAFrameOfIt) {
   EXPECT_EQ(X(view), 9);
 }
 
-TEST_F(ViewsTest, StandWhereTheirKindBelongs) {
+TEST_F(ViewsTest, HaveTheClassAndTheParentOfTheirKind) {
   const auto under = [&](const BaseEntity& entity) { return ViewOf(entity)->GetNode().Parent()->name; };
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   EXPECT_TRUE(ViewOf<MonsterView>(*monster));
@@ -81,8 +81,8 @@ TEST_F(ViewsTest, StandWhereTheirKindBelongs) {
   EXPECT_THAT(log.Take(), ElementsAre("MarlGameViewMgr BindView error:Prefab/Monster/MonsterNode77"));
 }
 
-// Pooled views show one after the other, and nothing of the one before.
-TEST_F(ViewsTest, AreUsedAgainAsIfNew) {
+// A pooled view shows one entity after the other.
+TEST_F(ViewsTest, KeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
   const auto first = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   const Weak<BaseEntityView> view = ViewOf(*first);
   view->UpdateSelf = false;
@@ -103,7 +103,7 @@ TEST_F(ViewsTest, AreUsedAgainAsIfNew) {
 
 // --- pools
 
-TEST_F(ViewsTest, LeaveAloneWhatThePoolHasLentToSomebodyElse) {
+TEST_F(ViewsTest, CannotReturnAnObjectThatThePoolHasLentAgain) {
   MapEffectCache& pool = views.EffectCache();
   const Weak<Lent> first = pool.Get("Effect/Spark");
   Node& node = first->GetNode();
@@ -111,11 +111,11 @@ TEST_F(ViewsTest, LeaveAloneWhatThePoolHasLentToSomebodyElse) {
   EXPECT_FALSE(first);
   const Weak<Lent> second = pool.Get("Effect/Spark");
   EXPECT_EQ(&second->GetNode(), &node);
-  pool.Cache(first);  // late: it is his no more
+  pool.Cache(first);  // too late: the object was lent again
   EXPECT_TRUE(second && node.Active());
 }
 
-TEST_F(ViewsTest, KeepNothingThatWasPlayedOnThem) {
+TEST_F(ViewsTest, GiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   const Weak<Lent> spark = views.EffectCache().Get("Effect/Spark");
   const Node& node = spark->GetNode();
@@ -125,7 +125,7 @@ TEST_F(ViewsTest, KeepNothingThatWasPlayedOnThem) {
   EXPECT_EQ(node.Parent(), views.EffectPoolRoot());
 }
 
-TEST_F(ViewsTest, ComeBackWithTheNextMapUnlessTheyPassIt) {
+TEST_F(ViewsTest, ReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   const auto bullet = Enter(ETypeEntity::Bullet, 80001);
   views.EffectCache().AddNotCache("Effect/Halo");
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
@@ -137,7 +137,7 @@ TEST_F(ViewsTest, ComeBackWithTheNextMapUnlessTheyPassIt) {
   EXPECT_TRUE(ViewOf(*other)->GetNode().Active());
 }
 
-TEST_F(ViewsTest, GoWhenNobodyHasNeededThemForAWhile) {
+TEST_F(ViewsTest, AreDestroyedWhenThePoolHasNotLentThemForAWhile) {
   MapEffectCache& pool = views.EffectCache();
   const auto returned = [&](const char* path) {
     const Weak<Lent> lent = pool.Get(path);
@@ -158,7 +158,7 @@ TEST_F(ViewsTest, GoWhenNobodyHasNeededThemForAWhile) {
   EXPECT_FALSE(bullet || fresh);
 }
 
-TEST_F(ViewsTest, OfAnEarlierSceneComeToNothing) {
+TEST_F(ViewsTest, AreNotMadeWhenTheirSceneHasEndedMeanwhile) {
   const auto good = Make<BaseEntity>();
   good->ID = 99;
   good->IDType = 10500;
@@ -171,9 +171,9 @@ TEST_F(ViewsTest, OfAnEarlierSceneComeToNothing) {
   EXPECT_FALSE(views.ViewOf(99));
 }
 
-// --- what is seen besides
+// --- the camera, dissolving, and all templates
 
-TEST_F(ViewsTest, AreFollowedByTheCamera) {
+TEST_F(ViewsTest, AreFollowedByTheCameraUnlessItZooms) {
   Node& camera = *Node::Find("MainCamera");
   camera.local.position = {0, 10, -5};
   camera.Add<CamFollowTarget>();
@@ -217,7 +217,7 @@ TEST_F(ViewsTest, MoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
   EXPECT_EQ(camera.World().position, (Vector3{30, 10, -5}));
 }
 
-TEST_F(ViewsTest, DissolveOnceAndComeBackWhole) {
+TEST_F(ViewsTest, DissolveOnceAndAreWholeForTheNextEntity) {
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   const Node& node = ViewOf(*monster)->GetNode();
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
@@ -232,7 +232,7 @@ TEST_F(ViewsTest, DissolveOnceAndComeBackWhole) {
   Frame(0.02);
 }
 
-// As the logic would before it tells of them.
+// Gives an entity the data that the logic sets before the entity gets its view.
 static void Fill(BaseEntity& entity) {
   const auto& tables = CDTMgr::Instance();
   if (auto* const box = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
@@ -259,8 +259,8 @@ bool Is(const BaseEntityView& view) {
   return dynamic_cast<const View*>(&view);
 }
 
-// Everybody and everything, twice, with nothing left behind and nobody complaining.
-TEST_F(ViewsTest, ThereIsOneForEachWithItsOwnClass) {
+// Shows each entity of the game twice, and expects no error, and no label that stays.
+TEST_F(ViewsTest, ExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   ErrorLog log;
   const auto visit = [&](ETypeEntity type, int id, auto make, auto fits) {
     for (int time = 0; time < 2; ++time) {
