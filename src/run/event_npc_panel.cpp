@@ -41,7 +41,7 @@ static void ShowAttribute(const std::string& change) {  // "HPMax + 10"
   const DataTableMgr& texts = DataTableMgr::Instance();
   std::string name = texts.getCommonAttrTextBySTID(Format("Attr_{0}", word(0)));
   if (name.empty() && word(0).find("HPRecover") != word(0).npos) {
-    name = texts.getCommonAttrTextBySTID("Attr_HPRecoverFixed");
+    name = texts.getCommonAttrTextBySTID("Attr_HPRecoverFixed");  // the name for all kinds of recovery
   }
   const char* const percent = word(0).find('%') != word(0).npos ? "%" : "";
   FloatTipsManager::Show(CommonText(ECommonText::eText_EquipDetailPropBase),

@@ -122,6 +122,8 @@ Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
 
 // --- the track with the stages of the run
 
+// The place where the track begins, the step from stage to stage, and the flag's offset. The flag's height is counted
+// from 0 and not from the track's -40, so the flag is 90 units above its stage.
 static constexpr Vector2 m_stageGridPivot{-420, -40}, m_stageGridSize{60, 40}, m_stageFlagOffset{0, 50};
 
 void GameOver_Panel::InitStageGrids() {
@@ -135,6 +137,7 @@ void GameOver_Panel::InitStageGrids() {
 
 void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt, reached)); }
 
+// Moves the flag. When it reaches a stage, that stage gets its colors, and the last one also gets a circle of light.
 void GameOver_Panel::ShowTrack(const StageTrack& track) {
   const Vector2 flag = track.Flag(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
   flagObj->Require<Rectangle>().SetAnchoredPosition(flag);

@@ -123,6 +123,7 @@ void SkillSelectPanel::ShowDraw() {
 
 void SkillSelectPanel::Update() {
   const double seconds = Time::UnscaledNow() - startedAt;
+  // The end of a fourth column, which doesn't exist: by then the last column has also come back to the middle.
   if (resting == SkillColumns::count && seconds > SkillColumns::StopsAfter(SkillColumns::count)) return;
   for (std::size_t c = 0; c < columns.size(); ++c) columns[c].Place(seconds);
   while (resting < SkillColumns::count && seconds >= SkillColumns::StopsAfter(resting)) {

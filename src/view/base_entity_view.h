@@ -11,8 +11,8 @@
 #include "battle/world/shown_entities.h"
 #include "platform/engine/node.h"
 
-// How a view behaves. Its class sets these values in the constructor. They may be changed later, and are reset when the
-// view returns to its pool.
+// How a view behaves. Its class sets these values in the constructor. Later changes last until the view returns to its
+// pool.
 struct ViewSettings {
   bool UpdateSelf = true;       // follows its entity
   bool SetAwakePos = true;      // BindView() moves it to its entity at once

@@ -94,7 +94,7 @@ void Manager::Earlywarning(const BaseEntityView& warning, bool isTrue) {
 // --- texts. At most one appears in a rendered frame, so that those of many quick hits don't cover each other
 
 void Manager::ReleaseText() {
-  constexpr double interval = 0.008;  // s
+  constexpr double interval = 0.008;  // s between two texts, on a host that renders very fast
   if (Time::Now() - mLastTipTime < interval) return;
   while (!mFuncList.empty()) {
     const auto show = std::move(mFuncList.front());

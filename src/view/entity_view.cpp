@@ -37,6 +37,7 @@ void EntityView::OnEntityBindView() {
   X2LBridge::Post(LMEvent_AnimatorOnBind{.Entity = BaseEntSelf, .View = Ref(animator)});
 }
 
+// nameInLog: the name of the view in messages about a missing ModelMask. Heroes use "MonsterView", too.
 bool EntityView::MakeModel(const std::string& path, float scale, const char* nameInLog) {
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return false;

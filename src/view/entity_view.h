@@ -75,7 +75,7 @@ class EntityView : public BaseEntityView {
   virtual void InitSlider();
   virtual bool IsSliderSeen() const;
   void UpdateSlider();  // shows or hides the bar. Call it whenever IsSliderSeen() may have changed
-  virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}
+  virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}  // MaxHpChange() updates the bar itself, too
   Weak<HpSlider> mHpSlider;
 
  private:

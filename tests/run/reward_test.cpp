@@ -109,7 +109,7 @@ TEST_F(RewardTest, IsPaidWhenTheNextBattleClosesItsWindow) {
   ExpectPaid();
 }
 
-// The server doesn't answer the first reward, and doesn't answer its repetition either.
+// The request for the first reward is lost, and so is its repetition.
 TEST_F(RewardTest, IsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   Win();
@@ -187,7 +187,7 @@ TEST_F(RewardTest, IsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
   StartAndLogIn();
   Fall();
-  server.Damage(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // it is counted, and he does not hear of it
+  server.Damage(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
   Press("领取");
   StartAndLogIn();
   ExpectPaid(0);

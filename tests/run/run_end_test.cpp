@@ -177,7 +177,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   Pass(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
-  X2MBridge::Post(NMEvent_UDPOffLine{});  // he is out, however much he hears
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // final, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains(offLine));
@@ -185,7 +185,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
-  X2MBridge::Post(NMEvent_UDPOffLine{});  // it is over for him
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // too late: the player has left the battle
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
 

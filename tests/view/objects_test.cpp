@@ -363,7 +363,7 @@ TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
   cage->OwnerPlayerID = -1;
   for (int presses = 0; presses < 2; ++presses) Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  Leave(*cage);  // somebody else has opened it
+  Leave(*cage);  // another player has opened it
   Frame(0.02);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
@@ -386,7 +386,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   EXPECT_EQ(previews(), 1);
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
-  EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // it was somebody else
+  EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // another player has pressed
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
   EXPECT_THAT(OnScreen(), testing::Contains("苹果，又脆又甜的苹果！"));
   EXPECT_EQ(previews(), 1);

@@ -77,7 +77,7 @@ TEST_F(ViewsTest, HaveTheClassAndTheParentOfTheirKind) {
   EXPECT_EQ(under(*Enter(ETypeEntity::Bullet, 80001)), "BulletRoot");
 
   ErrorLog log;
-  EXPECT_FALSE(ViewOf(*Enter<MonsterEntity>(ETypeEntity::Monster, 77)));  // nobody knows him
+  EXPECT_FALSE(ViewOf(*Enter<MonsterEntity>(ETypeEntity::Monster, 77)));  // there is no such monster
   EXPECT_THAT(log.Take(), ElementsAre("MarlGameViewMgr BindView error:Prefab/Monster/MonsterNode77"));
 }
 

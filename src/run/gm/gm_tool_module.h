@@ -8,7 +8,7 @@
 class GMTool_Module : public Module<GMTool_Module> {
  public:
   struct ModuleData {
-    bool mHeroNoAttack = false, mDiasbleDialog = false;  // nobody reads these three
+    bool mHeroNoAttack = false, mDiasbleDialog = false;  // nothing reads these three
     float mSpeedUp = 1;
   };
   static bool SendAddItemToWarehouse(int item, int count);  // false: the player hasn't logged in

@@ -34,7 +34,7 @@ static void ClearTrails(const Node& node) {
   for (TrailRenderer* const trail : node.Below<TrailRenderer>()) trail->Clear();
 }
 
-// --- the plain one
+// --- BulletBaseView
 
 void BulletBaseView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));

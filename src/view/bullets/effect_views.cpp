@@ -11,7 +11,7 @@
 #include "view/to_scene.h"
 #include "view/view_pools.h"
 
-// --- the plain one
+// --- EffectView
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
@@ -59,7 +59,7 @@ void EffectView::Update() {
   if (UpdateScale) GetNode().local.scale = ToScene(shown->scale);
 }
 
-// --- the others
+// --- sprays, lines, trails and particles
 
 void EffectView4000164::BindView(Ref<BaseEntity> entity) {
   EffectView::BindView(std::move(entity));

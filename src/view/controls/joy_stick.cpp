@@ -93,7 +93,7 @@ void QVJoyStick::OnDrag(const PointerEvent& event) {
 }
 
 void QVJoyStick::OnPointerUp(const PointerEvent&) {
-  if (InputMono* const controls = Controls()) controls->Enable = true;
+  if (InputMono* const controls = Controls()) controls->Enable = true;  // from here on, the last direction is ignored
   offset->SetAnchoredPosition(InitPos);
   ImgTouch->GetNode().local.position = {};
   direction->local.rotation = {};

@@ -200,10 +200,10 @@ void SkillBtns::UpdateCostMp(const WeaponShown& weapon) {
   const auto kind = WeaponData::GetTypeByID(weapon.ID);
   if (kind == WeaponType::None) return;
   Text& text = *SkillBtnArr[Weapon].TxtMpCost;
-  if (kind == WeaponType::Gun || CDTMgr::Instance().DT_Weapon_Near.GetItemByID(weapon.ID)) {
+  if (kind == WeaponType::Gun || CDTMgr::Instance().DT_Weapon_Near.GetItemByID(weapon.ID)) {  // others keep the text
     text.text = std::to_string(weapon.MPCost);
   }
-  text.color = weapon.IsCheaper ? Color{0, 1, 0} : Color();
+  text.color = weapon.IsCheaper ? Color{0, 1, 0} : Color();  // green: this hero pays less than others
 }
 
 void SkillBtns::ChangeWeaponPart(int partID) {

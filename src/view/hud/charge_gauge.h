@@ -21,7 +21,7 @@ class ChargeGauge : public Component {
  public:
   void OnEnterCumulate(const LMEvent_CumulateStateChange& charge);
   void OnExitCumulate(const LMEvent_CumulateStateChange& charge);
-  void OnCumulateNumChange(int curNum, int maxNum, bool isShow);  // shows `curNum` full cells, which stay as they are
+  void OnCumulateNumChange(int curNum, int maxNum, bool isShow);  // shows `curNum` full cells, and stops filling them
   void Reset();
 
  private:

@@ -27,7 +27,7 @@ bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   return true;
 }
 
-// --- those with something to say
+// --- events that answer a press
 
 void EventView::OnShowName(const LMEvent_MapItemShowName& event) {
   CPlayerOprateViewBase::OnShowName(event);

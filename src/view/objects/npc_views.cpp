@@ -105,6 +105,8 @@ bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 }
 
 void CRoomObjGoodView10721::OnPressTip(int code) {
+  // By the logic's codes from 1: too little gold, the person isn't a friend yet, the weapon has a part already, it is
+  // strong already, there is no weapon, the weapon is too good to be changed, done.
   constexpr const char* answers[] = {"你的金币呢？", "小伙伴未结识！",     "你的武器已经有配件", "这把武器已经很强了",
                                      "你的武器呢？", "高级武器无法改造！", "改造完成！"};
   if (code >= 1 && code <= int(std::size(answers))) Say(answers[code - 1]);
@@ -184,7 +186,7 @@ void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
   effectparent->SetActive(false);
 }
 
-// In a team only the cage's owner may open it, and only his device asks. OwnerPlayerID below 0: everybody may.
+// In a team only the cage's owner may open it, and only his device asks. OwnerPlayerID below 0: each player may.
 bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
