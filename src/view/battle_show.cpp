@@ -87,8 +87,8 @@ void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
   view->GetNode().Add<DynamicDissolve>().StartDissolve(masks[0]->BodyTexture());
 }
 
-void Manager::Earlywarning(const BaseEntityView& warning, bool isTrue) {
-  if (auto* const clips = warning.GetNode().Get<ClipPlayer>()) clips->Play(isTrue ? "pevopen" : "pevoclose");
+void Manager::Earlywarning(const BaseEntityView& warning, bool opens) {
+  if (auto* const clips = warning.GetNode().Get<ClipPlayer>()) clips->Play(opens ? "pevopen" : "pevoclose");
 }
 
 // --- texts. At most one appears in a rendered frame, so that those of many quick hits don't cover each other

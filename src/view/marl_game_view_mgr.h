@@ -74,7 +74,7 @@ class MarlGameViewMgr : public Object {
   void StartEffectShine(int id, float interval);         // lets an area effect pulse; see RenderShine
   void EndEffectShine(int id);
   void BodyChangeShader(BodyShaderType shaderType, int entityID);  // only BodyShaderType::Dissolve has an effect
-  void Earlywarning(const BaseEntityView& warning, bool isTrue);   // opens or closes a warning on the floor
+  void Earlywarning(const BaseEntityView& warning, bool opens);    // opens or closes a warning on the floor
 
   // --- numbers and texts above entities. They are queued, and appear one after the other
   void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType);

@@ -7,7 +7,7 @@
 // --- bars
 
 void HeroHpSlider::SetTarget(Node& target, bool isSelf) {
-  HpSlider::SetTarget(target, false);
+  HpSlider::SetTarget(target, isSelf);
   ImgHP->sprite = MarlGameViewMgr::GetSpriteBattleInUI(isSelf ? "progress_05" : "progress_01");
 }
 
