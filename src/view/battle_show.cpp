@@ -172,6 +172,7 @@ void Manager::FinishZoom(float timeScale) {
 }
 
 void Manager::PlayCameraShake(CameraShakeType type) {
+  // In the order of CameraShakeType.
   const char* const clips[] = {"CamShake_Crit", "CamShake_BridgeDown", "CamShake_FirstDrop", "CamShake_EquipDrop",
                                CGameBootState::IsBattleState() ? "CamShake_Doudong" : "CamShake_Doudong_02"};
   const Node* const shaker = Node::Find("CameraMgr");

@@ -87,7 +87,7 @@ class EntityView : public BaseEntityView {
   std::array<Weak<Node>, mounts> mWeaponRoots;   // the mounts that had a weapon so far
   std::array<Weak<Node>, mounts> mWeaponDict;    // the model at each mount
   std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that comes with a second one was at this mount
-  HeldEffect ActiveEffectGo, DisableEffectGo;
+  HeldEffect ActiveEffectGo, DisableEffectGo;    // see PlayActiveDisableEffect()
   // While the entity is invisible: the materials that it had before.
   std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;
 };

@@ -77,7 +77,7 @@ class MarlGameViewMgr : public Object {
   void Earlywarning(const BaseEntityView& warning, bool opens);    // opens or closes a warning on the floor
 
   // --- numbers and texts above entities. They are queued, and appear one after the other
-  void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType);
+  void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType);  // "HP-5"
   void ShowHpFloatText(Node& target, int changeNum, EAttackType atkType);
   void ShowExpFloatText(Node& target, int changeNum);
   void ShowMpFloatText(Node& target, int changeNum);

@@ -305,7 +305,7 @@ const std::vector<GmCommand>& All() {
       {"查询活动(输入活动ID)", "QueryTeam", {}, QueryTeam},
       {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, Whole(TestAd)},
       {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, Whole([](int x, int y, int z) {
-         const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};
+         const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};  // the tester types thousandths
          BattleRun::Publish([offset](BattleRun& run) { run.testFireOffset = offset; });
        })}};
   return all;

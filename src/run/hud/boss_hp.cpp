@@ -13,7 +13,7 @@ void BattleBossHP_Panel::Awake() {
 }
 
 void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
-  constexpr float markTravel = 430;  // from an empty bar to a full one. The mark: the boss gets wild below it
+  constexpr float markTravel = 430;  // the mark's way from an empty bar to a full one
   const auto soldier = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(bossID);
   if (soldier && soldier->iHpDropPer >= 1) {
     Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});

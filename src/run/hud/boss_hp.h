@@ -21,6 +21,8 @@ class BattleBossHP_Panel : public Component {
   void Follow();
 
   Child<Node> child{this, "child"};  // the visible parts
+  // The second bar consists of BossHP_FGReduce1 and of BossHP_FGReduce, which is 6 units higher. BossHP_FG is the first
+  // bar. The mark shows at which share of his hit points the boss gets wild.
   Child<Rectangle> BossHP_FGReduce{this, "child/BossHP_FGReduce"}, BossHP_FGReduce1{this, "child/BossHP_FGReduce1"},
       BossHP_FG{this, "child/BossHP_FG"}, Image_CrazyMark{this, "child/Image_CrazyMark"};
   Child<Text> TxtMonsName{this, "child/TxtMonsName"};

@@ -30,7 +30,7 @@ class CamZoomTarget : public Component {
  public:
   // Moves the camera forward by zoomVal in zoomDuration seconds. onZoomFinishAct is called by FinishZoom().
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
-  void FinishZoom(float timeScale);
+  void FinishZoom(float timeScale);  // the camera follows its target again
 
   // --- nothing here calls these
   bool IsInZoom() const { return isInZoom; }
@@ -38,6 +38,6 @@ class CamZoomTarget : public Component {
  private:
   void OnDestroy() override;
   bool isInZoom = false;
-  Ref<Tween> push;
+  Ref<Tween> push;  // the move of BeginZoom()
   std::function<void()> m_onZoomFinishAct;
 };

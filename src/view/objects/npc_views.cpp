@@ -169,7 +169,7 @@ std::string CRoomObjGoodView10800::GetShowName() const {
 }
 
 bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int creaks = 20029;
+  constexpr int creaks = 20029;  // a sound
   if (press.nEntityID != EntID) return false;
   if (Animat) {
     CSoundMgr::Instance().MPlaySound(creaks, GetNode().World().position);

@@ -27,11 +27,11 @@ static std::string Priced(const std::string& name, int price) {
 namespace {
 
 struct Stats {
-  std::string attack, energy, crit, offset;
+  std::string attack, energy, crit, offset;  // energy: the cost of an attack; offset: the accuracy
 };
 
 template <class WeaponRow>
-Stats StatsOf(const WeaponRow& weapon, int accuracy) {
+Stats StatsOf(const WeaponRow& weapon, int accuracy) {  // iCrit: 100 are 1 %
   return {std::to_string(weapon.iAttack), std::to_string(weapon.iAttackCost), std::to_string(weapon.iCrit / 100) + "%",
           std::to_string(accuracy)};
 }

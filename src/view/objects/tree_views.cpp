@@ -14,7 +14,7 @@ void CRoomObjBreakName::Init(const std::string& name, BaseEntityView& view) {
   Text_Name->text = name;
 }
 
-// --- both
+// --- trees and ores
 
 void CRoomObjGoodViewBreakBase::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
