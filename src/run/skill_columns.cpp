@@ -21,7 +21,7 @@ double SkillColumns::StopsAfter(int column) {
   return Turns(column) * turn / speed;
 }
 
-// When the column has stopped, its middle cell still falls 30 units below the middle, and comes back slowly.
+// When the column has stopped, its middle cell still falls 30 units below the middle, and comes back more slowly.
 float SkillColumns::Height(int column, int cell, double seconds) {
   const double turns = std::min(seconds, StopsAfter(column)), rests = seconds - turns;
   double height = pitch * (1 - cell) - speed * turns;

@@ -1,9 +1,9 @@
 // The view of a hero: the own one, or a friend's.
 //
 // The view doesn't follow the hero himself, but PreviewPos, a place that only this view has. In a team battle the logic
-// waits for the slowest device. So the own hero's PreviewPos moves with the stick at once. The logic tells how much of
-// each step the walls allow, and when the hero stands, PreviewPos goes to his real place. The PreviewPos of other
-// heroes always moves towards their real place.
+// waits for the slowest device. So the own hero's PreviewPos moves with the stick without that wait. The logic tells
+// how much of each step the walls allow, and when the hero stands, PreviewPos goes to his real place. The PreviewPos of
+// other heroes always moves towards their real place.
 #pragma once
 
 #include "platform/fixed.h"

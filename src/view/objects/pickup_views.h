@@ -60,8 +60,8 @@ class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which b
   void MakeWeapon(int id);
   void MakeStand();
   Weak<Node> model;
-  float floated_High = 0, floated_Low = 0;
-  bool isUp = false;
+  float floated_High = 0, floated_Low = 0;  // the limits of the model's height, which is its z
+  bool isUp = false;                        // the model is rising
 };
 
 class CGameObjFoodView6001 : public OfferedView {  // a skill

@@ -66,7 +66,7 @@ void CRoomObjGoodView10300::DoGood() {
 static bool IsSameInAllThemes(int tile) { return tile >= 10102 && tile <= 10109 && tile != 10105 && tile != 10106; }
 
 void CRoomObjGoodView10100::SetID(int id) {
-  constexpr int betweenCells = 10101;
+  constexpr int betweenCells = 10101;  // this tile lies half a cell aside
   const std::string path = IsSameInAllThemes(id) ? CommonPath(std::to_string(id)) : ThemedPath(id);
   const auto sprite = ResourceManager::Load<Sprite>(path);
   if (!sprite) return Diagnostic::Error("SetID error path:{0},id:{1}", path, id);
