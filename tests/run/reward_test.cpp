@@ -47,7 +47,7 @@ class RewardTest : public testing::Test {
   void Play(LMEvent_OnGameOver over) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
-    had = account->Owns(beans), hadBreads = account->Owns(bread), hadTimber = account->store[timber];
+    beansBefore = account->Owns(beans), breadBefore = account->Owns(bread), timberBefore = account->store[timber];
     over.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
     X2MBridge::Post(std::move(over));
     player->Pass(1);
@@ -57,9 +57,9 @@ class RewardTest : public testing::Test {
     player->Pass(1);
   }
   void ExpectPaid(int times = 1) {
-    EXPECT_EQ(account->Owns(beans) - had, times * (30 + 400 / 4));
-    EXPECT_EQ(account->Owns(bread) - hadBreads, 2);
-    EXPECT_EQ(account->store[timber] - hadTimber, 3);
+    EXPECT_EQ(account->Owns(beans) - beansBefore, times * (30 + 400 / 4));
+    EXPECT_EQ(account->Owns(bread) - breadBefore, 2);
+    EXPECT_EQ(account->store[timber] - timberBefore, 3);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
@@ -68,7 +68,7 @@ class RewardTest : public testing::Test {
   std::optional<LobbyPlayer> player;
   Hand hand{[this] { player->Frame(); }};
   LobbyAccount* account = nullptr;
-  int had = 0, hadBreads = 0, hadTimber = 0;
+  int beansBefore = 0, breadBefore = 0, timberBefore = 0;
 };
 
 }  // namespace
@@ -114,7 +114,7 @@ TEST_F(RewardTest, IsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   Win();
   Press("领取");
-  const int before = had;
+  const int before = beansBefore;
   Win();
   player->Pass(14);
   server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);

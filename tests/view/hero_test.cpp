@@ -28,8 +28,8 @@ struct HeroTest : Stage {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
-  Ref<Player> Come(TSVector position = {}) { return EnterOwnHero(position); }
-  Ref<Player> MateComes() { return Enter<Player>(ETypeEntity::Hero, 1001); }
+  Ref<Player> EnterHero(TSVector position = {}) { return EnterOwnHero(position); }
+  Ref<Player> EnterFriend() { return Enter<Player>(ETypeEntity::Hero, 1001); }
   std::vector<std::string> TextsOnScreen() {
     std::vector<std::string> found;
     for (const HpChangeText* const text : views.UIRoot_Common()->Below<HpChangeText>()) {
@@ -48,7 +48,7 @@ struct HeroTest : Stage {
 // --- the bar
 
 TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   const HeroHpSlider& bar = *view.Bar();
   const float width = On<Rectangle>(bar, "HPandShield").Size().x;
@@ -71,7 +71,7 @@ TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
 }
 
 TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   const Node& row = bar.GetNode().Child("FoodBuffListParent/icons");
   bar.FoodBuffs->OnAddFoodBuff(5002, 3);
@@ -105,7 +105,7 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
 
 // A hero is hidden while he uses a portal, for example. The battle and the buffs of food go on.
 TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   view.Bar()->FoodBuffs->OnAddFoodBuff(5002, 20);
   Play(0.01);
@@ -121,7 +121,7 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
 }
 
 TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   const auto cells = [&] {
     std::string states;
@@ -156,7 +156,7 @@ TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
 
 // The templates of icons and cells must not be visible.
 TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   EXPECT_EQ(On<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
   for (const char* const row : {"BuffListParent/icons", "FoodBuffListParent/icons", "RootCumulate"}) {
@@ -165,7 +165,7 @@ TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
 }
 
 TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
   const Node& honour = view.Bar()->GetNode().Child("ImgAchieIcon");
   Frame(0.01);
@@ -187,7 +187,7 @@ TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
 // --- hits
 
 TEST_F(HeroTest, ShowsOneNumberInEachFrameWhenEntitiesAreHit) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   const auto leaver = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   Frame(0.01);
   ViewOf<EntityView>(*hero)->BeHit({.Num = -120, .AtkType = EAttackType::Crit});
@@ -205,7 +205,7 @@ TEST_F(HeroTest, ShowsOneNumberInEachFrameWhenEntitiesAreHit) {
 }
 
 TEST_F(HeroTest, ShowsTheGainedExperienceAlsoWhenTheHeroReachesALevel) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   auto& view = *ViewOf<PlayerView>(*hero);
   Frame(0.01);
   view.UpdateExp(13, 1, 17, 1, 20);
@@ -216,7 +216,7 @@ TEST_F(HeroTest, ShowsTheGainedExperienceAlsoWhenTheHeroReachesALevel) {
 }
 
 TEST_F(HeroTest, FlashesWhiteWhenHitButNotWhenHealed) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
   const auto power = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
@@ -230,7 +230,7 @@ TEST_F(HeroTest, FlashesWhiteWhenHitButNotWhenHealed) {
 }
 
 TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
-  const auto hero = Come({2, 0, 0});
+  const auto hero = EnterHero({2, 0, 0});
   EntityView& view = *ViewOf<EntityView>(*hero);
   Placement place = view.GetNode().World();
   place.rotation = Quaternion::Euler(0, 90, 0);
@@ -253,7 +253,7 @@ TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
 
 // The effect of a weapon in use may be loaded after the weapon was put away.
 TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto shown = [&] {
     for (int i = 0; i < 3; ++i) Frame(0.1);
@@ -270,7 +270,7 @@ TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
 }
 
 TEST_F(HeroTest, GetsItsMaterialsBackWhenInvisibilityEnds) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
   const auto look = body.sharedMaterial;
@@ -283,7 +283,7 @@ TEST_F(HeroTest, GetsItsMaterialsBackWhenInvisibilityEnds) {
 
 // Such as a hero who is running when the next map begins.
 TEST_F(HeroTest, GoesOnWithItsClipWhenItIsShownAgain) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   auto& animator = view.GetNode().Require<MarlAnimatorView>();
@@ -299,7 +299,7 @@ TEST_F(HeroTest, GoesOnWithItsClipWhenItIsShownAgain) {
 }
 
 TEST_F(HeroTest, GoesOnWithItsClipWhenTheModelLacksTheNextOne) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   auto& animator = view.GetNode().Require<MarlAnimatorView>();
@@ -315,7 +315,7 @@ TEST_F(HeroTest, GoesOnWithItsClipWhenTheModelLacksTheNextOne) {
 }
 
 TEST_F(HeroTest, RepeatsTheClipsOfAttacksOnTheWay) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   ClipPlayer& body = *ViewOf<EntityView>(*hero)->Mask->AnimatorBodyObj;
   for (const char* const clip : {"FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"}) {
     EXPECT_TRUE(body.Play(clip)) << clip;
@@ -327,7 +327,7 @@ TEST_F(HeroTest, RepeatsTheClipsOfAttacksOnTheWay) {
 // --- weapons
 
 TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto held = [&] {
     std::vector<std::string> names;
@@ -373,7 +373,7 @@ struct Ahead : HeroTest, Bridges {
 }  // namespace
 
 TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   shown[hero->ID].viewMayFollow = false;  // his input is on its way
   shown[hero->ID].moveSpd = 5;
   Publish();
@@ -398,7 +398,7 @@ TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
 
 TEST_F(Ahead, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
   views.IsTeam = true;
-  const auto hero = Come();
+  const auto hero = EnterHero();
   shown[hero->ID].moveSpd = 5;
   Publish();
   const PlayerView& view = *ViewOf<PlayerView>(*hero);
@@ -420,7 +420,7 @@ TEST_F(Ahead, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
 }
 
 TEST_F(Ahead, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
-  const auto hero = Come();
+  const auto hero = EnterHero();
   shown[hero->ID].moveSpd = 5;
   Publish();
   Push({1, 0, 0}, 5);
@@ -433,7 +433,7 @@ TEST_F(Ahead, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
 // The view of a friend is behind his real place, and still moves when the logic plays "Idle".
 TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
   views.IsTeam = true;
-  const auto mate = MateComes();
+  const auto mate = EnterFriend();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
   auto& animator = view.GetNode().Require<MarlAnimatorView>();
@@ -487,7 +487,7 @@ TEST_F(Ahead, TellsTheLogicThatItIsBoundAlsoWithoutAModel) {
 
 TEST_F(Ahead, ShowsTheRevivalOfAFriend) {
   views.IsTeam = true;
-  const auto mate = MateComes();
+  const auto mate = EnterFriend();
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
   const auto tell = [&](auto event) {
     X2MBridge::Post(std::move(event));
