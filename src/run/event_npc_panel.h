@@ -21,7 +21,7 @@ class EventEffectData {
   void Apply(TSVector pos) const;  // pos: the place for items that the player gets
 
  private:
-  int mType = 0;  // E_SERVER_ITEM_TYPE
+  int mType = 0;  // an E_SERVER_ITEM_TYPE
   std::vector<std::string> mArg;
 };
 

@@ -158,7 +158,7 @@ void Manager::SetCamFollowTarget(BaseEntityView* view) {
   if (CamFollow) CamFollow->SetTarget(view);
 }
 void Manager::CamDirectFocusTarget() {
-  entitiesFrame = -1;  // the hero may have been put elsewhere after this frame's positions were read
+  entitiesFrame = -1;  // the hero may have been moved after the table of this frame was read
   if (CamFollow) CamFollow->DirectFocusTarget();
 }
 void Manager::SetSpeedFac(float factor) {

@@ -36,7 +36,7 @@ enum class SkillBtnState;
 struct EffectOptions {
   Quaternion rotation;
   float scale = 0;       // 0: as large as its template
-  float beamLength = 0;  // m; "CreateHeroBullet_8001" alone has a beam
+  float beamLength = 0;  // only used by the effect "CreateHeroBullet_8001"
 };
 
 class MarlGameViewMgr : public Object {
@@ -84,9 +84,9 @@ class MarlGameViewMgr : public Object {
   void ShowGoldFloatText(Node& target, int changeNum);
   void ShowTextTips(Node& target, std::string text);
   void ShowTaskFinishTextTips(std::string text);
-  Weak<SkillBtns> SkillButtons;  // of the window that is open in battle or town: the player's controls
-  SkillBtnState ContextUse{};    // what the hero's context button does now
-  Weak<TextPool> BattlePanel;    // of the battle's window: texts are used again as long as there is one
+  Weak<SkillBtns> SkillButtons;  // in the window of the battle or of the town
+  SkillBtnState ContextUse{};    // what the hero's context button (Interaction) does now
+  Weak<TextPool> BattlePanel;    // in the battle's window. Null: used texts are destroyed
   template <class T>
   T* Dequeue() {
     return BattlePanel ? BattlePanel->Dequeue<T>() : nullptr;

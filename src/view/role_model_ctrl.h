@@ -12,8 +12,8 @@
 #include "view/model_mask.h"
 
 enum class ModelViewType {
-  Default,             // among the widgets
-  ShowByRenderTexture  // before the camera of UIModelMgr
+  Default,             // directly in the window
+  ShowByRenderTexture  // filmed by the camera of UIModelMgr, which draws it into a picture
 };
 
 class RoleModelCtrl : public Component {

@@ -43,7 +43,7 @@ struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
     BattleRun::Publish([](BattleRun& run) { run = {}; });
     IntoTown{}.Play(server, hand, [this] { Frame(); });
-    Pass(3);  // until he sees the town
+    Pass(3);  // until the town is visible
     hand.Press("GM");
   }
   ~GmTest() override {
@@ -63,7 +63,7 @@ struct GmTest : TestBuild, LobbyTest {
   InputField& ArgumentField() {
     return hand.Find("发送").Parent()->Parent()->Child("input_Param").Require<InputField>();
   }
-  std::vector<std::string> Top(std::size_t count) {  // of the list
+  std::vector<std::string> Top(std::size_t count) {  // the first names in the list
     const Node* item = &hand.Find("一击必杀");
     while (item->name != "一击必杀") item = item->Parent();
     std::vector<std::string> names;
@@ -98,7 +98,7 @@ TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
   for (Node* node = &hand.Find("一击必杀"); !list; node = node->Parent()) list = node->Get<ScrollRect>();
   EXPECT_EQ(list->Position().y, 1);
   hand.Drag(hand.Find("一击必杀"), {0, 200});
-  EXPECT_LT(list->Position().y, 1);  // further down
+  EXPECT_LT(list->Position().y, 1);  // 1 is the top
 }
 
 TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {

@@ -165,7 +165,7 @@ TEST_F(RewardTest, IsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
       StartAndLogIn();
       Win();
       server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
-      if (looks) {  // while his reward waits for its turn
+      if (looks) {  // while the request for the reward is queued
         server.manners.takes = 2;
         Mail_Module::GetModule().Refresh();
         hand.Press("领取");

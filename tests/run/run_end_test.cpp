@@ -95,7 +95,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
   EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
 
-  HeadlessServices::whenShown = {"1"};  // it lasts
+  HeadlessServices::whenShown = {"1"};  // the ad begins, and doesn't end
   rises();
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
@@ -108,7 +108,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
-  HeadlessServices::whenShown = {"1"};  // it lasts
+  HeadlessServices::whenShown = {"1"};  // the ad begins, and doesn't end
   for (const bool comes : {true, false}) {
     SCOPED_TRACE(comes);
     Win();
@@ -152,7 +152,7 @@ TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
   EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
   Win();
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  rises();  // with the last monster
+  rises();  // the last monster may bring a new level
   Pass(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   hand.Press("领取");
@@ -181,7 +181,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains(offLine));
-  hand.Press("确定");  // the way out
+  hand.Press("确定");  // leaves the battle
   Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));

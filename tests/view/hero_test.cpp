@@ -82,14 +82,14 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
     seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
   }
   EXPECT_THAT(seen, ElementsAre("3", "2", "1", "0", "0"));
-  bar.FoodBuffs->OnAddFoodBuff(5002, 9);  // he eats more of it
+  bar.FoodBuffs->OnAddFoodBuff(5002, 9);  // more of the same food
   Play(1);
   ASSERT_EQ(row.Children().size(), 1);
   EXPECT_EQ(row.Children()[0]->Child("TxtCountdown").Require<Text>().text, "9");
   bar.FoodBuffs->OnRemoveBuff(5002);
   EXPECT_THAT(row.Children(), IsEmpty());
 
-  bar.Buffs->OnAddBuff(5002, 1);  // the same icon, but this one does not end
+  bar.Buffs->OnAddBuff(5002, 1);  // the same icon, but without a countdown
   const Node& buffs = bar.GetNode().Child("BuffListParent/icons");
   Frame(1);
   EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
@@ -181,7 +181,7 @@ TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
   view.SetActive(false);
   view.SetActive(true);
   for (int i = 0; i < 4; ++i) Frame(0.5);
-  EXPECT_FALSE(honour.Active());  // it has been seen
+  EXPECT_FALSE(honour.Active());  // only the first time
 }
 
 // --- hits
@@ -244,7 +244,7 @@ TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
   EXPECT_LT((effect->World().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);
   EXPECT_EQ(effect->World().scale, (Vector3{2, 2, 2}));
   for (int i = 0; i < 5; ++i) Frame(0.5);
-  EXPECT_FALSE(effect->Active());  // it has played
+  EXPECT_FALSE(effect->Active());  // it has ended
   view.PlayEffect(4000098, {});
   EXPECT_TRUE(effect->Active());
   Leave(*hero);
@@ -337,7 +337,7 @@ TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
   view.ChangeMainWeapon({}, {.ID = 80001});
   view.ChangeMainWeapon({.ID = 80001}, {.ID = 90001, .HasSecond = true});
   EXPECT_THAT(held(), ElementsAre("Weapon90001"));
-  view.ChangeSecondaryWeapon({}, {.ID = 80001});  // where a weapon brought a second one, that is not seen
+  view.ChangeSecondaryWeapon({}, {.ID = 80001});  // hidden: the main weapon comes with a second one
   EXPECT_THAT(held(), ElementsAre("Weapon90001"));
   view.ShowWeaponObj(false);
   EXPECT_FALSE(view.Mask->RightWeapon->Active());
@@ -374,7 +374,7 @@ struct Ahead : HeroTest, Bridges {
 
 TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
   const auto hero = EnterHero();
-  shown[hero->ID].viewMayFollow = false;  // his input is on its way
+  shown[hero->ID].viewMayFollow = false;  // as long as he walks
   shown[hero->ID].moveSpd = 5;
   Publish();
   const BaseEntityView& view = *ViewOf(*hero);
@@ -390,7 +390,7 @@ TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
   EXPECT_NEAR(x(), wall, 0.01f);
 
   shown[hero->ID].viewMayFollow = true;
-  shown[hero->ID].position = {0.5_fp, 0, 0};  // where the logic has him in the end
+  shown[hero->ID].position = {0.5_fp, 0, 0};  // his real place
   Publish();
   Push({}, 60);
   EXPECT_NEAR(x(), 0.5f, 0.01f);
@@ -416,7 +416,7 @@ TEST_F(Ahead, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
   for (const std::string clip : {"FowardAttackPrev", "BackCumulate", "BowAttackPrevFoward"}) {
     EXPECT_EQ(clipAfterAPause(clip), clip);
   }
-  EXPECT_EQ(clipAfterAPause("AttackPrev"), "Run");  // he stood
+  EXPECT_EQ(clipAfterAPause("AttackPrev"), "Run");  // an attack without moving
 }
 
 TEST_F(Ahead, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
@@ -444,7 +444,8 @@ TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
   ShownEntity& real = shown[mate->ID];
   real.viewMayFollow = true;
   float glides = 0, went = 0;
-  for (const FP step : {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp}) {  // not all are as fast
+  // Fast and slow heroes. Units in a logic frame.
+  for (const FP step : {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp}) {
     tell("Run");
     for (int picture = 0; picture < 60; ++picture) {
       if (picture == 30) tell("Idle");
@@ -511,11 +512,11 @@ TEST_F(Ahead, ShowsTheRevivalOfAFriend) {
   EXPECT_THAT(seen(), ElementsAre("progress", "name"));
   tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bStart = true});
   for (int i = 0; i < 6; ++i) Frame(0.5);
-  EXPECT_THAT(seen(), ElementsAre("progress", "name", "effect"));  // as long as it takes
+  EXPECT_THAT(seen(), ElementsAre("progress", "name", "effect"));  // until the revival ends
   tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
   tell(LMEvent_MapItemShowName{.entityID = mate->ID});
   EXPECT_THAT(seen(), ElementsAre("progress"));
-  ViewOf(*mate)->SetActive(false);  // he flashes
+  ViewOf(*mate)->SetActive(false);  // hidden for a moment
   ViewOf(*mate)->SetActive(true);
   EXPECT_THAT(seen(), ElementsAre("progress"));
   tell(LMEvent_PlayerDead{.entityID = mate->ID});

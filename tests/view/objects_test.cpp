@@ -66,7 +66,7 @@ struct ObjectsTest : Stage, Bridges {
   const Node& Of(const BaseEntity& entity) { return ViewOf(entity)->GetNode(); }
   bool IsShown(const BaseEntity& entity, const char* part) { return Of(entity).Child(part).ActiveInScene(); }
 
-  // What a player reads: of labels, the first text of each that is shown.
+  // The first text of each visible label.
   std::vector<std::string> OnScreen() {
     std::vector<std::string> texts;
     for (const ObjectLabel* const label : views.UIRoot_Common()->Below<ObjectLabel>()) {
@@ -212,8 +212,8 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
   view.PlayEffect("circle_Pev", true, 0.6f);
   Play(0.5);
-  view.PlayEffect("circle_Pev", true, 0.6f);  // which keeps its end
-  Frame(60);                                  // of a pause
+  view.PlayEffect("circle_Pev", true, 0.6f);  // doesn't prolong the running effect
+  Frame(60);                                  // a pause
   EXPECT_EQ(seen(), "JiGuan_TieKuai circle_Pev ");
   Play(0.2);
   EXPECT_EQ(seen(), "JiGuan_TieKuai ");
@@ -238,7 +238,8 @@ TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
   EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
   Leave(*gun);
   EXPECT_THAT(OnScreen(), IsEmpty());
-  Tell(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});  // in the same view
+  // This item gets the view that the gun had.
+  Tell(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});
   EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
 
@@ -279,7 +280,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
 
-  views.UnBindViewByID(weapon->ID);  // before it could tell the logic that it shows it
+  views.UnBindViewByID(weapon->ID);  // before the logic knows that the view is bound
   const auto next = Make<CGameObjFoodEntity4002>();
   next->SetData(data);
   Enter(next, ETypeEntity::Foods, 4002);
@@ -394,7 +395,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .PlayerUin = 7});
   EXPECT_EQ(previews(), 2);
-  ViewOf(*other)->SetActive(false);  // while others fight
+  ViewOf(*other)->SetActive(false);  // a fight in another room hides him
   EXPECT_EQ(previews(), 1);
   ViewOf(*other)->SetActive(true);
   EXPECT_EQ(previews(), 2);

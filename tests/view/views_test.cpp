@@ -95,7 +95,7 @@ TEST_F(ViewsTest, KeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
   EXPECT_EQ(view->GetNode().Children().size(), 1);
   auto& animator = view->GetNode().Require<MarlAnimatorView>();
   ClipPlayer& body = *ViewOf<EntityView>(*second)->Mask->AnimatorBodyObj;
-  animator.Play("Run", 0.2f);  // which waits for the new body
+  animator.Play("Run", 0.2f);  // waits for the new model
   EXPECT_FALSE(body.IsPlaying("Run"));
   animator.ManualSetAniObj(&body);
   EXPECT_TRUE(body.IsPlaying("Run"));
@@ -133,7 +133,7 @@ TEST_F(ViewsTest, ReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   EXPECT_FALSE(ViewOf(*bullet));
   EXPECT_TRUE(!spark && halo);
   const auto other = Enter(ETypeEntity::Bullet, 80001);
-  views.UnBindViewByID(bullet->ID);  // whose view shows the other one by now
+  views.UnBindViewByID(bullet->ID);  // too late: its view shows the other bullet
   EXPECT_TRUE(ViewOf(*other)->GetNode().Active());
 }
 
@@ -191,7 +191,7 @@ TEST_F(ViewsTest, AreFollowedByTheCameraUnlessItZooms) {
   EXPECT_NEAR(at().x, 10, 0.1);
   EXPECT_NEAR(at().y, 10, 1e-4);
 
-  // Pushed in, it stays there until that is over.
+  // After BeginZoom(), the camera stays close until FinishZoom().
   bool isOver = false;
   views.BeginZoom(4, 1, 0.5f, [&] { isOver = true; });
   for (int i = 0; i < 30; ++i) Frame(0.1);

@@ -229,7 +229,7 @@ const std::vector<GmCommand>& All() {
        })},
       {"拾取武器配件(70001)", "OnPickWeaponPart", {}, Whole([](int part) {
          WithHero([part](WorldMgr&, Player& hero) {
-           hero.WeaponComp->OnPickWeaponPart(part);  // where it fits
+           hero.WeaponComp->OnPickWeaponPart(part);  // on the main weapon
          });
        })},
       {"一击必杀", "HackAttack", {}, Flip(&BattleRun::mHackAttack)},

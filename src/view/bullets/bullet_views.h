@@ -22,7 +22,7 @@ class BulletBaseView : public BaseEntityView {
   float RotFac = 0.3f;       // the share of this turn in a rendered frame
 
  private:
-  Child<Node> child{this, "child"};  // the model stands in it
+  Child<Node> child{this, "child"};  // the parent of the model
   bool mModelInited = false;
 };
 

@@ -15,7 +15,7 @@ class CamFollowTarget : public Component {
   void DirectFocusTarget();              // moves the camera to the target at once
   bool CheckTarget() const { return View && !disableToSetPos; }
 
-  float Factor = 0.1f;           // of the way that is left, in each rendered frame
+  float Factor = 0.1f;           // the share of the remaining way that the camera moves in a rendered frame
   Vector3 Offset;                // from the target to the camera; zero: the distance to the first target is kept
   float MoveFac = 1;             // below 1: the camera is slower until it has reached a new target
   bool disableToSetPos = false;  // set by a scene whose camera never moves

@@ -25,7 +25,7 @@ class EventView : public CPlayerOprateViewBase {
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10701 : public EventView {  // booths
+class CRoomObjGoodView10701 : public EventView {  // the sale at some booths
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "购买物品"; }
@@ -35,7 +35,7 @@ class CRoomObjGoodView10701 : public EventView {  // booths
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10703 : public EventView {  // one of the events 10703 to 10708
+class CRoomObjGoodView10703 : public EventView {  // the board, the wheel, the well, … See TurnEvent
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;

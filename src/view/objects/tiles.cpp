@@ -30,7 +30,7 @@ void CRoomObjGoodView10000::Continue(Vector3 step) {
   Placement place = box->GetNode().World();
   for (int i = 1; i < length; ++i) {
     place.position = place.position + step;
-    box->GetNode().Clone(child.Get()).SetWorld(place);  // in the same material
+    box->GetNode().Clone(child.Get()).SetWorld(place);  // shares the material of the first block
   }
 }
 
