@@ -1,5 +1,5 @@
-// Who comes into the town. The server says who lives there (the town's people module calls this), and what became of
-// tasks may bring others.
+// Puts people and heroes into the town. NPCTask_Module calls this for the people whom the server lists. A finished task
+// can bring one more.
 #pragma once
 
 #include <vector>
@@ -9,6 +9,6 @@
 
 struct MLEvent_EntityBirth;
 
-void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people);  // those who are here already stay as they are
-void EntityBirthShow(MLEvent_EntityBirth birth);                    // a hero comes in from the gate, or goes
-void CreateSubmitNPC(const Ref<TUserTaskInfo>& task);               // who takes it now that it is done
+void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people);  // people who are there already stay as they are
+void EntityBirthShow(MLEvent_EntityBirth birth);                    // shows a hero at the gate, or hides him
+void CreateSubmitNPC(const Ref<TUserTaskInfo>& task);               // creates the person who takes the finished task

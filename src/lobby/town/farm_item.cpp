@@ -35,13 +35,13 @@ void CGameObjFoodFarmItem::Update() {
   if (place.position == targetPos) GetNode().Destroy();
 }
 
-// Up and down, and up and down once more, by so much in each picture.
+// Two hops, the second one lower. The steps are per rendered frame.
 void CGameObjFoodFarmItem::Bounce(Vector3& position) const {
   const float rise = delayTime >= 0.6 ? 0.15f : delayTime >= 0.4 ? -0.15f : delayTime >= 0.2 ? 0.05f : -0.05f;
   position = position + Vector3{0, rise, 0} + dir * 0.05f;
 }
 
-// It hops, hangs in the air, and flies ever faster. Each picture counts as a frame of the battle.
+// The piece hops, hangs in the air, and then flies to the warehouse, faster and faster.
 void CGameObjFoodFarmItem::Absorbing(Vector3& position) {
   constexpr float flyTime = 0.12f, flyDelayTime = 0.4f, flySpeed = 0.3f, arrives = 0.5f;
   flightTime += LogicFrameDeltaFP.ToFloat();

@@ -1,5 +1,5 @@
-// What is harvested flies into the warehouse of the town: a picture for each piece, with nothing behind it in the
-// battle's world.
+// Harvested crops fly from their plot into the town's warehouse: one picture for each piece. They are only seen: the
+// server has put the harvest into the warehouse already.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -13,13 +13,14 @@ class CGameObjFoodFarmItem : public Component {
 
  private:
   void Update() override;
-  void Bounce(Vector3& position) const;
-  void Absorbing(Vector3& position);
+  void Bounce(Vector3& position) const;  // while delayTime lasts
+  void Absorbing(Vector3& position);     // afterwards: the flight to targetPos
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
   Cells<Node> Effects{this, "effectparent/quality", 5};
-  Vector3 targetPos, dir;
-  double delayTime = 0.8;  // s that it still bounces
-  float flightTime = 0;    // s
+  Vector3 targetPos;       // the warehouse
+  Vector3 dir;             // away from the plot, while the piece bounces
+  double delayTime = 0.8;  // s until the piece stops bouncing
+  float flightTime = 0;    // s, but each rendered frame counts as a logic frame of 66 ms
 };
 
-void FlyIntoWarehouse(Vector3 from, int item, int pieces);  // no more than 30 are in the air at once
+void FlyIntoWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once

@@ -11,10 +11,12 @@
 #include "shell/events/rooms.h"
 #include "view/marl_game_view_mgr.h"
 
+// Lands and crops have a FieldEntity each.
 static int SoilOf(const BaseEntity& entity) { return dynamic_cast<const FieldEntity&>(entity).SoilID; }
 static const Farm_Module::Plot* PlotOf(const BaseEntity& entity) {
   return Farm_Module::GetModule().GetModuleData().FindPlot(SoilOf(entity));
 }
+// Null: nothing grows there, or the tables don't know the crop.
 static Row<TFarmItem> CropOf(const Farm_Module::Plot* plot) {
   return plot && plot->soil->iPlantID != 0 ? CDTMgr::Instance().DT_FarmItem.GetItemByID(plot->soil->iPlantID) : nullptr;
 }

@@ -1,5 +1,5 @@
-// The plots of the farm as the player sees them: how the ground looks, what grows there, and how long it still takes.
-// What is known of them stands in lobby/farm.
+// The views of the farm's plots: the look of the ground, the crop, and the time until the crop's next stage.
+// Farm_Module (lobby/farm) knows the state of each plot.
 #pragma once
 
 #include "platform/engine/renderer.h"
@@ -16,12 +16,13 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   bool OnTransmitData(const LMEvent_OnTransmitData& news) override;
   void SetState();
+  // By EN_SOIL_STATUS, from EN_SOIL_STATUS_DEFAULT to EN_SOIL_STATUS_LOCK ("unlock").
   Child<Node> looks[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
                           {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
-  int left = 0;  // seconds that its name reads
+  int left = 0;  // s, in the name that the player sees
 };
 
-class CLobbyObjView50150 : public ObjectView {  // the crop on it
+class CLobbyObjView50150 : public ObjectView {  // the crop on the land
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;

@@ -24,7 +24,7 @@
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
 
-// --- what a press opens
+// --- what a press opens: the last column of battle/town/houses.inc
 
 namespace {
 
@@ -68,7 +68,7 @@ void OpenBounties() {
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
 }
 
-struct Look {
+struct Look {  // the columns of houses.inc that the player sees
   int id;
   const char* name;
   float offsetX, offsetY;
@@ -79,6 +79,7 @@ constexpr Look looks[] = {
 #include "battle/town/houses.inc"
 #undef OBJECT
 };
+// Each id that has a CLobbyObjViewBase has a row.
 const Look& LookOf(const BaseEntity& entity) { return *std::ranges::find(looks, entity.IDType, &Look::id); }
 
 }  // namespace
@@ -107,13 +108,13 @@ void CLobbyObjView50014::SetNameShow(bool show) {
 }
 
 std::string CLobbyObjView50014::GetShowName() const {
-  constexpr int roomForFodder = 2004;
+  constexpr int roomForFodder = 2004;  // sParam1 of this row
   const auto most = CDTMgr::Instance().DT_Global.GetItemByID(roomForFodder);
   return Format("麦子数量：{0}/{1}", Rangeland_Module::GetModule().GetModuleData().iFodderNum,
                 most ? most->sParam1 : std::string_view());
 }
 
-// --- the day's award
+// --- the daily award
 
 void CLobbyObjView50250::BindView(Ref<BaseEntity> entity) {
   CPlayerOprateViewBase::BindView(std::move(entity));

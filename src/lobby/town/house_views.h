@@ -1,4 +1,5 @@
-// The houses, boards and racks of the town as the player sees them: their names, and what a press opens.
+// The views of the town's houses, boards and racks: their names, and the window that a press opens.
+// battle/town/houses.inc has a row for each of them.
 #pragma once
 
 #include "platform/engine/animator.h"
@@ -13,13 +14,13 @@ class CLobbyObjViewBase : public CPlayerOprateViewBase {
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CLobbyObjView50014 : public CLobbyObjViewBase {  // its name counts what it holds
+class CLobbyObjView50014 : public CLobbyObjViewBase {  // the feed store. Its name tells how much fodder there is
  public:
   void SetNameShow(bool show) override;
   std::string GetShowName() const override;
 };
 
-class CLobbyObjView50250 : public CPlayerOprateViewBase {  // the box with the day's award
+class CLobbyObjView50250 : public CPlayerOprateViewBase {  // the box with the daily award
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;

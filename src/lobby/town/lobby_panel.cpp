@@ -27,7 +27,7 @@ void Lobby_Panel::OnInitialize() {
     open();
   };
   Mail_Btn->onClick = [this, open = opens(PanelType::WindowID_Mail)] {
-    constexpr double listArrives = 0.15;  // mostly
+    constexpr double listArrives = 0.15;  // s: by then, the reply is usually here
     Mail_Module::GetModule().SendGetMailListReq();
     if (!opensMails || !opensMails->Running()) opensMails = Run(After(listArrives, open));
   };

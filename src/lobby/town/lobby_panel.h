@@ -1,4 +1,5 @@
-// The window over the town: the stick, what the hero has at hand, and the ways into runs, shops and mails.
+// The window over the town: the stick, the hero's shortcut bar and buttons, the player's coins, and buttons that start
+// a run or open shops, bag and mails.
 #pragma once
 
 #include "lobby/bag/shortcut_bar.h"
@@ -16,19 +17,20 @@ class Lobby_Panel : public CPanelBase {
   void OnFill() override;
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
-  Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
+  Child<Rectangle> JoyPos{this, "JoyPos"};  // where the stick rests
   Child<ShortcutBar> Shortcut{this, "Shortcut"};
   Child<SkillBtns> Skills{this, "Skills"};
   Child<CButtonVok> btnStart{this, "btnStart", "开始战斗"}, BackPack_Btn{this, "BackPack_Btn", "背包"},
       Mail_Btn{this, "Mail_Btn", "邮件"}, Shop_Btn{this, "Shop_Btn", "商店"},
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
       BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
-  Child<Node> SignIn{this, "SignIn"};  // gone after the seventh day
-  bool offersSignIn = false;           // by itself, once the server has told which day it is
+  Child<Node> SignIn{this, "SignIn"};  // hidden after the seventh day
+  // Set when this window opens: the sign-in window then opens by itself, once, if the server's next reply has a reward.
+  bool offersSignIn = false;
   Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
-  Child<NPCTips> Tips{this, "NPCTips"};  // follow the hero's steps
+  Child<NPCTips> Tips{this, "NPCTips"};  // arrows to people outside of the picture
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
-  Ref<RunningRoutine> opensMails;
-  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something new for nothing
-  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // tickets for ads, and beans
+  Ref<RunningRoutine> opensMails;  // runs between the press on Mail_Btn and the opening of the window
+  Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // the shop has something free
+  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // ad tickets (not gold), and beans
 };

@@ -25,6 +25,7 @@
 static constexpr const char* tipsPath = "Prefab/UI/NPC/Event_NPC_Tips";
 static constexpr const char* weaponPath = "Prefab/Food/aliment_item_name_2";
 
+// How much the merchant likes the player. Empty: the server hasn't listed him.
 static std::optional<int> KnownMerchantLevel() {
   constexpr int merchant = 2005;
   const auto& npcs = BattleRun::Get().npcs;
@@ -34,7 +35,7 @@ static std::optional<int> KnownMerchantLevel() {
 }
 static int MerchantLevel() { return KnownMerchantLevel().value_or(0); }
 
-// The first level at which so many shelves are open; 0: never.
+// The merchant's first level at which this number of shelves is open; 0: none.
 static int LevelFor(std::size_t shelves) {
   for (const TNPC2005& row : CDTMgr::Instance().DT_NPC2005.GetAllData()) {
     if (row.iGoodsNum >= int(shelves)) return row.iLvl;
@@ -73,7 +74,7 @@ void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 void CLobbyObjViewDiQi::SetNameShow(bool show) {
-  asked = 0;
+  saleToConfirm = 0;
   if (!offer) return;
   offer->Show(false);
   const int level = MerchantLevel();
@@ -91,11 +92,11 @@ void CLobbyObjViewDiQi::ResetTips() {
 bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownRun::Get().visitsFriend || Sale() == 0) return true;
-  if (const int sale = std::exchange(asked, 0)) {
+  if (const int sale = std::exchange(saleToConfirm, 0)) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     return true;
   }
-  asked = Sale();
+  saleToConfirm = Sale();
   if (offer) offer->Show(false);
   ResetTips();
   SetTipsShow(true);
@@ -111,8 +112,9 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
   if (lockObj) lockObj->SetActive(level && *level < LevelFor(Place() + 1));
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
   const int item = sale ? sale->iItemId : 0;
-  if (asked != 0 && asked != Sale()) SetTipsShow(false), SetNameShow(true);  // the question was about something else
-  if (std::exchange(lies, item) == item) return;
+  // The player was asked about an offer that has gone: he sees the new one instead.
+  if (saleToConfirm != 0 && saleToConfirm != Sale()) SetTipsShow(false), SetNameShow(true);
+  if (std::exchange(shownItem, item) == item) return;
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
   X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().World().position));
@@ -134,10 +136,11 @@ static std::optional<TownRun::Store::Refresh> RefreshPrice() {
   return store ? std::optional(store->refresh) : std::nullopt;
 }
 
+// If the price has changed, the player has to see the new one before he pays.
 bool NPCView2005::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return NPCView::HandleEvent(event);
-  if (!asked || asked == RefreshPrice()) return false;
-  asked.reset();
+  if (!shownPrice || shownPrice == RefreshPrice()) return false;
+  shownPrice.reset();
   if (mNPCTips) mNPCTips->Show(false);
   SetNameShow(true);
   return false;
@@ -145,18 +148,19 @@ bool NPCView2005::HandleEvent(BaseEvent& event) {
 
 void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
   NPCView::OnShowName(event);
-  asked.reset();
+  shownPrice.reset();
   if (mNPCTips) mNPCTips->Show(false);
 }
 
+// A task comes before the shop, unless it is in progress or has been paid.
 bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool result = NPCView::OnPlayerOprate(press);
   const bool hasTask = task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
-  if (const auto read = std::exchange(asked, {}); read && read == RefreshPrice()) {
+  if (const auto read = std::exchange(shownPrice, {}); read && read == RefreshPrice()) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);
-  } else if (mNPCTips && (asked = RefreshPrice())) {
-    mNPCTips->ShowRefeshInfo(asked->cost, asked->free);
+  } else if (mNPCTips && (shownPrice = RefreshPrice())) {
+    mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->free);
     SetNameShow(false);
   }
   return true;

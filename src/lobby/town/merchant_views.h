@@ -1,4 +1,5 @@
-// The merchant and his shelves: what they offer, the question before a purchase, and what lies there.
+// The views of the merchant (2005) and of his three shelves. Both need two presses: the first one shows the price, and
+// the second one pays it.
 #pragma once
 
 #include "battle/town/town_run.h"
@@ -18,15 +19,15 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void ResetTips() override;
   void OnShopOrInfoRefresh();
-  std::size_t Place() const;  // among the shelves
-  int Sale() const;           // 0: nothing
+  std::size_t Place() const;  // among the shelves, from 0 on
+  int Sale() const;           // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
   Weak<CLobbyObjEventNPCTips> offer;
-  Weak<Node> lockObj;
-  int lies = 0;   // the item on it
-  int asked = 0;  // the sale that he is asked about
+  Weak<Node> lockObj;     // the lock on the shelf
+  int shownItem = 0;      // the item that lies on the shelf; 0: none
+  int saleToConfirm = 0;  // the offer that the next press buys; 0: the next press asks first
 };
 
-class NPCView2005 : public NPCView {
+class NPCView2005 : public NPCView {  // the merchant. He sells new goods for his shelves
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
@@ -35,5 +36,6 @@ class NPCView2005 : public NPCView {
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   Weak<CLobbyObjEventNPCTips> mNPCTips;
-  std::optional<TownRun::Store::Refresh> asked;  // what he reads that new goods cost: the next press pays it
+  // The price of new goods that the player sees: the next press pays it. Empty: the next press shows the price first.
+  std::optional<TownRun::Store::Refresh> shownPrice;
 };

@@ -11,11 +11,12 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/base_entity_view.h"
 
-// --- his task
+// --- task
 
 void NpcHintView::SetNpcID(int npcID) {
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npcID);
-  const auto offset = row ? CellNumbers(row->sHintOffset, '|') : std::vector<int>();  // thousandths
+  // "0|2000|0": x, y and z in thousandths
+  const auto offset = row ? CellNumbers(row->sHintOffset, '|') : std::vector<int>();
   if (offset.size() < 3) return;
   UpOffset = {float(offset[0]) / 1000, float(offset[1]) / 1000, float(offset[2]) / 1000};
 }
@@ -42,22 +43,22 @@ void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
   SetImageGray(*HintImg, gray, defaultMat);
 }
 
-Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind him
+Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind the person
   return HpSlider::GetUpOffset() + Target->World().rotation * Vector3{0, 0, -0.4f};
 }
 
-// --- his name
+// --- name
 
 void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
   CRoomObjEventName::Init(name, view);
   FitGround(*Image_BG, Text_Name->PreferredWidth(), 20);
-  SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // the rest comes with LMEvent_NPCInfoChange
+  SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // LMEvent_NPCInfoChange brings level and favour
 }
 
-// --- what he says
+// --- speech
 
 void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
-  constexpr int oneLine = 12;  // signs
+  constexpr int oneLine = 12;  // characters that fit into the bubble
   constexpr float margins = 30, longest = 280;
   Init(line, view, noPrice);
   runs = CommonFunction::GetStringLen(line) > oneLine;
@@ -68,7 +69,7 @@ void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
 }
 
 void CRoomNpcEventTips::LateUpdate() {
-  constexpr float speed = 50;
+  constexpr float speed = 50;  // units of the screen per second
   CRoomObjEventTips::LateUpdate();
   if (runs) Text_Name->GetNode().local.position.x -= speed * float(Time::Delta());
 }

@@ -1,24 +1,25 @@
-// What hangs over the people of the town: a mark for their task, how much they like the player, and what they say.
+// The labels over the town's people: the mark of their task, their name with the bar of their favour, and their speech.
 #pragma once
 
 #include "ui/widgets/favour_bar.h"
 #include "view/hud/event_name.h"
 #include "view/hud/hp_slider.h"
 
-class NpcHintView : public Component {  // turns to the camera
+class NpcHintView : public Component {  // the mark of a person's task. It faces the camera
  public:
   void SetTarget(Node* target) { Target = target; }
   void SetNpcID(int npcID);
-  void SetHintState(int state);  // from 1 on
+  void SetHintState(int state);  // an NPCHintState. None changes nothing: the caller hides the mark
 
  private:
   void LateUpdate() override;
   Cells<Node> ViewArr{this, "state", 3};
   Weak<Node> Target;
-  Vector3 UpOffset;
+  Vector3 UpOffset;  // from the person's feet
 };
 
-class NPCHPSlider : public HpSlider {  // with a picture of what he wants
+// The health bar of a person, with a picture of the thing that he wants. The game doesn't use this class.
+class NPCHPSlider : public HpSlider {
  public:
   // --- nothing here calls these
   void SetHintImage(const std::string& path, bool gray);
@@ -30,7 +31,7 @@ class NPCHPSlider : public HpSlider {  // with a picture of what he wants
   Ref<Material> defaultMat;
 };
 
-class CRoomObjNpcView : public CRoomObjEventName {
+class CRoomObjNpcView : public CRoomObjEventName {  // a person's name, level and favour
  public:
   void Init(const std::string& name, BaseEntityView& view) override;
   void SetData(int npc, int level = 0, int favour = 0) { bar->Show(npc, level, favour); }
@@ -39,11 +40,11 @@ class CRoomObjNpcView : public CRoomObjEventName {
   Child<FavourBar> bar{this, ""};
 };
 
-class CRoomNpcEventTips : public CRoomObjEventTips {  // a long line runs through
+class CRoomNpcEventTips : public CRoomObjEventTips {  // a speech bubble. A long line scrolls through it
  public:
   void Say(const std::string& line, BaseEntityView& view);
 
  private:
   void LateUpdate() override;
-  bool runs = false;
+  bool runs = false;  // the line scrolls
 };

@@ -88,7 +88,7 @@ bool NPCView::HandleEvent(BaseEvent& event) {
   }
 }
 
-// --- his name and his task
+// --- name and task
 
 void NPCView::SetNameShow(bool show) {
   if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
@@ -108,8 +108,9 @@ void NPCView::OnInfo(const LMEvent_NPCInfoChange& event) {
   if (plate && event.Info) plate->SetData(event.Info->iNpcID, event.Info->iLvl, event.Info->iFavor);
 }
 
-// --- what he says
+// --- what a person calls out
 
+// 1 s for a line that fits into the speech bubble. A longer line needs more time, because it scrolls.
 float NPCView::GetTipShowTime(int signs) {
   constexpr int oneLine = 12;
   constexpr float signTime = 0.44f;  // s
@@ -120,13 +121,12 @@ float NPCView::GetTipShowTime(int signs) {
 int NPCView::ChooseLine(std::string_view lines, int roll) {
   int sum = 0;
   for (const auto& line : CellEntries(lines, 2)) {
-    sum += line[1] / 100;
+    sum += line[1] / 100;  // weights are in 10000
     if (sum > roll) return line[0];
   }
   return 0;
 }
 
-// The others wait until he has ended.
 void NPCView::OnShowTalk() {
   const auto& tables = CDTMgr::Instance();
   const auto row = tables.DT_NPC.GetItemByID(BaseEntSelf->IDType);
@@ -141,6 +141,7 @@ void NPCView::OnShowTalk() {
   CallLater("talk", GetTipShowTime(CommonFunction::GetStringLen(text)), [this] { HideTip(); });
 }
 
+// MLEvent_NpcTalkEnd lets the next person speak.
 void NPCView::HideTip() {
   if (mTips) mTips->GetNode().SetActive(false);
   if (std::exchange(talks, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
@@ -148,6 +149,7 @@ void NPCView::HideTip() {
 
 // --- a press
 
+// Opens the task's talk. In a team's battle, only the player whose task it is can talk to this person.
 bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (CGameBoot::IsBattleState()) {
     const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
@@ -168,7 +170,7 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (const auto click = clicks.find(BaseEntSelf->IDType); click != clicks.end()) {
     VUDEVIzorazo::TrackUIClick(click->second);
   }
-  task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // as it is by now
+  task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // its newest state
   if (!task) return false;
   if (task->bTaskState == E_TASK_STATE_PROGRESS) FloatTipsManager::Show("任务进行中");
   if (task->bTaskState == E_TASK_STATE_INITIALIZE || task->bTaskState == E_TASK_STATE_FINISHED) OpenTask();

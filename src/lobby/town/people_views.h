@@ -1,4 +1,5 @@
-// The people and animals of the town as the player sees them.
+// The views of the town's people and animals: model, name, task mark, speech bubble, and what a press on the talk
+// button opens. A task can also put a person into a battle.
 #pragma once
 
 #include "config/row.h"
@@ -18,8 +19,10 @@ class NPCView : public EntityView, public ViewParts {
   void UnbindView() override;
   bool HandleEvent(BaseEvent& event) override;
   void SetActive(bool active) override;
-  static float GetTipShowTime(int signs);                   // s
-  static int ChooseLine(std::string_view lines, int roll);  // "id;weight|…", weights in 10000: 0 for none
+  static float GetTipShowTime(int signs);  // s, for a line with so many characters
+  // Picks a line of DT_NPCDialog from "id;weight|id;weight", such as "101;5000|102;3000": with a roll from 0 to 99, the
+  // first line has 50 % and the second one 30 %. Otherwise 0: the person says nothing.
+  static int ChooseLine(std::string_view lines, int roll);
 
  protected:
   virtual std::string LabelPath() const;
@@ -27,21 +30,21 @@ class NPCView : public EntityView, public ViewParts {
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press);
   void SetNameShow(bool show);
   void OpenTask() const;
-  Ref<TUserTaskInfo> task;  // that he has for the player, or none
+  Ref<TUserTaskInfo> task;  // this person's task for the player; null: none
 
  private:
   void InitSlider() override {}
   void OnHint(const LMEvent_NPCHintStateChange& event);
   void OnInfo(const LMEvent_NPCInfoChange& event);
-  void OnShowTalk();
+  void OnShowTalk();  // the person calls out a random line
   void HideTip();
   Weak<NpcHintView> NPCHint;
   Weak<CRoomObjEventName> mNameCtrl;
   Weak<CRoomNpcEventTips> mTips;
-  bool talks = false;
+  bool talks = false;  // from OnShowTalk() to HideTip(). Others can't speak meanwhile
 };
 
-class NPCAnimalView : public NPCView {  // neither has a task nor talks
+class NPCAnimalView : public NPCView {  // a press opens the animal's event instead of a task
  protected:
   std::string LabelPath() const override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;

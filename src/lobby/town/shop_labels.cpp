@@ -19,7 +19,7 @@ void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price,
   const auto& tables = CDTMgr::Instance();
   const auto item = tables.DT_Item.GetItemByID(weapon);
   Text_Name->text = item ? MarlGameViewMgr::ItemNameFormat(item->sName, item->iQuality) : "";
-  const auto show = [&](const auto& row, int accuracy) {
+  const auto show = [&](const auto& row, int accuracy) {  // the tables of guns and of blades have different rows
     Text_Atk->text = row ? std::to_string(row->iAttack) : "";
     Text_Energy->text = row ? std::to_string(row->iAttackCost) : "";
     Text_Crit->text = row ? Format("{0}%", row->iCrit / 100) : "";
@@ -63,7 +63,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
   Show(true);
-  GetNode().LayOutLater();  // what is as wide as its words now
+  GetNode().LayOutLater();  // the widths have changed
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {

@@ -1,4 +1,4 @@
-// What hangs over the merchant and his shelves: an offer with its price, and what the next offers cost.
+// The labels over the merchant and his shelves: an offer with its price, and the price of new offers.
 #pragma once
 
 #include "config/row.h"
@@ -7,7 +7,7 @@
 struct TItem;
 struct TSaleItem;
 
-class CLobbyObjEventWeaponInfo : public ObjectLabel {  // a weapon that is for sale
+class CLobbyObjEventWeaponInfo : public ObjectLabel {  // the values and the price of a weapon for sale
  public:
   CLobbyObjEventWeaponInfo() : ObjectLabel(50) {}
   void Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd);
@@ -19,14 +19,15 @@ class CLobbyObjEventWeaponInfo : public ObjectLabel {  // a weapon that is for s
   Child<Node> GoldIcon{this, "rect/GoldIcon"};
 };
 
+// The label for everything but weapons. For a weapon, it shows `weaponTips` in its place.
 class CLobbyObjEventNPCTips : public ObjectLabel {
  public:
   CLobbyObjEventNPCTips() : ObjectLabel(0) {}
   void Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponTips);
-  bool ShowGoods(int sale, bool isFreeForAd);  // false: sold out
-  void ShowUnlock(int level);                  // how much he has to like the player
-  void ShowRefeshInfo(int cost, int freeRefreshes);
-  void Show(bool show);  // with the weapon's
+  bool ShowGoods(int sale, bool isFreeForAd);        // an offer of DT_SaleItem; false: the label says "sold out"
+  void ShowUnlock(int level);                        // the merchant's level that opens the shelf
+  void ShowRefeshInfo(int cost, int freeRefreshes);  // the cost counts if no free refresh is left
+  void Show(bool show);                              // always hides the weapon's label
 
  private:
   enum Icon { None, Gold, Heart };

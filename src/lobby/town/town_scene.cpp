@@ -16,7 +16,8 @@ struct Place {
   float x, z;
 };
 
-// One way through the town for whoever goes there, south of the houses.
+// The places of the town's objects; battle/town/houses.inc tells what each id is. South of the houses, the street is
+// free for heroes and people.
 constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002", 30, -15}, {"50003", -8, 9},
                                {"50004", -4, -4},  {"50005", -4, 18},   {"50006", 30, -21}, {"50007", 5, 18},
                                {"50008", 24, -21}, {"50009", 13, 18},   {"50010", 22, 18},  {"50011", -2, 9},
@@ -26,6 +27,7 @@ constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002"
                                {"50024", -30, 21}, {"50025", -30, -27}, {"50026", -34, 0},  {"50027", -18, -27},
                                {"50028", 12, -27}, {"50029", 20, -27},  {"50030", 6, 3},    {"50031", 14, -6},
                                {"50032", 18, -6},  {"50033", 22, -6},   {"50034", 26, -6},  {"50035", 30, -3}};
+// The four walls around the town.
 constexpr Place edges[] = {{"50200", -38, 0}, {"50201", 38, 0}, {"50202", 0, -38}, {"50203", 0, 38}};
 
 Node& Put(Node& parent, const std::string& name, float x = 0, float z = 0) {
@@ -34,7 +36,7 @@ Node& Put(Node& parent, const std::string& name, float x = 0, float z = 0) {
   return node;
 }
 
-// Each person walks to and fro between two places of his own, and stands at the first.
+// A person appears at (x, z), and patrols between there and a point `length` to the right.
 struct Person {
   int id;
   float x, z, length;
@@ -49,7 +51,7 @@ void BuildPeoplesPlaces() {
     Node& path = Put(root, Format("posList{0}", person.id), person.x, person.z);
     for (const float step : {0.0f, 0.5f, 1.0f}) Put(path, "point", person.length * step, 0);
   }
-  for (const int id : {2001, 3001}) {
+  for (const int id : {2001, 3001}) {  // the traveller; all animals, which share one way
     Node& wayOut = Put(root, Format("outPosList{0}", id));
     for (const float z : {-17.0f, -24.0f, -34.0f}) Put(wayOut, "point", 0, z);
   }
@@ -62,7 +64,7 @@ void BuildTownScene() {
   Node::Create("LobbySceneMgr").Add<LobbySceneMgr>();
   Node& houses = Node::Create("Entrance");
   for (const Place& place : entrances) Put(houses, place.name, place.x, place.z);
-  for (const char* const shelf : {"50015", "50016", "50017"})
+  for (const char* const shelf : {"50015", "50016", "50017"})  // shown until the merchant likes the player enough
     Node::Create("lock", &houses.Child(shelf)).SetActive(false);
   Node& rim = Node::Create("MapEdges");
   for (const Place& place : edges) Put(rim, place.name, place.x, place.z);
@@ -73,7 +75,7 @@ void BuildTownScene() {
   Node& museum = Node::Create("Museum");
   Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();
   Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();
-  // Its animals graze from here on to the left.
+  // The ranch's animals graze to the left of this place.
   Node& ranch = Node::Create("Rangeland");
   ranch.local.position = {-10.5f, 0, 6};
   ranch.Add<RL_Lobby_Randland>();
@@ -94,6 +96,7 @@ void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, 
   X2LBridge::Post(std::move(made));
 }
 
+// The path whose points are the children of this node. Null: there is no such node.
 static Ref<TownPath> PathBelow(const std::string& name) {
   const Node* const places = Node::Find("NPCPos/" + name);
   if (!places) return nullptr;

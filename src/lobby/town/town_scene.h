@@ -1,4 +1,4 @@
-// The ground of the town: where its houses, people and fields stand, by names that others look up:
+// The town's scene: nodes that mark where houses, people and fields stand. Other code finds them by their names:
 //   Entrance/50007   NPCPos/posList2001   Lands/50100   LobbyObj/BirthStartPos
 #pragma once
 
@@ -8,8 +8,9 @@
 class LobbySceneMgr : public Component {
  public:
   static LobbySceneMgr* Instance() { return _instance.Present() ? _instance.Get() : nullptr; }
+  // The three workshops. Each plays a clip while it makes something.
   Child<Animator> m_buildingTiejiang{this, "buildingTiejiang"}, m_buildingWuqi{this, "buildingWuqi"},
-      m_buildingChuFang{this, "buildingChuFang"};  // of the three workshops
+      m_buildingChuFang{this, "buildingChuFang"};
 
  private:
   void Awake() override { _instance = this; }
@@ -17,16 +18,18 @@ class LobbySceneMgr : public Component {
 };
 
 void BuildTownScene();
-void ListTownViews();          // of all that stands or walks about in it
-const Node* LandOf(int soil);  // the farm's plots are numbered from 1 on; null where the scene has none
+void ListTownViews();          // registers the views of everything that stands or walks about in the town
+const Node* LandOf(int soil);  // the place of a farm plot, by its number from 1 on; null: the scene has none
 
-// Asks the town's world for a new entity at a place of the scene.
+// Posts MLEvent_CreateEntity, which creates an entity of the town at this place. For a person, `data` is the TownPath
+// of his patrol and `more` the one out of the town; for a farm plot, `data` is its TSoilInfo. `walksIn` is for animals:
+// they come in through the gate.
 enum class ETypeEntity;
 void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr, Ref<Object> more = nullptr,
                  bool walksIn = false);
 
-void SendCreateLobbyEntity();  // for all that always stands in it
+void SendCreateLobbyEntity();  // creates all houses, shelves, racks and edges of the town
 
 struct TownPath;
-Ref<TownPath> GetPosPathList(int npc);      // where he walks about; empty where the scene has nothing for him
-Ref<TownPath> GetOutDoorPathList(int npc);  // his way out of the town, or none
+Ref<TownPath> GetPosPathList(int npc);      // a person's patrol; without points if the scene has none for him
+Ref<TownPath> GetOutDoorPathList(int npc);  // a person's way out of the town; null: the scene has none for him

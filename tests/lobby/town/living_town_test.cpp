@@ -1,4 +1,4 @@
-// The town as the lobby server has it.
+// The town with a lobby server: people and their tasks, the traveller, the merchant, and the daily award.
 #include <gmock/gmock.h>
 
 #include "app/lobby/bounty.h"
@@ -45,7 +45,7 @@
 
 namespace {
 
-// On foot, by the street south of everything.
+// The hero walks along the street south of the houses until he is below the thing.
 const Node& WalkUpTo(Hand& hand, int id) {
   const Node& thing = MarlGameViewMgr::Get().ViewOfConfig(id)->GetNode();
   const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
@@ -77,7 +77,7 @@ struct LivingTown : LobbyTest {
     UseInTown(hand, id);
     Pass(0.5);
   }
-  static int MarkOver(int npc) {  // that he waits for a task: which one of its pictures. 0: none
+  static int MarkOver(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
     const Vector3 place = MarlGameViewMgr::Get().ViewOfConfig(npc)->GetNode().World().position;
     for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->Below<NpcHintView>()) {
       const Vector3 way = mark->GetNode().World().position - place;
@@ -87,7 +87,7 @@ struct LivingTown : LobbyTest {
     }
     return 0;
   }
-  void UseUpAdsForGoods() {  // the merchant's new ones cost money from now on
+  void UseUpAdsForGoods() {  // from now on, no ad pays for the merchant's new goods
     while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
       AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
       Pass(0.2);
@@ -101,7 +101,7 @@ struct LivingTown : LobbyTest {
 
 }  // namespace
 
-TEST_F(LivingTown, StandsThereAfterARunToo) {
+TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
     for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsHere(npc)) << npc;
     EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);
@@ -110,15 +110,15 @@ TEST_F(LivingTown, StandsThereAfterARunToo) {
   }
 }
 
-// Of the scene's objects, at any depth.
+// With the nodes below these ones.
 static std::size_t CountNodes(const std::vector<Ref<Node>>& nodes) {
   std::size_t count = nodes.size();
   for (const auto& node : nodes) count += CountNodes(node->Children());
   return count;
 }
 
-TEST_F(LivingTown, IsAsFullAfterManyRunsAsAfterTwo) {
-  FrameSyncMgr::battleSeed = 17;  // pools keep what each monster needs
+TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
+  FrameSyncMgr::battleSeed = 17;  // the same monsters in each run: pools keep the nodes that a monster needs
   Run();
   Run();
   const std::size_t before = CountNodes(Node::Roots());
@@ -127,9 +127,9 @@ TEST_F(LivingTown, IsAsFullAfterManyRunsAsAfterTwo) {
   FrameSyncMgr::battleSeed = {};
 }
 
-TEST_F(LivingTown, TheTravellerGoesForAGiftAndComesBackAtTheServersTime) {
+TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
   constexpr int traveller = 2001;
-  NPCTask_Module::SendDispatchTour(bread, 1);  // he has none
+  NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
   Pass(1);
   EXPECT_FALSE(*TownRun::Get().isOnTour);
   server.Change(server.Account(77), {{bread, 1}});
@@ -142,7 +142,7 @@ TEST_F(LivingTown, TheTravellerGoesForAGiftAndComesBackAtTheServersTime) {
   EXPECT_TRUE(IsHere(traveller));
 }
 
-TEST_F(LivingTown, TheTravellerGoesThoughTheAnswerWasLostAndNobodyWaitsForAnotherPlayersOne) {
+TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOut) {
   constexpr int traveller = 2001;
   const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
@@ -167,8 +167,8 @@ TEST_F(LivingTown, TheTravellerGoesThoughTheAnswerWasLostAndNobodyWaitsForAnothe
   EXPECT_EQ(asked, 1);
 }
 
-// The town's clock may be ahead of the server's, which came late.
-TEST_F(LivingTown, TheTravellerComesBackByTheServersClock) {
+// The timer's own clock is a minute ahead of the server's here.
+TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
   const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
   tour->stTumeimeiInfo->Status = 1;
@@ -180,14 +180,14 @@ TEST_F(LivingTown, TheTravellerComesBackByTheServersClock) {
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   Pass(1);
   tour->stTumeimeiInfo->Status = 0;
-  server.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // for a trouble of its own
+  server.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
   Pass(10);
   EXPECT_TRUE(*TownRun::Get().isOnTour);
   Pass(10);
   EXPECT_FALSE(*TownRun::Get().isOnTour);
 }
 
-TEST_F(LivingTown, IsToldOnceThatNobodyKnowsWhereTheTravellerIs) {
+TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
   tour->stTumeimeiInfo->Status = 1;
@@ -208,7 +208,7 @@ TEST_F(LivingTown, IsToldOnceThatNobodyKnowsWhereTheTravellerIs) {
   EXPECT_GT(std::exchange(server.complaints, {}).size(), 2u);
 }
 
-TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
+TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->World().position);
   OpenWindow();
@@ -219,7 +219,7 @@ TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
   EXPECT_GT(hero.Position().DistanceTo(gate), 2);
 }
 
-TEST_F(LivingTown, TheButtonShowsWhatItDoesWheneverItsWindowOpens) {
+TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   OpenWindow();
   const auto shown = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   const NPCEntity& trader = *GetNpc(2002);
@@ -234,7 +234,7 @@ TEST_F(LivingTown, TheButtonShowsWhatItDoesWheneverItsWindowOpens) {
   EXPECT_EQ(shown(), SkillBtnState::eTalk);
 }
 
-TEST_F(LivingTown, TheMailsOpenOnceForTwoPresses) {
+TEST_F(LivingTown, OpensTheMailsOnceAfterTwoPresses) {
   OpenWindow();
   hand.Press("邮件");
   hand.Press("邮件");
@@ -243,7 +243,7 @@ TEST_F(LivingTown, TheMailsOpenOnceForTwoPresses) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Mail));
 }
 
-TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
+TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
   constexpr int task = 3, trader = 2002, timber = 30202;
   const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(task)->bTaskState; };
   const auto talk = [&](const char* line) {
@@ -260,7 +260,7 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   talk(wish);
   EXPECT_EQ(state(), 1);
   EXPECT_EQ(MarkOver(trader), 0);
-  EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // at the side
+  EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // in the task list at the side
   server.Change(server.Account(77), {{timber, 5}});
   Pass(0.5);
   EXPECT_EQ(state(), 2);
@@ -276,8 +276,8 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
 }
 
-// While nothing shows, he talks again. The last talk ends after the answer to the first one.
-TEST_F(LivingTown, ATaskIsAcceptedAndPaidOnceHoweverOftenHeTalks) {
+// The replies take 3 s, and the player talks again meanwhile. The last talk ends after the reply to the first one.
+TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   constexpr int task = 3, trader = 2002, timber = 30202;
   NPCTask_Module& people = NPCTask_Module::GetModule();
   OpenWindow();
@@ -296,11 +296,12 @@ TEST_F(LivingTown, ATaskIsAcceptedAndPaidOnceHoweverOftenHeTalks) {
   EXPECT_EQ(server.Account(77).Owns(timber), 5);
 }
 
-// His hero finds it at his feet.
-TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
+// In a run, the award of a task lies before the hero, who picks it up.
+TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   constexpr int task = 5, smith = 2006;
   const char* const data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";  // nobody in the town waits for it
+  // A new row for the task: without iNpcSubmitID, it is handed in where the player is.
+  const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
   Assets::Provide(data, WriteConfigBlob(rows) + *Assets::Bytes(data));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
@@ -332,8 +333,8 @@ TEST_F(LivingTown, AnAwardDrawnInARunIsPaidOnce) {
   EXPECT_EQ(Owns(bread), 1);
 }
 
-// In a team's battle it would hold and free him on this device alone.
-TEST_F(LivingTown, ATalkHoldsWhoSpeaksButInATeam) {
+// In a team's battle, the person would stop on this device only, and the battles would differ.
+TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   constexpr int trader = 2002;
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
@@ -353,7 +354,7 @@ TEST_F(LivingTown, ATalkHoldsWhoSpeaksButInATeam) {
   }
 }
 
-TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
+TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   constexpr int apple = 30102, stew = 30103;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
     const auto reply = Make<TMsgResDrawTaskAward>();
@@ -379,8 +380,8 @@ TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
-// The server has put it into his bag already.
-TEST_F(LivingTown, WhatWasGivenInTheTownIsShownThereThoughARunHasBegun) {
+// The server has put the award into the bag already, so it must not lie in the run, too.
+TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
             [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
@@ -401,8 +402,8 @@ TEST_F(LivingTown, WhatWasGivenInTheTownIsShownThereThoughARunHasBegun) {
   EXPECT_THAT(hand.Read(), testing::Contains("面包"));
 }
 
-// Also one of a newer server.
-TEST_F(LivingTown, TasksAreListedAsTheServerHasThemWithAllTheirGoals) {
+// One of them is unknown to the tables, as if the server were newer.
+TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const auto& [id, name] : {std::pair(4, "First"), {9999, "Second"}, {3, "Third"}}) {
     tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
@@ -421,18 +422,18 @@ TEST_F(LivingTown, TasksAreListedAsTheServerHasThemWithAllTheirGoals) {
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   Pass(0.5);
   std::string all;
-  for (const std::string& text : hand.Read()) all = text + all;  // from the back
+  for (const std::string& text : hand.Read()) all = text + all;  // Read() begins with the last text
   for (const char* const goal : {"One", "Five"}) EXPECT_THAT(all, testing::HasSubstr(goal));
   EXPECT_LT(all.find("First"), all.find("Second"));
   EXPECT_LT(all.find("Second"), all.find("Third"));
 }
 
-TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
+TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   constexpr int box = CLobbyObjEntity50250::Type;
   const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
   OpenWindow();
   Use(box);
-  hand.Press("返回");  // he has thought better of it
+  hand.Press("返回");  // the player takes nothing yet
   Pass(1);
   ASSERT_EQ(boxes(), 1u);
   Use(box);
@@ -455,7 +456,7 @@ TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
   EXPECT_EQ(Owns(bread), 2 + 4);
 }
 
-TEST_F(LivingTown, MidnightBringsNewBountiesAndTheNextDaysAward) {
+TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
   const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
   BountiesOf(server.Account(77))[0]->bTaskState = E_TASK_STATE_ALREADY;
@@ -470,7 +471,7 @@ TEST_F(LivingTown, MidnightBringsNewBountiesAndTheNextDaysAward) {
   EXPECT_EQ(boxes(), 1u);
 }
 
-TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
+TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   constexpr int first = CLobbyObjEntity50015::First, merchant = 2005, beans = 10, coins = 2;
   const auto sales = [] { return TownRun::Get().store->sales; };
   server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
@@ -484,7 +485,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   EXPECT_THAT(hand.Read(), testing::Contains(description));
   hand.PressButton();
   Pass(0.5);
-  EXPECT_EQ(sales(), offers);  // it only asks
+  EXPECT_EQ(sales(), offers);  // the first press only asks
   hand.PressButton();
   Pass(0.5);
   EXPECT_GT(Stored(items[1]) + Owns(items[1]), owned[1]);
@@ -500,7 +501,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   hand.Press("返回");
 
   Use(merchant);
-  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));  // no ad is worth that
+  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));  // no ad is offered while a refresh is free
   hand.PressButton();
   Pass(0.5);
   EXPECT_NE(sales()[0], 0);
@@ -521,7 +522,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   EXPECT_NE(sales(), before);
 }
 
-TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
+TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
   constexpr int merchant = 2005, coins = 2;
   server.Change(server.Account(77), {{coins, 1000}});
   OpenWindow();
@@ -539,7 +540,7 @@ TEST_F(LivingTown, TheMerchantNamesNoPriceThatMayHaveRisen) {
   EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
 }
 
-TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
+TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
   constexpr int merchant = 2005, coins = 2;
   server.Change(server.Account(77), {{coins, 1000}});
   OpenWindow();
@@ -558,8 +559,8 @@ TEST_F(LivingTown, TheMerchantIsPaidWhatHeHasNamed) {
   EXPECT_EQ(Owns(coins), 980);
 }
 
-// Whoever sees nothing walks up to it again.
-TEST_F(LivingTown, WhatHeHasAskedForIsNotOfferedAgain) {
+// The replies take 6 s. A player who sees no effect walks up to the thing and presses again.
+TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
   constexpr int shelf = CLobbyObjEntity50015::First, box = CLobbyObjEntity50250::Type, coins = 2;
   server.Change(server.Account(77), {{coins, 1000}});
   OpenWindow();
@@ -581,7 +582,7 @@ TEST_F(LivingTown, WhatHeHasAskedForIsNotOfferedAgain) {
   EXPECT_EQ(Owns(bread), 2);
 }
 
-TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
+TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   constexpr int friends = 50004, merchant = 2005, ming = 88;
   const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};
   server.Account(ming).nick = "小明";
@@ -604,8 +605,8 @@ TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
   }
 }
 
-// He is asked about one thing, and gets that or nothing.
-TEST_F(LivingTown, TheMerchantSellsWhatHeHasOffered) {
+// The player buys the offer that he was asked about, or nothing.
+TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
   constexpr int first = CLobbyObjEntity50015::First, beans = 10, coins = 2, tickets = 12;
   server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
@@ -622,7 +623,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatHeHasOffered) {
   EXPECT_EQ(Owns(coins), money);
 
   Use(first);
-  HeadlessServices::whenShown = {"1"};  // it lasts
+  HeadlessServices::whenShown = {"1"};  // the ad runs until AnswerAd("4")
   hand.Press("观看广告");
   CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], false);
   Pass(0.5);
@@ -632,7 +633,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatHeHasOffered) {
   EXPECT_GT(Owns(tickets), owned);
 }
 
-TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
+TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   constexpr int hen = 3001, fox = 3005;
   const auto tour = [&] {
     server.Change(server.Account(77), {{bread, 1}});
@@ -653,11 +654,10 @@ TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
   tour();
   EXPECT_TRUE(IsHere(fox));
   tour();
-  EXPECT_TRUE(IsHere(hen));  // it comes again
+  EXPECT_TRUE(IsHere(hen));  // the same animal can come again
 }
 
-// An arrow points to who has a task for him, as long as he is out of the picture.
-TEST_F(LivingTown, AnArrowPointsToWhoeverWaitsOutside) {
+TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOutsideThePicture) {
   OpenWindow();
   EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
   hand.WalkTo({30, 0, -8.5f});
@@ -673,10 +673,10 @@ TEST_F(LivingTown, AnArrowPointsToWhoeverWaitsOutside) {
   EXPECT_EQ(points(0, 0), NPCTips::None);
 }
 
-TEST_F(LivingTown, AnArrowGoesWhenHeIsNoLongerWaitedFor) {
+TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   constexpr int delivery = 3, timber = 30202, needed = 5;
   OpenWindow();
-  for (const bool isAnotherOneThere : {false, true}) {
+  for (const bool isAnotherOneThere : {false, true}) {  // another task, of another person
     auto& tasks = PeopleOf(server.Account(77)).tasks = {TaskOf(delivery)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
     if (isAnotherOneThere) tasks.push_back(TaskOf(4));
@@ -685,14 +685,14 @@ TEST_F(LivingTown, AnArrowGoesWhenHeIsNoLongerWaitedFor) {
     Pass(0.5);
     hand.WalkTo({30, 0, -8.5f});
     EXPECT_THAT(hand.Read(), testing::Contains("胖哒"));
-    server.Change(server.Account(77), {{timber, -needed}});  // he has used it for something else
+    server.Change(server.Account(77), {{timber, -needed}});  // the player has used the timber for something else
     Pass(0.5);
     hand.WalkTo({28, 0, -8.5f});
     EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
   }
 }
 
-// The logic works beside the pictures, or among them.
+// With the logic core and the network on the main thread, or on threads of their own.
 TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
   std::set<std::string> ends;
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {

@@ -1,4 +1,5 @@
-// The town between two runs, as a player has it: what he walks up to, whom he meets, and the way into the next run.
+// The town between two runs: houses, people, shelves, and the start of the next run. There is no server: the tests send
+// its replies themselves. living_town_test.cpp has a server.
 #include <gmock/gmock.h>
 
 #include "app/lobby/tasks.h"
@@ -52,7 +53,7 @@ namespace {
 
 struct TownTest : testing::Test {
   ManualClock clock{0};
-  Ref<Recorder> recorder;  // hears tips once there is a screen
+  Ref<Recorder> recorder;  // records windows, tips and messages
 
   TownTest() {
     Clock::Set(&clock);
@@ -98,7 +99,7 @@ struct TownTest : testing::Test {
 
   static WorldMgr& World() { return *WorldMgr::Get(); }
   static Player& Hero() { return *World().EntHost(); }
-  void StandAt(TSVector place) {  // a step away, and there
+  void StandAt(TSVector place) {  // with a last step, which makes things in reach react
     Hero().SetPosition(place + TSVector{0.2_fp, 0, 0});
     InputMono& controls = *Node::Find("GameManager")->Get<InputMono>();
     controls.Enable = false;
@@ -117,7 +118,7 @@ struct TownTest : testing::Test {
     Input::PointerUp();
     Frame(6);
   }
-  static std::string Name() {  // that is shown
+  static std::string Name() {  // the name label that the player sees; empty: none
     for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
       if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
@@ -138,7 +139,7 @@ struct TownTest : testing::Test {
   }
 };
 
-TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
+TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
   struct House {
     int id;
     const char *name, *opens;
@@ -170,7 +171,7 @@ TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
   EXPECT_EQ(Name(), "");
 }
 
-TEST_F(TownTest, AtAFriendsNothingIsUsed) {
+TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   const BaseEntity& board = *GetLobbyEntity(50004);
   StandBefore(board);
   TownRun::Publish([](TownRun& town) { town.visitsFriend = true; });
@@ -187,9 +188,9 @@ TEST_F(TownTest, AtAFriendsNothingIsUsed) {
   EXPECT_THAT(Recorder::Take(), Contains("opens Friend"));
 }
 
-TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
+TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
   NPCEntity& trader = *Invite(2002);
-  EXPECT_EQ(Invite(2002), &trader);  // there is one of him
+  EXPECT_EQ(Invite(2002), &trader);  // a second creation does nothing
   const TSVector start = trader.Position();
   FP farthest;
   for (int second = 0; second < 10; ++second) {
@@ -202,20 +203,20 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   const TSVector stop = trader.Position();
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
-  Press();  // and nothing comes of it
+  Press();  // he has no task: nothing opens
   EXPECT_EQ(Name(), "");
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
   StandAt({0, 0, -25});
   for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) Seconds(1);
   EXPECT_GT(trader.Position().DistanceTo(stop), 1);
-  trader.EnableMove(false);  // somebody talks to him in a window
+  trader.EnableMove(false);  // as while the window of his talk is open
   const TSVector talk = trader.Position();
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
 }
 
-TEST_F(TownTest, AnAnimalOfAnyNumberMayCome) {
+TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
   PutIntoTown(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
   Frame(3);
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
@@ -234,7 +235,7 @@ TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
   }
 }
 
-TEST_F(TownTest, WhoTouchedAHeroGoesOnWhenAnotherTakesHisPlace) {
+TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
   NPCEntity& trader = *Invite(2002);
   Seconds(3);
   for (int moment = 0; moment < 6; ++moment) {
@@ -255,8 +256,8 @@ TEST_F(TownTest, WhoTouchedAHeroGoesOnWhenAnotherTakesHisPlace) {
   }
 }
 
-// From the end of his patrol that is the nearer one to where he stands, wherever he was about to go.
-TEST_F(TownTest, WhoLeavesTakesTheShortWay) {
+// The way out leads over the nearer end of the patrol, even if the person was walking to the other end.
+TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
   NPCEntity& trader = *Invite(2002);
   const TSVector start = trader.Position();
   trader.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
@@ -268,8 +269,8 @@ TEST_F(TownTest, WhoLeavesTakesTheShortWay) {
   EXPECT_GT(trader.Position().x, start.x);
 }
 
-// Only who speaks could end it; who has gone counts as silent.
-TEST_F(TownTest, OneSpeaksAtATime) {
+// A speaker who is hidden no longer counts: he could never end his line.
+TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
   NPCEntity &trader = *Invite(2002), &smith = *Invite(2001);
   std::set<int> speakers;
   for (int second = 0; second < 40; ++second) {
@@ -284,7 +285,7 @@ TEST_F(TownTest, OneSpeaksAtATime) {
   EXPECT_EQ(smith.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into him
 }
 
-TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
+TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
   for (const int id : {2004, 2001}) {
     people->vecBaseNpcInfo.push_back(Make<TBaseNpcInfo>());
@@ -305,8 +306,8 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
 }
 
-// Whoever took somebody else's task still has his own.
-TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
+// A person can take the finished task of somebody else, and then still offers his own.
+TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   constexpr int gunsmiths = 4, traders = 3, trader = 2002;
   const NPCEntity& npc = *Invite(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
@@ -322,7 +323,7 @@ TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
 }
 
-TEST_F(TownTest, ATaskThatNewerDataDoNotKnowLeavesRoomForOthers) {
+TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
   constexpr int gone = 999, traders = 3, trader = 2002;
   const NPCEntity& npc = *Invite(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
@@ -335,8 +336,8 @@ TEST_F(TownTest, ATaskThatNewerDataDoNotKnowLeavesRoomForOthers) {
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
 }
 
-// A new player is shown who it is; then he stays.
-TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
+// The camera leads a new player to the person with his first task. From then on, the person stays visible.
+TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
   const NPCEntity& smith = *Invite(2001);
   LearnFirstTask();
   TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
@@ -349,22 +350,22 @@ TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
   EXPECT_TRUE(smith.IsActive);
 }
 
-// After a run the task is known from before, and the town is seen before the server has said who lives there.
-TEST_F(TownTest, WhoStillHasTheFirstTaskIsShownAfterARun) {
+// After a run, the client still has the task list, and shows the town before the server has listed its people.
+TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
   Invite(2001);
   LearnFirstTask();
   Enter(&CGameBoot::EnterToBattle);
   CGameBoot::Instance()->EnterToLobby([] { App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby); });
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Seconds(2);
-  LearnFirstTask();  // this answer is older than the town
+  LearnFirstTask();  // this reply comes before the person
   const NPCEntity& smith = *Invite(2001);
   LearnFirstTask();
   Seconds(5);
   EXPECT_TRUE(smith.IsActive);
 }
 
-TEST_F(TownTest, InARunTheTravellerIsLikeEverybody) {
+TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
   Enter(&CGameBoot::EnterToBattle);
   PutIntoTown(ETypeEntity::NPC, 2001, Node::Create("place"));
@@ -372,7 +373,7 @@ TEST_F(TownTest, InARunTheTravellerIsLikeEverybody) {
   EXPECT_TRUE(GetNpc(2001)->IsActive);
 }
 
-TEST_F(TownTest, ABarShowsWhatSomebodyWants) {
+TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
   bar.SetTarget(Node::Create("person"), false);
   const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();
@@ -383,21 +384,21 @@ TEST_F(TownTest, ABarShowsWhatSomebodyWants) {
   bar.SetHintImage("Images/Npc/bread", false);
   EXPECT_EQ(hint.material, usual);
   Frame();
-  EXPECT_NE(bar.GetNode().local.position.x, 0);  // over him
+  EXPECT_NE(bar.GetNode().local.position.x, 0);  // it follows the person
 }
 
-TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
+TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
   NPCEntity* traveller = Invite(2001);
   TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
   StandBefore(*traveller, 1.2_fp);
   EXPECT_EQ(Name(), "兔美美");
   TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
-  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // in the town's first seconds
+  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // even before she has started her patrol
   Frame(3);
-  EXPECT_EQ(Name(), "");  // nor can one talk to her
+  EXPECT_EQ(Name(), "");  // the player can't talk to her
   Seconds(30);
   EXPECT_FALSE(traveller->IsActive);
-  EnterTown();  // after a run she is still away
+  EnterTown();  // in a newly built town, she is still away
   traveller = Invite(2001);
   Seconds(4);
   EXPECT_FALSE(traveller->IsActive);
@@ -409,7 +410,7 @@ TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
   EXPECT_EQ(traveller->GetMoveState(), NpcMoveState::Patrol);
 }
 
-TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
+TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   const auto merchant = Make<TBaseNpcInfo>();
   merchant->iNpcID = 2005;
   merchant->iLvl = 1;
@@ -428,15 +429,15 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
     Press();
     const auto done = Recorder::Take();
     ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
-    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // he has more of them
+    ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // the same offers again
     return std::ranges::count(done, "sends TMsgReqBuySaleItem");
   };
   EXPECT_EQ(presses(50016), 1);
-  EXPECT_EQ(presses(50017), 0);  // opens when he likes the player better
+  EXPECT_EQ(presses(50017), 0);  // still locked at the merchant's level 1
   StandAt({0, 0, -25});
   StandBefore(*GetLobbyEntity(50016));
   Press();
-  StandAt({0, 0, -25});  // who goes away is asked anew
+  StandAt({0, 0, -25});  // when he comes back, the first press asks again
   EXPECT_EQ(presses(50016), 1);
 
   const auto restock = [&](int sale) {
@@ -450,7 +451,7 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   Press();
   restock(9003);
   Recorder::Take();
-  Press();  // he was asked about something else
+  Press();  // he was asked about the old offer: now he is asked about the new one
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
   Press();
   EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
@@ -460,10 +461,10 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   Press();
   restock(0);
   Press();
-  EXPECT_FALSE(dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).Served());  // nor has the button any use
+  EXPECT_FALSE(dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).Served());  // the hero gets no button here
 }
 
-TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
+TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   const auto count = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
   const auto tell = [](int status) {
     const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
@@ -496,7 +497,7 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   EXPECT_EQ(count(), 0u);
 }
 
-TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
+TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
   constexpr int rifle = 80001, blade = 90001;
   Hero().WeaponComp->DestroyAllWeapon();
   for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id);
@@ -510,7 +511,7 @@ TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
   EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);
 }
 
-TEST_F(TownTest, IsTheSameAfterManyRuns) {
+TEST_F(TownTest, HasNoMoreEntitiesAfterManyRuns) {
   const auto count = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
   const auto first = count();
   for (int run = 0; run < 20; ++run) {
