@@ -26,7 +26,7 @@
 
 using enum E_MSG_ID;
 
-// --- what is known of a plot
+// --- plots
 
 bool Farm_Module::Plot::IsGrowing() const { return soil->iPlantID != 0 && soil->iPlantStatus != EN_PLANT_STATUS_GROWN; }
 bool Farm_Module::Plot::IsRipe() const { return soil->iPlantID != 0 && soil->iPlantStatus == EN_PLANT_STATUS_GROWN; }
@@ -45,7 +45,7 @@ bool Farm_Module::ModuleData::IsCanFertItem() const {
   return plot && plot->soil->iStatus == EN_SOIL_STATUS_USEING && !plot->IsRipe();
 }
 
-// --- requests and their answers
+// --- requests and their replies
 
 static bool IsVisit() { return TownRun::Get().visitsFriend; }
 
@@ -68,44 +68,44 @@ void Farm_Module::ShowOwn() {
   SendReqQueryFarmInfo();
 }
 
-// An answer that comes during a visit is about the player's own plot, and he asks for all of them when he is back.
+// Replies are always about the player's own plots. During a visit they are ignored, because the friend's farm is shown:
+// ShowOwn() requests all plots afterwards.
 template <class Request, class Reply>
-void Farm_Module::OnPlot(const Request&, const Ref<Reply>& answer) {
+void Farm_Module::OnChanged(const Request&, const Ref<Reply>& answer) {
   if (!answer || !answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
   Show(answer->stSoilInfo->iSoilID);
 }
 
-// One change at a time: its answer brings the plot as it is from then on.
-bool Farm_Module::Claim(int soil) {
+bool Farm_Module::BeginChange(int soil) {
   auto& plots = GetModuleData().plots;
   const auto plot = plots.find(soil);
-  return plot != plots.end() && !std::exchange(plot->second.isClaimed, true);
+  return plot != plots.end() && !std::exchange(plot->second.isChanging, true);
 }
 
 void Farm_Module::SendReqFarming(int seed) {
-  if (!GetModule().Claim(GetModule().GetModuleData().sowsOn)) return;
+  if (!GetModule().BeginChange(GetModule().GetModuleData().sowsOn)) return;
   const auto request = Make<TMsgReqFarming>();
   request->iSoilID = GetModule().GetModuleData().sowsOn;
   request->iPlantID = seed;
   ProtoController::AskOnce(E_MSG_ID_FARMING, request, &GetModule(),
-                           &Farm_Module::OnPlot<TMsgReqFarming, TMsgRspFarming>);
+                           &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
 }
 
 void Farm_Module::SendReqFarmSF(int item, int bagCell) {
-  if (!GetModule().Claim(GetModule().GetModuleData().CurSoilId)) return;
+  if (!GetModule().BeginChange(GetModule().GetModuleData().CurSoilId)) return;
   const auto request = Make<TMsgReqFarmSF>();
   request->iSoilID = GetModule().GetModuleData().CurSoilId;
   request->iHFID = item;
   request->uiIndex = bagCell;
   ProtoController::AskOnce(E_MSG_ID_FARM_SHIFEI, request, &GetModule(),
-                           &Farm_Module::OnPlot<TMsgReqFarmSF, TMsgRspFarmSF>);
+                           &Farm_Module::OnChanged<TMsgReqFarmSF, TMsgRspFarmSF>);
 }
 
 void Farm_Module::SendReqUproot(int soil) {
   const auto request = Make<TMsgReqUproot>();
   request->iSoilID = soil;
   ProtoController::AskOnce(E_MSG_ID_FARM_UPROOT, request, &GetModule(),
-                           &Farm_Module::OnPlot<TMsgReqUproot, TMsgRspUproot>);
+                           &Farm_Module::OnChanged<TMsgReqUproot, TMsgRspUproot>);
 }
 
 void Farm_Module::SendReqQueryOneFarm(int soil) {
@@ -115,16 +115,16 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
 }
 
 void Farm_Module::AskWhetherGrown(int soil) {
-  constexpr double nextTry = 300;  // s: the server may refuse
+  constexpr double nextTry = 300;  // s, in case the server refuses
   const auto plot = GetModuleData().plots.find(soil);
-  if (plot == GetModuleData().plots.end() || plot->second.asked > Time::Real() || IsVisit()) return;
-  plot->second.asked = Time::Real() + nextTry;
+  if (plot == GetModuleData().plots.end() || plot->second.nextQuery > Time::Real() || IsVisit()) return;
+  plot->second.nextQuery = Time::Real() + nextTry;
   SendReqQueryOneFarm(soil);
 }
 
 void Farm_Module::OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  OnPlot(request, answer);
+  OnChanged(request, answer);
 }
 
 void Farm_Module::SendReqFarmUnlock() {
@@ -132,10 +132,11 @@ void Farm_Module::SendReqFarmUnlock() {
 }
 
 void Farm_Module::OnUnlocked(const TMsgReqFarmUnlock& request, const Ref<TMsgRspFarmUnlock>& answer) {
-  OnPlot(request, answer);
+  constexpr int bought = 10002;
+  OnChanged(request, answer);
   if (!answer || !answer->stSoilInfo || IsVisit()) return;
-  CSoundMgr::Instance().MPlaySound(10002);
-  const int next = answer->stSoilInfo->iSoilID + 1;  // can be unlocked by now
+  CSoundMgr::Instance().MPlaySound(bought);
+  const int next = answer->stSoilInfo->iSoilID + 1;  // the player may be able to buy this one now
   if (next <= MaxSoildNum) SendReqQueryOneFarm(next);
 }
 
@@ -147,20 +148,20 @@ void Farm_Module::SendReqFarmGet(int soil, bool doubled) {
 }
 
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& answer) {
-  OnPlot(request, answer);
+  OnChanged(request, answer);
   if (!answer || IsVisit()) return;
   if (const Node* const land = LandOf(request.iSoilID)) {
     FlyIntoWarehouse(land->World().position, answer->iFruitID, answer->iGetNum);
   }
 }
 
-// --- the plots
+// --- setting plots
 
-static Farm_Module::Plot Since(const Ref<TSoilInfo>& soil) {
-  constexpr int64_t longest = 1'000'000'000;  // s
+static Farm_Module::Plot PlotFrom(const Ref<TSoilInfo>& soil) {
+  constexpr int64_t longest = 1'000'000'000;  // s. Limits odd values from the server
   const double nextStage = Time::Real() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
   Farm_Module::Plot plot{soil, nextStage};
-  if (plot.IsGrowing()) plot.asked = nextStage + 1;  // by then it surely has come
+  if (plot.IsGrowing()) plot.nextQuery = nextStage + 1;  // a second later, so that the server has changed the stage
   return plot;
 }
 
@@ -168,7 +169,7 @@ void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {
   auto& plots = GetModuleData().plots;
   plots.clear();
   for (const auto& soil : soils) {
-    if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, Since(soil));
+    if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, PlotFrom(soil));
   }
   ShowAll();
 }
@@ -182,13 +183,13 @@ bool Farm_Module::ReplaceItem(const Ref<TSoilInfo>& soil) {
   if (plots.empty()) Diagnostic::Error("RspQueryFarmInfo error!!");
   const auto known = plots.find(soil->iSoilID);
   if (known == plots.end()) return false;
-  known->second = Since(soil);
+  known->second = PlotFrom(soil);
   return true;
 }
 
 void Farm_Module::OnTownBuilt() { GetModule().GetModuleData().lands.clear(); }
 
-// A friend may have fewer plots than the player: the others are locked then.
+// A friend may have fewer plots than the player. The others look locked during the visit.
 void Farm_Module::Show(int soil) {
   auto& data = GetModuleData();
   const Plot* const plot = data.FindPlot(soil);
@@ -219,7 +220,7 @@ void Farm_Module::StandsAt(int soil) {
 void Farm_Module::Oprate(int soil) {
   auto& data = GetModuleData();
   const auto known = data.plots.find(soil);
-  if (known == data.plots.end() || known->second.isClaimed) return;
+  if (known == data.plots.end() || known->second.isChanging) return;
   Plot* const plot = &known->second;
   switch (plot->soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:
@@ -243,16 +244,16 @@ void Farm_Module::Oprate(int soil) {
 }
 
 void Farm_Module::Harvest(Plot& plot, bool doubled) {
-  if (!plot.IsRipe() || std::exchange(plot.isClaimed, true)) return;
+  if (!plot.IsRipe() || std::exchange(plot.isChanging, true)) return;
   const auto crop = CDTMgr::Instance().DT_FarmItem.GetItemByID(plot.soil->iPlantID);
   if (crop) CSoundMgr::Instance().MPlaySound(crop->iOptSoundId);
   SendReqFarmGet(plot.soil->iSoilID, doubled);
 }
 
-// It may have ripened while he thought about it.
+// The crop may have ripened while the player was asked: then it stays.
 void Farm_Module::Clear(int soil) {
   const Plot* const plot = GetModuleData().FindPlot(soil);
-  if (plot && plot->IsGrowing() && Claim(soil)) SendReqUproot(soil);
+  if (plot && plot->IsGrowing() && BeginChange(soil)) SendReqUproot(soil);
 }
 
 void Farm_Module::OfferUnlock(int soil) {
@@ -260,13 +261,15 @@ void Farm_Module::OfferUnlock(int soil) {
   AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
 }
 
-// The server is not told which one: it sells the next, and that may have another price by now.
+// The request doesn't say which plot: the server sells the next one. If this one has been sold meanwhile, that would be
+// another plot with another price.
 void Farm_Module::Unlock(int soil) {
   const Plot* const plot = GetModuleData().FindPlot(soil);
-  if (plot && plot->soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK && Claim(soil)) SendReqFarmUnlock();
+  if (plot && plot->soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK && BeginChange(soil)) SendReqFarmUnlock();
 }
 
-// An ad pays for all that is ripe, twofold: on his own farm, also when he visits a friend by then.
+// After an ad, all ripe plots are harvested, for twice the fruit; without one, only this plot. It is always the
+// player's own farm, even if he has begun a visit meanwhile.
 void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
   const bool watched = choice == OptStatusEnum::ShowADSuccess;
   if (!watched && choice != OptStatusEnum::NormalOpt) return;

@@ -1,6 +1,7 @@
-// The farm of the town, or of the friend whom the player visits. The lobby server owns it: each change is a request,
-// and the answer brings the plot as it is from then on. What stands on it: battle/town/fields.h;
-// how that looks: lobby/town/field_views.h.
+// The farm in the town: its plots, and what the player does with them. During a visit, it is the friend's farm. The
+// lobby server owns it: each change is a request, and the reply has the plot's new state.
+//
+// The plots' entities are in battle/town/fields.h, and their views in lobby/town/field_views.h.
 #pragma once
 
 #include <limits>
@@ -15,62 +16,62 @@ enum class OptStatusEnum;
 
 class Farm_Module : public Module<Farm_Module> {
  public:
-  static constexpr int MaxSoildNum = 18;  // plots, from 1 on
+  static constexpr int MaxSoildNum = 18;  // plots are numbered from 1 to this
   struct Plot {
     static constexpr double never = std::numeric_limits<double>::infinity();
-    Ref<TSoilInfo> soil;     // never changed: the town's world reads the same one
-    double nextStage = 0;    // of the crop, by Time::Real
-    double asked = never;    // when the server is asked for the plot
-    bool isClaimed = false;  // he has asked for a change of it: the answer brings another one
-    bool IsGrowing() const;
+    Ref<TSoilInfo> soil;       // replaced and never changed, because the logic core reads it, too
+    double nextStage = 0;      // when the crop reaches its next stage, in Time::Real()
+    double nextQuery = never;  // when to request the plot again, in Time::Real()
+    bool isChanging = false;   // a change is requested. The reply, or the next list, replaces this Plot
+    bool IsGrowing() const;    // has a crop that isn't ripe
     bool IsRipe() const;
-    int SecondsLeft() const;
+    int SecondsLeft() const;  // until the next stage; 0 if that is overdue
   };
   struct ModuleData {
-    std::map<int, Plot> plots;               // by their ids; none until the server has told
-    std::optional<std::map<int, Plot>> own;  // while those are a friend's
-    int CurSoilId = -1;                      // at which the hero stands; -1: none
-    int sowsOn = -1;                         // for which he chooses a seed, wherever he goes meanwhile
-    std::set<int> lands;                     // that stand in this town
-    const Plot* FindPlot(int soil) const;
-    bool IsCanFertItem() const;
+    std::map<int, Plot> plots;               // by their numbers; empty until the server has sent them
+    std::optional<std::map<int, Plot>> own;  // the player's plots, while `plots` are a friend's
+    int CurSoilId = -1;                      // the plot at which the hero stands; -1: none
+    int sowsOn = -1;                         // the plot for which the player chooses a seed; -1: none yet
+    std::set<int> lands;                     // the plots that have entities in this town
+    const Plot* FindPlot(int soil) const;    // null: unknown
+    bool IsCanFertItem() const;              // the hero stands at a plot that can be fertilised
 
     // --- nothing here calls these
-    bool IsCanPlantItem() const;  // there, where he stands
+    bool IsCanPlantItem() const;  // the hero stands at an empty plot
   };
 
   void Refresh() { SendReqQueryFarmInfo(); }
   static void SendReqQueryFarmInfo();
-  static void SendReqFarming(int seed);              // on the plot for which he chose it
-  static void SendReqFarmSF(int item, int bagCell);  // fertilises the plot at the hero
-  static void SendReqUproot(int soil);
-  static void SendReqFarmUnlock();  // the next plot, for its price
-  static void SendReqFarmGet(int soil, bool doubled);
+  static void SendReqFarming(int seed);                // sows on the plot `sowsOn`
+  static void SendReqFarmSF(int item, int bagCell);    // fertilises the plot at the hero
+  static void SendReqUproot(int soil);                 // removes the crop
+  static void SendReqFarmUnlock();                     // buys the next plot
+  static void SendReqFarmGet(int soil, bool doubled);  // harvests. Doubled: an ad was watched
   static void SendReqQueryOneFarm(int soil);
 
   // --- for the town
-  static void OnTownBuilt();       // anew, without lands
-  void AskWhetherGrown(int soil);  // when it should have; each picture, while he is in the town
-  void StandsAt(int soil);         // the own hero; -1: at none
-  void Oprate(int soil);           // he has pressed his button there
+  static void OnTownBuilt();       // the new town has no entities of plots yet
+  void AskWhetherGrown(int soil);  // requests the plot if its next stage is due. Called in each rendered frame
+  void StandsAt(int soil);         // the hero has come to this plot; -1: he has left it
+  void Oprate(int soil);           // the player has pressed the button at this plot
 
   // --- a visit to a friend
   void ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm);
-  void ShowOwn();  // and asks for what has become of it
+  void ShowOwn();  // shows the own farm as it was, and requests its new state
 
  private:
   void OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer);
   template <class Request, class Reply>
-  void OnPlot(const Request&, const Ref<Reply>& answer);
+  void OnChanged(const Request&, const Ref<Reply>& answer);
   void OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer);
   void OnUnlocked(const TMsgReqFarmUnlock&, const Ref<TMsgRspFarmUnlock>& answer);
   void OnHarvested(const TMsgReqFarmGet&, const Ref<TMsgRspFarmGet>& answer);
   void SetFarm(const Records<TSoilInfo>& soils);
   bool ReplaceItem(const Ref<TSoilInfo>& soil);
-  void Show(int soil);
+  void Show(int soil);  // tells the plot's entities its state; creates them if there are none
   void ShowAll();
   void Harvest(Plot& plot, bool doubled);
-  bool Claim(int soil);
+  bool BeginChange(int soil);  // false: a change is pending, or the plot is unknown
   void Clear(int soil);
   void OfferUnlock(int soil);
   void Unlock(int soil);

@@ -19,20 +19,20 @@
 #include "view/hud/object_label.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr int dung = 204;   // an item
-static constexpr float reach = 1;  // from where he is at something
+static constexpr int dung = 204;   // the item that a dropping gives
+static constexpr float reach = 1;  // the hero stands at things that are no farther away
 
 RL_Lobby_AnimalManager& RL_Lobby_AnimalManager::Instance() {
   static RL_Lobby_AnimalManager instance;
   return instance;
 }
 
-// --- what he stands at
+// --- what the hero stands at
 
 static Node& NodeOf(const Weak<Node>& dropping) { return *dropping; }
 static Node& NodeOf(const Weak<RL_Lobby_Animal>& animal) { return animal->GetNode(); }
 
-// The first one of several at the same distance; the end when none is nearer than that.
+// The nearest visible thing that is closer than `least`; the list's end: there is none.
 template <class Things>
 static auto FindNearest(const Things& things, Vector3 hero, float least = std::numeric_limits<float>::max()) {
   auto nearest = things.end();
@@ -55,13 +55,14 @@ void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
   CheckCanOperation(hero.EntID);
 }
 
-// Whom he stands at stays until he leaves, whoever comes closer. Between droppings nobody greets him.
+// The hero stays at the same animal until he leaves it, even if another one comes closer.
 void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
   if (nearestAnimal && (nearestAnimal->GetNode().World().position - hero).Length() <= reach) return;
   const auto nearest = FindNearest(animals, hero, reach);
-  StandAt(nearest == animals.end() ? nullptr : nearest->Get());  // also when the one before has ceased to be
+  StandAt(nearest == animals.end() ? nullptr : nearest->Get());
 }
 
+// Next to a dropping, the animal neither stops nor shows its name.
 void RL_Lobby_AnimalManager::StandAt(RL_Lobby_Animal* animal) {
   if (nearestAnimal) nearestAnimal->SetIsNearestAnimal(false);
   nearestAnimal = animal;
@@ -85,8 +86,9 @@ void RL_Lobby_AnimalManager::Leave() {
   if (std::exchange(wish, {}).use != SkillBtnState::eNull) ContextButton::Wish(SkillBtnState::eNull, {});
 }
 
-// --- his button
+// --- the hero's button
 
+// A grown animal comes first, then a dropping. Anywhere else on the ranch, the button hatches eggs.
 void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
   using enum SkillBtnState;
   Wish now{.hero = hero, .use = Rangeland_Module::IsHeroOnPasture() ? eGraze : eNull};
@@ -101,7 +103,7 @@ void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
 }
 
 void RL_Lobby_AnimalManager::OnGrazy() {
-  constexpr int graze = 1;
+  constexpr int graze = 1;  // the window lists eggs
   X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = graze});
 }
 
@@ -117,9 +119,9 @@ bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {
   return animal;
 }
 
-// --- what he gets
+// --- replies
 
-// By then he may have gone on.
+// The reply doesn't say which dropping, so the one nearest to the hero goes.
 void RL_Lobby_AnimalManager::OnPickUpShit() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
   const auto nearest = hero ? FindNearest(droppings, hero->GetNode().World().position) : droppings.end();

@@ -1,5 +1,5 @@
-// What the hero does on his ranch: he feeds the animal that he stands at, reaps a grown one, picks up droppings and
-// lets others graze. Main thread.
+// The player's own animals and droppings in the town, and what the hero can do with them: feed the animal that he
+// stands at, reap it when it has grown, pick up a dropping, or hatch an egg. Main thread.
 #pragma once
 
 #include <optional>
@@ -14,19 +14,19 @@ class RL_Lobby_AnimalManager : public RanchHerd {
  public:
   static RL_Lobby_AnimalManager& Instance();
 
-  void LookAround(const BaseEntityView& hero);  // in each frame at home
-  void SetNUll();                               // he stands at nothing here
-  void Leave();                                 // and his button is for nothing, either
-  void PlaceDroppingName() const;
+  void LookAround(const BaseEntityView& hero);  // finds what the hero stands at. In each frame, except during visits
+  void SetNUll();                               // the hero stands at nothing here
+  void Leave();                                 // the same, and takes back the hero's button
+  void PlaceDroppingName() const;               // moves the name over the dropping
 
-  static bool FeedAnimal(int item, int cell);  // the one at the hero; false: there is none
+  static bool FeedAnimal(int item, int cell);  // feeds the animal at the hero; false: there is none
   RL_Lobby_Animal* GetNearestAnimal() const { return nearestAnimal ? nearestAnimal.Get() : nullptr; }
 
-  // A press of the hero's button.
-  static void OnRangeLandOperation(std::optional<int> slot);  // of an animal; none: a dropping
-  static void OnGrazy();
+  // --- presses of the hero's button
+  static void OnRangeLandOperation(std::optional<int> slot);  // reaps this animal; empty: picks up a dropping
+  static void OnGrazy();                                      // opens the choice of an egg
 
-  // What the server has answered.
+  // --- replies of the server
   void OnPickUpShit();
   void OnPastureReap(const TMsgResPastureReap& reaped);
 
@@ -34,10 +34,10 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   bool IsNearestAnimalExist() const { return bool(nearestAnimal); }
 
  private:
-  struct Wish {  // for the hero's button
-    int hero = 0;
+  struct Wish {    // what the ranch wants the hero's button to do (see ContextButton::Wish)
+    int hero = 0;  // entity id: a new hero gets the button again
     SkillBtnState use{};
-    std::optional<int> slot;
+    std::optional<int> slot;  // of the animal to reap; empty: it is about a dropping, or about grazing
     bool operator==(const Wish&) const = default;
   };
   void CheckNearestAnimal(Vector3 hero);
@@ -48,8 +48,8 @@ class RL_Lobby_AnimalManager : public RanchHerd {
 
   Weak<RL_Lobby_Animal> nearestAnimal;
   Weak<Node> nearestDropping;
-  Weak<Node> m_BianBianUI;  // the dropping's name
-  Wish wish;                // the last one
+  Weak<Node> m_BianBianUI;  // the label with the dropping's name
+  Wish wish;
 };
 
-void ListDroppingName();  // its template
+void ListDroppingName();  // registers the template of that label

@@ -22,14 +22,14 @@ static constexpr const char *animalPath = "Prefab/UI/Rangeland/RangelandAnimal",
                             *labelPath = "Prefab/UI/Rangeland/RangelandAnimalState",
                             *droppingPath = "Prefab/UI/Rangeland/BianBian";
 
-// Of a cell with an entry for each age.
+// Takes the animal's part of a cell with one for each stage, such as the names "小鸡;半大鸡;母鸡".
 static std::string OfAge(std::string_view cell, const TAnimalSlot& animal) {
   const auto ages = Split(cell, ';');
   const auto age = std::size_t(animal.iAnimalStatus);
   return age < ages.size() ? std::string(ages[age]) : "";
 }
 
-// --- what hangs over an animal
+// --- the label over an animal
 
 void RL_Lobby_AnimalState::SetTarget(Node& animal) {
   Target = &animal;
@@ -57,7 +57,7 @@ void RL_Lobby_AnimalState::SetIsNearestAnimal(bool nearest) {
 
 void RL_Lobby_AnimalState::ShowNormalState() {
   NormalState->SetActive(IsNearestAnimal);
-  GetNode().SetActive(IsNearestAnimal || FeedState->Active());  // most of them show nothing, and cost nothing
+  GetNode().SetActive(IsNearestAnimal || FeedState->Active());  // without content, it needs no updates
 }
 
 void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
@@ -184,7 +184,7 @@ void RL_Lobby_Animal::OnDestroy() {
   if (AnimalState) AnimalState->GetNode().Destroy();
 }
 
-// --- all of them
+// --- the herd
 
 static Node* Put(const char* path, std::string name, Node& ranch) {
   const Node* const original = ResourceMgr::LoadGameObj(path);
@@ -226,7 +226,7 @@ void RanchHerd::UpdateAnimal(const Ref<TAnimalSlot>& animal) {
 void RanchHerd::UpdateAllShit(Node& ranch) {
   constexpr int most = 30;
   const int count = std::clamp(Rangeland_Module::GetModule().GetModuleData().usShitNum, 0, most);
-  for (; int(droppings.size()) > count; droppings.pop_back()) {  // picked up, and the answer was lost
+  for (; int(droppings.size()) > count; droppings.pop_back()) {  // for example, if the reply to a pick-up was lost
     if (droppings.back()) droppings.back()->Destroy();
   }
   while (int(droppings.size()) < count) {

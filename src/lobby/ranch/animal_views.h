@@ -1,4 +1,5 @@
-// Who grazes on a ranch, and what they leave behind, as the town's scene shows them: the player's own, or a friend's.
+// The animals and droppings of a ranch in the town's scene. There is a herd for the player's own ranch, and one for
+// that of a friend whom he visits.
 #pragma once
 
 #include <string>
@@ -12,7 +13,8 @@
 
 struct TPastureItem;
 
-// Over an animal: how it is, while the hero stands at it, and for a moment what it thinks of its food.
+// The label over an animal. While the hero stands at the animal, it shows its name and state; after a meal, it shows
+// for 3 s whether the animal liked the food.
 class RL_Lobby_AnimalState : public Component {
  public:
   void SetTarget(Node& animal);
@@ -21,11 +23,12 @@ class RL_Lobby_AnimalState : public Component {
   void ShowFeedState(bool likes);
 
  private:
-  void OnEnable() override { LateUpdate(); }  // the first time it is not updated before the next frame
-  void LateUpdate() override;                 // when everybody has moved
+  void OnEnable() override { LateUpdate(); }  // otherwise it would stand at the wrong place for a frame
+  void LateUpdate() override;
   void ShowNormalState();
   Child<Node> NormalState{this, "NormalState"}, FeedState{this, "FeedState"}, EnjoyIt{this, "FeedState/EnjoyIt"},
       NotEnjoy{this, "FeedState/NotEnjoy"};
+  // Pictures, by TPastureItem::iType.
   Child<Node> kinds[3] = {{this, "NormalState/Obj_AnimalState/0"},
                           {this, "NormalState/Obj_AnimalState/1"},
                           {this, "NormalState/Obj_AnimalState/2"}};
@@ -35,18 +38,21 @@ class RL_Lobby_AnimalState : public Component {
   bool IsNearestAnimal = false;
 };
 
-// Walks to some place of the ranch, plays there, and walks on. At the hero it stands still.
+// An animal. It walks to a random place of the ranch, plays an idle clip there, and walks on. While the hero stands at
+// it, it stops.
 class RL_Lobby_Animal : public Component {
  public:
   void InitSelfWithSlotData(const Ref<TAnimalSlot>& animal);
-  void UpdateSelf(const Ref<TAnimalSlot>& animal);  // what the server says of it now
+  void UpdateSelf(const Ref<TAnimalSlot>& animal);  // takes over the server's newest state
   void SetIsNearestAnimal(bool nearest);
-  void Feed(int item, int cell);  // out of that place in the bag
-  void Wait() { state = E_Waiting; }
+  void Feed(int item, int cell);  // from this cell of the bag
   void DestroySelf() { GetNode().Destroy(); }
   const TAnimalSlot& Slot() const { return *mAnimaliSlotData; }
   bool IsGrown() const;
   Row<TPastureItem> GetRow() const;
+
+  // --- nothing here calls these
+  void Wait() { state = E_Waiting; }  // stays where it is, for good
 
  private:
   enum E_Animal_State { E_Waiting, E_Moving, E_Play };
@@ -62,19 +68,19 @@ class RL_Lobby_Animal : public Component {
   Weak<RL_Lobby_AnimalState> AnimalState;
   Weak<Node> model;
   Weak<ClipPlayer> animation;
-  std::vector<std::string> m_AniNames;  // that it plays where it has come to
+  std::vector<std::string> m_AniNames;  // the idle clips of its model
   E_Animal_State state = E_Waiting;
   Vector3 StartMovePos, EndMovePos;
-  double HaveMoveTime = 0, NeedMoveTime = 0;  // s
+  double HaveMoveTime = 0, NeedMoveTime = 0;  // s, passed and in all, of the walk or of the idle clip
   bool isNearest = false;
 };
 
 class RanchHerd {
  public:
   void AddAnimal(const Ref<TAnimalSlot>& animal, Node& ranch);
-  void UpdateAllAnimals(Node& ranch);  // who is missing comes, who has gone goes
+  void UpdateAllAnimals(Node& ranch);  // adds, updates and removes, by the list of Rangeland_Module
   void UpdateAnimal(const Ref<TAnimalSlot>& animal);
-  void UpdateAllShit(Node& ranch);
+  void UpdateAllShit(Node& ranch);  // shows as many droppings as there are, but at most 30
   void ShowOrHideSelf(bool shown);
   void DestroyAll();
   RL_Lobby_Animal* Find(int slot) const;
@@ -83,4 +89,4 @@ class RanchHerd {
   std::vector<Weak<Node>> droppings;
 };
 
-void ListRanchFigures();  // their templates
+void ListRanchFigures();  // registers the templates of animals, droppings and labels

@@ -44,7 +44,7 @@ void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const 
 void RL_Lobby_Randland::VisitFriend() {
   Own().Leave();
   Own().ShowOrHideSelf(false);
-  friends.DestroyAll();  // of whom he visited before
+  friends.DestroyAll();  // those of the last friend, if the player goes from one to the next
   friends.UpdateAllAnimals(GetNode());
   friends.UpdateAllShit(GetNode());
 }
@@ -53,9 +53,9 @@ void RL_Lobby_Randland::Update() {
   if (!CGameBootState::IsLobbyState()) return;
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
   if (TownRun::Get().visitsFriend || !hero) return;
-  Rangeland_Module::GetModule().AskWhoHasGrown();
+  Rangeland_Module::GetModule().QueryGrownAnimals();
   Own().LookAround(*hero);
-  Own().PlaceDroppingName();  // which has just come up, perhaps
+  Own().PlaceDroppingName();
 }
 
 void RL_Lobby_Randland::OnDestroy() {

@@ -1,4 +1,4 @@
-// The ranch in the town's scene: its land, on which animals and droppings stand, and the sign that counts them.
+// The ranch in the town's scene: the land with its animals and droppings, and the sign with the number of animals.
 #pragma once
 
 #include "lobby/ranch/animal_views.h"
@@ -10,13 +10,13 @@ class RL_Lobby_Randland : public Component {
   void Start() override;
   void Update() override;
   void OnDestroy() override;
-  void ShowWhatIsKnown();
+  void ShowWhatIsKnown();  // and then listens to the notifications of Rangeland_Module
   void VisitFriend();
   void OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal);
-  RanchHerd friends;  // whom the player visits; his own are hidden then
+  RanchHerd friends;  // the animals of the friend whom the player visits. RL_Lobby_AnimalManager has his own
 };
 
-class RL_Lobby_Level : public Component {
+class RL_Lobby_Level : public Component {  // the sign, such as "(2/4)": two animals, and room for four
  private:
   void Awake() override;
   void UpdateAnimalValue();

@@ -22,13 +22,14 @@
 
 using enum E_MSG_ID;
 
-static void Tell(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal = nullptr) {
+static void Notify(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal = nullptr) {
   Rangeland_Lobby_Controller::SendNotification(what, animal);
 }
 
-// An answer about the own ranch that comes during a visit would change the friend's. The way home asks for everything.
+// Replies are always about the player's own ranch. During a visit they are ignored, because the friend's ranch is
+// shown: ShowOwn() requests everything afterwards.
 template <class Answer>
-static bool Counts(const Ref<Answer>& answer) {
+static bool IsForShownRanch(const Ref<Answer>& answer) {
   return answer && !TownRun::Get().visitsFriend;
 }
 
@@ -44,32 +45,32 @@ void Rangeland_Module::SendQueryPastureInfoReq() {
 }
 
 void Rangeland_Module::OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
-  if (!Counts(answer)) return;
-  Take(*answer);
-  TellAll();
+  if (!IsForShownRanch(answer)) return;
+  SetPasture(*answer);
+  UpdateScene();
 }
 
-void Rangeland_Module::TellAll() {
-  Tell(E_MSG_UpdateAnimalNum);
-  Tell(E_MSG_UpdateAllAnimals);
-  Tell(E_MSG_UpdateShitNum);
+void Rangeland_Module::UpdateScene() {
+  Notify(E_MSG_UpdateAnimalNum);
+  Notify(E_MSG_UpdateAllAnimals);
+  Notify(E_MSG_UpdateShitNum);
 }
 
-void Rangeland_Module::Take(const TMsgResQueryPastureInfo& ranch) {
+void Rangeland_Module::SetPasture(const TMsgResQueryPastureInfo& ranch) {
   ModuleData& data = GetModuleData();
   data.usLevel = ranch.usLevel;
   data.usShitNum = ranch.usShitNum;
   data.iFodderNum = ranch.iFodderNum;
-  data.reaped.clear();
+  data.reaping.clear();
   data.vAnimal = ranch.vAnimal;
   data.growths.clear();
-  for (const auto& animal : data.vAnimal) Learn(*animal);
+  for (const auto& animal : data.vAnimal) NoteGrowth(*animal);
 }
 
 void Rangeland_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>& news) {
-  if (!Counts(news)) return;
+  if (!IsForShownRanch(news)) return;
   GetModuleData().usShitNum = news->iShitNum;
-  Tell(E_MSG_UpdateShitNum);
+  Notify(E_MSG_UpdateShitNum);
 }
 
 // --- one animal
@@ -85,17 +86,18 @@ bool Rangeland_Module::Replace(const Ref<TAnimalSlot>& animal) {
   const auto old = std::ranges::find(animals, animal->iSlotID, [](const auto& known) { return known->iSlotID; });
   if (old == animals.end()) return false;
   *old = animal;
-  Learn(*animal);
+  NoteGrowth(*animal);
   return true;
 }
 
-void Rangeland_Module::Learn(const TAnimalSlot& animal) {
+void Rangeland_Module::NoteGrowth(const TAnimalSlot& animal) {
   auto& growths = GetModuleData().growths;
   growths.erase(animal.iSlotID);
   const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
   if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0) return;
   const double now = Time::Real();
-  growths[animal.iSlotID] = {.nextStage = now + stage, .asked = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
+  growths[animal.iSlotID] = {.nextStage = now + stage,
+                             .nextQuery = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
 }
 
 double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
@@ -104,12 +106,12 @@ double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
   return growth == growths.end() ? Time::Real() : growth->second.nextStage;
 }
 
-void Rangeland_Module::AskWhoHasGrown() {
-  constexpr double nextTry = 300;  // s: the server may refuse
+void Rangeland_Module::QueryGrownAnimals() {
+  constexpr double nextTry = 300;  // s, in case the server refuses
   const double now = Time::Real();
   for (auto& [slot, growth] : GetModuleData().growths) {
-    if (growth.asked > now) continue;
-    growth.asked = now + nextTry;
+    if (growth.nextQuery > now) continue;
+    growth.nextQuery = now + nextTry;
     SendPastureQueryOneReq(slot);
   }
 }
@@ -123,14 +125,13 @@ void Rangeland_Module::SendPastureQueryOneReq(int slot) {
 
 void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  if (!IsForShownRanch(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   GetModuleData().iFodderNum = answer->iFodderNum;
-  Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+  Notify(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
 // --- feeding and reaping
 
-// A grown one eats nothing more, and the others only what their row lists.
 std::optional<bool> Rangeland_Module::Feed(const TAnimalSlot& animal, int item, int cell) {
   if (animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN) {
     FloatTipsManager::Show("我吃不下了");
@@ -152,12 +153,12 @@ void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
 }
 
 void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
-  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
-  Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+  if (!IsForShownRanch(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  Notify(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
 bool Rangeland_Module::Pasture::IsReady(const TAnimalSlot& animal) const {
-  return animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN && !reaped.contains(animal.iSlotID);
+  return animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN && !reaping.contains(animal.iSlotID);
 }
 
 void Rangeland_Module::Reap(int slot) {
@@ -169,7 +170,8 @@ void Rangeland_Module::Reap(int slot) {
                  .CallBackInMain = [slot](OptStatusEnum choice) { GetModule().OnReapChoice(slot, choice); }});
 }
 
-// An ad reaps all that have grown, twofold: his own, also when he visits a friend by then.
+// After an ad, all grown animals are reaped, for twice the yield; without one, only this animal. It is always the
+// player's own ranch, even if he has begun a visit meanwhile.
 void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
   const bool watched = choice == OptStatusEnum::ShowADSuccess;
   if (!watched && choice != OptStatusEnum::NormalOpt) return;
@@ -177,7 +179,7 @@ void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
   Pasture& own = data.own ? *data.own : data;
   for (const auto& animal : own.vAnimal) {
     if ((!watched && animal->iSlotID != slot) || !own.IsReady(*animal)) continue;
-    own.reaped.insert(animal->iSlotID);
+    own.reaping.insert(animal->iSlotID);
     SendPastureReapReq(animal->iSlotID, watched);
   }
 }
@@ -190,16 +192,16 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
 }
 
 void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
-  if (!Counts(answer)) return;
+  if (!IsForShownRanch(answer)) return;
   auto& animals = GetModuleData().vAnimal;
   if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
   GetModuleData().growths.erase(answer->iSlotID);
-  GetModuleData().reaped.erase(answer->iSlotID);
+  GetModuleData().reaping.erase(answer->iSlotID);
   RL_Lobby_AnimalManager::Instance().OnPastureReap(*answer);
-  Tell(E_MSG_UpdateAnimalNum);
+  Notify(E_MSG_UpdateAnimalNum);
 }
 
-// --- a new one
+// --- new animals
 
 Vector3 Rangeland_Module::GetRandomPosInRangland() {
   const float x = Chance::Between(-12, -2), z = Chance::Between(0, 6);
@@ -230,14 +232,14 @@ void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
 }
 
 void Rangeland_Module::OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
-  if (!Counts(answer) || !answer->stAniMalInfo) return;
+  if (!IsForShownRanch(answer) || !answer->stAniMalInfo) return;
   const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
   if (!Replace(animal)) {
     GetModuleData().vAnimal.push_back(animal);
-    Learn(*animal);
+    NoteGrowth(*animal);
   }
-  Tell(E_MSG_AddNewAnimals, animal);
-  Tell(E_MSG_UpdateAnimalNum);
+  Notify(E_MSG_AddNewAnimals, animal);
+  Notify(E_MSG_UpdateAnimalNum);
 }
 
 // --- level, fodder and droppings
@@ -250,15 +252,15 @@ void Rangeland_Module::OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page) {
 void Rangeland_Module::SendPastureUpReq() {
   const auto request = Make<TMsgReqPastureUp>();
   request->usLevel = GetModuleData().usLevel + 1;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnRaised);
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnEnlarged);
 }
 
-void Rangeland_Module::OnRaised(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
+void Rangeland_Module::OnEnlarged(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
   constexpr int raised = 10002;
-  if (!Counts(answer)) return;
+  if (!IsForShownRanch(answer)) return;
   CSoundMgr::Instance().MPlaySound(raised);
   GetModuleData().usLevel = answer->usLevel;
-  Tell(E_MSG_UpdateAnimalNum);
+  Notify(E_MSG_UpdateAnimalNum);
 }
 
 void Rangeland_Module::SendPastureAddFodderReq(int count) {
@@ -269,10 +271,10 @@ void Rangeland_Module::SendPastureAddFodderReq(int count) {
 
 void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
   constexpr int poured = 20040;
-  if (!Counts(answer)) return;
+  if (!IsForShownRanch(answer)) return;
   CSoundMgr::Instance().MPlaySound(poured);
   GetModuleData().iFodderNum = answer->iFodderNum;
-  SendQueryPastureInfoReq();  // who was hungry has eaten
+  SendQueryPastureInfoReq();  // hungry animals have eaten
 }
 
 void Rangeland_Module::SendPasturePickupShitReq() {
@@ -281,10 +283,10 @@ void Rangeland_Module::SendPasturePickupShitReq() {
 }
 
 void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
-  if (!Counts(answer)) return;
+  if (!IsForShownRanch(answer)) return;
   GetModuleData().usShitNum = answer->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();
-  Tell(E_MSG_UpdateShitNum);  // of very many not all are seen
+  Notify(E_MSG_UpdateShitNum);  // at most 30 are shown, so another one can appear
 }
 
 // --- a visit to a friend
@@ -292,16 +294,16 @@ void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMs
 void Rangeland_Module::ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch) {
   ModuleData& data = GetModuleData();
   if (!data.own) data.own = Pasture(data);
-  Take(ranch ? *ranch : *Make<TMsgResQueryPastureInfo>());
-  Tell(E_MSG_UpdateAnimalNum);
-  Tell(E_MSG_VisitFriend);
+  SetPasture(ranch ? *ranch : *Make<TMsgResQueryPastureInfo>());
+  Notify(E_MSG_UpdateAnimalNum);
+  Notify(E_MSG_VisitFriend);
 }
 
 void Rangeland_Module::ShowOwn() {
   ModuleData& data = GetModuleData();
   if (data.own) static_cast<Pasture&>(data) = *data.own;
   data.own.reset();
-  Tell(E_MSG_ExitVisitFriend);
-  TellAll();
+  Notify(E_MSG_ExitVisitFriend);
+  UpdateScene();
   SendQueryPastureInfoReq();
 }

@@ -1,5 +1,6 @@
-// The player's ranch as the lobby server tells it: who grazes there, what they leave behind, and their store of fodder.
-// As long as he visits a friend it is the friend's, and nothing is asked of it.
+// The ranch in the town: its animals, their droppings, and the store of fodder. The lobby server owns it. During a
+// visit, this is the friend's ranch: then nothing can be done there, and replies about the player's own ranch are
+// ignored.
 #pragma once
 
 #include <array>
@@ -14,58 +15,61 @@
 #include "proto/tars.h"
 
 enum class OptStatusEnum;
-enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the pages of its window
+enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the pages of the ranch's window
 
 class Rangeland_Module : public Module<Rangeland_Module> {
  public:
-  struct Growth {             // on the clock of Time::Real
-    double nextStage, asked;  // the server is asked then
+  struct Growth {  // in Time::Real()
+    double nextStage;
+    double nextQuery;  // when to request the animal again
   };
   struct Pasture {
     int usLevel = 1;
     Records<TAnimalSlot> vAnimal;
-    std::map<int, Growth> growths;                  // by their slots; who is hungry does not grow
-    std::set<int> reaped;                           // slots: he has asked for that
-    bool IsReady(const TAnimalSlot& animal) const;  // to be reaped
+    std::map<int, Growth> growths;                  // by slot, without hungry and grown animals
+    std::set<int> reaping;                          // slots whose animals the server has been asked to reap
+    bool IsReady(const TAnimalSlot& animal) const;  // can be reaped
     int usShitNum = 0;                              // droppings
-    int iFodderNum = 0;
+    int iFodderNum = 0;                             // in the store: animals eat from it by themselves
   };
   struct ModuleData : Pasture {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
-    std::optional<Pasture> own;  // while that is a friend's
+    std::optional<Pasture> own;  // the player's ranch, while the rest of this is a friend's
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
   void SendQueryPastureInfoReq();
-  void SendPastureUpReq();  // the next level, for its price
-  void SendPastureGrazeReq(int animal, int index);
+  void SendPastureUpReq();                          // buys the next level
+  void SendPastureGrazeReq(int animal, int index);  // hatches an egg: `animal` is its item id, the index is always 0
   void SendPastureQueryOneReq(int slot);
   void SendPastureAddFodderReq(int count);
-  void SendPastureFeedReq(int slot, int item, int cell);  // from that place in the bag
+  void SendPastureFeedReq(int slot, int item, int cell);  // from this cell of the bag
   void SendPasturePickupShitReq();
   void SendPastureReapReq(int slot, bool isDouble);
 
-  // Whether it likes that item, which it then gets out of that place in the bag; none: it is full, and says so.
+  // Feeds an animal from this cell of the bag. False: it doesn't like the item, and gets nothing. Empty: it has grown
+  // and eats no more, and the player sees a tip.
   std::optional<bool> Feed(const TAnimalSlot& animal, int item, int cell);
-  void Reap(int slot);  // if it has grown. An ad is offered first, as long as there are some
+  void Reap(int slot);  // if the animal has grown. Offers an ad first, while there are ads left for today
 
-  Ref<TAnimalSlot> GetAnimalSlotBySlotID(int slot);  // or none
-  double GrowsAt(const TAnimalSlot& animal);         // to its next stage, by Time::Real
-  void AskWhoHasGrown();                             // while he is in the town, at home
+  Ref<TAnimalSlot> GetAnimalSlotBySlotID(int slot);  // null: the slot is empty
+  double GrowsAt(const TAnimalSlot& animal);         // the time of its next stage, in Time::Real()
+  void QueryGrownAnimals();                          // requests animals whose next stage is due. In each rendered frame
 
-  static Vector3 GetRandomPosInRangland();  // seen from the ranch
+  static Vector3 GetRandomPosInRangland();  // relative to the scene's ranch
   static bool IsHeroOnPasture();
   static void OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page);
-  static bool GrazeAnimation(int egg);  // false: the hero stands elsewhere, and is told so
+  // Hatches an egg: its animal grazes from now on. False: the hero isn't on the ranch, and the player sees a tip.
+  static bool GrazeAnimation(int egg);
 
   // --- a visit to a friend
   void ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch);
-  void ShowOwn();  // as it was, until the server has told it again
+  void ShowOwn();  // shows the own ranch as it was, and requests its new state
 
  private:
   void OnCreate() override;
   void OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer);
-  void OnRaised(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer);
+  void OnEnlarged(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer);
   void OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer);
   void OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer);
   void OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer);
@@ -74,16 +78,16 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& news);
   void OnReapChoice(int slot, OptStatusEnum choice);
-  void Take(const TMsgResQueryPastureInfo& ranch);
-  static void TellAll();
-  void Learn(const TAnimalSlot& animal);
-  bool Replace(const Ref<TAnimalSlot>& animal);  // false: nobody has its slot
+  void SetPasture(const TMsgResQueryPastureInfo& ranch);
+  static void UpdateScene();
+  void NoteGrowth(const TAnimalSlot& animal);
+  bool Replace(const Ref<TAnimalSlot>& animal);  // the one in the same slot; false: that slot was empty
 };
 
-// What the ranch in the town's scene hears of all this.
+// Notifications for the ranch in the town's scene (ranch_land.h).
 enum E_Rangeland_LOBBY_MSG_ID {
   E_MSG_UpdateAnimalNum,
-  E_MSG_UpdateAllAnimals,  // or the one that comes with it
+  E_MSG_UpdateAllAnimals,  // with an animal: only this one
   E_MSG_UpdateShitNum,
   E_MSG_AddNewAnimals,
   E_MSG_VisitFriend,

@@ -1,4 +1,5 @@
-// The ranch's window: fodder goes from the warehouse into its store, or it is enlarged for its price.
+// The ranch's window. One page moves fodder from the warehouse into the ranch's store, the other one buys the next
+// level.
 #include <algorithm>
 
 #include "config/tables.h"
@@ -20,7 +21,7 @@ void Close() { App_Panel::Instance().CloseWindow(PanelType::WindowID_RangelandPa
 
 // --- fodder
 
-constexpr int fodder = 21002;  // an item
+constexpr int fodder = 21002;  // the item "hay"
 int Stored() { return WareHouse_Module::GetModule().GetModuleData().GetItemCount(fodder); }
 
 class Rangeland_FeedPage : public Component {
@@ -31,11 +32,11 @@ class Rangeland_FeedPage : public Component {
   void Awake() override;
   void Choose(int count);
   Child<Image> m_quality{this, "m_quality"};
-  Child<Text> Txt_FoodNum{this, "Txt_FoodNum"};  // in the warehouse
+  Child<Text> Txt_FoodNum{this, "Txt_FoodNum"};  // fodder in the warehouse
   Child<InputField> Txt_FeedNum{this, "Txt_FeedNum", "数量"};
   Child<CButtonVok> Btn_Add{this, "Btn_Add", "+"}, Btn_Reduce{this, "Btn_Reduce", "-"},
       Btn_Sure{this, "Btn_Sure", "确定"}, Btn_Close{this, "Btn_Close", "关闭"};
-  int CurrentNum = 0;
+  int CurrentNum = 0;  // how much the player has chosen
 };
 
 void Rangeland_FeedPage::Awake() {
@@ -66,7 +67,9 @@ void Rangeland_FeedPage::UpdateSelf() {
 
 class Rangeland_UpgradePage : public Component {
  public:
-  int UpdateSelf(const TPasture* next);  // answers the question that it asks, 0 for none
+  // Asks whether to buy the next level, and returns the question's number; 0: there is no question. `next` is null at
+  // the highest level: then the page says so.
+  int UpdateSelf(const TPasture* next);
 
  private:
   void Awake() override { Btn_Sure->onClick = Close; }
@@ -80,7 +83,8 @@ int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
   if (!next) return 0;
   Rangeland_Module& ranch = Rangeland_Module::GetModule();
   const auto accept = [&ranch, level = ranch.GetModuleData().usLevel] {
-    if (ranch.GetModuleData().usLevel == level) ranch.SendPastureUpReq();  // the next one has another price
+    // If the level has changed while the player was asked, the next one has another price.
+    if (ranch.GetModuleData().usLevel == level) ranch.SendPastureUpReq();
     Close();
   };
   return AskWhetherHePays("扩展牧场需要消耗", next->sUpgradeCost, accept, Close);
@@ -99,7 +103,7 @@ class Rangeland_Panel : public CPanelBase {
   Child<CButtonVok> Btn_PanelMask{this, "Btn_PanelMask"};
   Child<Rangeland_FeedPage> Panel_FeedPage{this, "Panel_FeedPage"};
   Child<Rangeland_UpgradePage> Panel_UpgradePage{this, "Panel_UpgradePage"};
-  int question = 0;
+  int question = 0;  // the open question, to close it with the window; 0: none
 };
 
 void Rangeland_Panel::OnOpen() {

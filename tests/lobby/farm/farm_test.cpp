@@ -1,4 +1,4 @@
-// The farm in a player's hands: he walks up to its plots, against the lobby server.
+// The farm with a lobby server: the hero walks up to the plots, and the player presses buttons.
 #include <gmock/gmock.h>
 
 #include "app/lobby/achievement.h"
@@ -55,7 +55,7 @@ struct FarmTest : LobbyTest {
   }
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
   int Stored(int item) const { return account.Owns(item, NotifyType_Store); }
-  static std::string Name() {  // that is shown above a thing
+  static std::string Name() {  // the name label that the player sees; empty: none
     for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
       if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
@@ -68,7 +68,7 @@ struct FarmTest : LobbyTest {
     std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
     return seen;
   }
-  static std::string Look(int soil) {  // of the ground
+  static std::string Look(int soil) {  // the ground that is shown, such as "using"
     for (const CLobbyObjView50100* const land : Seen<CLobbyObjView50100>()) {
       if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
       for (const auto& look : land->GetNode().Child("child").Children()) {
@@ -83,7 +83,7 @@ struct FarmTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
+TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   EXPECT_EQ(Look(1), "default");
   Sow(1);
   EXPECT_EQ(Look(1), "using");
@@ -91,7 +91,7 @@ TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
   EXPECT_EQ(Name(), "种子 00:00:20");
   Pass(2);
   EXPECT_EQ(Name(), "种子 00:00:18");
-  hand.Press("2");  // the compost at hand
+  hand.Press("2");  // the two pieces of compost in the shortcut bar
   hand.Press("2");
   hand.Press("施肥");
   Pass(0.3);
@@ -110,19 +110,19 @@ TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
   EXPECT_EQ(Flying(), 0u);
 }
 
-TEST_F(FarmTest, CropsGrowSoonerByTheTrophies) {
-  for (const int cup : {1, 2}) {  // 15 % together
+TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
+  for (const int cup : {1, 2}) {  // together, crops grow 15 % faster
     const auto trophy = Make<TCupInfo>();
     trophy->iCupID = cup;
     MuseumOf(account)->vCupList.push_back(trophy);
   }
   Sow(1);
   EXPECT_EQ(Name(), "种子 00:00:17");
-  Pass(88);  // in place of 100
+  Pass(88);  // without the trophies, 100 s
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
-TEST_F(FarmTest, AnAdDoublesAllThatIsRipe) {
+TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   for (const int soil : {1, 2}) Sow(soil);
   Pass(110);
   Sow(3);
@@ -135,9 +135,9 @@ TEST_F(FarmTest, AnAdDoublesAllThatIsRipe) {
   EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(0), 1);
 }
 
-TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
+TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
   EXPECT_EQ(Look(4), "canunlock");
-  Use(4);  // stands in his way
+  Use(4);
   EXPECT_THAT(hand.Read(), Contains("扩建这块土地需要消耗"));
   server.Change(account, {{coins, 150}});
   hand.Press("确定");
@@ -152,7 +152,7 @@ TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
   EXPECT_EQ(Look(4), "default");
 }
 
-TEST_F(FarmTest, WhoSowsAgainBeforeTheAnswerSowsOnce) {
+TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
   constexpr int pumpkin = 1101;
   account.store[pumpkin] = 1;
   server.manners.takes = 4;
@@ -163,7 +163,7 @@ TEST_F(FarmTest, WhoSowsAgainBeforeTheAnswerSowsOnce) {
   EXPECT_EQ(Stored(pumpkin), 1);
 }
 
-TEST_F(FarmTest, ACropThatRipensWhileHeThinksAboutItIsNotCleared) {
+TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
   Pass(90);
   Use(1);
@@ -174,8 +174,8 @@ TEST_F(FarmTest, ACropThatRipensWhileHeThinksAboutItIsNotCleared) {
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
-// It reads "00:00:00" until the server has told more.
-TEST_F(FarmTest, ACropThatHasJustRipenedIsNotCleared) {
+// The label says "00:00:00" until the reply brings the next stage.
+TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   const auto& farm = Farm_Module::GetModule().GetModuleData();
   Sow(1);
   Pass(90);
@@ -187,8 +187,8 @@ TEST_F(FarmTest, ACropThatHasJustRipenedIsNotCleared) {
   EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
 }
 
-// The server sells the next one, whichever he sees.
-TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
+// The server always sells the next plot, whatever the client shows.
+TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   server.Change(account, {{coins, 1000}});
   Use(4);
   LoseAnswerTo([&] { hand.Press("确定"); });
@@ -202,7 +202,7 @@ TEST_F(FarmTest, NoPlotIsBoughtForTheOneBeforeIt) {
   EXPECT_EQ(account.Owns(coins), 900);
 }
 
-TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
+TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
   constexpr int64_t friendly = 88;
   MakeFriends(server, 77, friendly);
   Sow(2);
@@ -214,7 +214,7 @@ TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
   };
   visit();
   EXPECT_EQ(Look(2), "default");
-  Pass(30);  // the own crop grows meanwhile
+  Pass(30);  // the player's own crop grows meanwhile
   EXPECT_EQ(Look(2), "default");
   Farm_Module::SendReqQueryOneFarm(2);
   Pass(0.3);
@@ -225,7 +225,7 @@ TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
   EXPECT_EQ(Look(2), "using");
 }
 
-TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
+TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
   Pass(20);
   server.silent = true;
@@ -235,7 +235,7 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   EXPECT_EQ(Name().substr(0, 6), "嫩芽");
 }
 
-TEST_F(FarmTest, ACropGrowsThoughTheServerHasRefusedToTell) {
+TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.Refuse(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
   Pass(300);
@@ -244,8 +244,8 @@ TEST_F(FarmTest, ACropGrowsThoughTheServerHasRefusedToTell) {
   EXPECT_EQ(Name().substr(0, 6), "小麦");
 }
 
-// Else he would sow and harvest nothing there, again and again.
-TEST_F(FarmTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
+// Otherwise the player would try to sow and to harvest where he can't.
+TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
   Pass(110);
   server.Damage(E_MSG_ID_FARM_GET);
@@ -259,8 +259,7 @@ TEST_F(FarmTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   EXPECT_EQ(Look(1), "using");
 }
 
-// What he asks after a login is not held back by what nobody will answer any more.
-TEST_F(FarmTest, AnUnansweredQuestionKeepsNobodyFromAskingAnew) {
+TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     if (++asked > 1) client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
@@ -275,7 +274,7 @@ TEST_F(FarmTest, AnUnansweredQuestionKeepsNobodyFromAskingAnew) {
   EXPECT_EQ(Look(1), "using");
 }
 
-TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
+TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
   for (int run = 0; run < 3; ++run) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
@@ -290,7 +289,8 @@ TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
   }
 }
 
-TEST_F(FarmTest, ACropThatNewerDataDoNotKnowLeavesItsPlot) {
+// The server and the client read the same tables here.
+TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   constexpr int rye = 1900;
   AddToSampleGame("[FarmItem]\niID sGrowStage sGrowTime iFruitID iFruitNum\n1900 1;2;4 20;40;40 30201 5\n");
   account.store[rye] = 1;
@@ -302,8 +302,8 @@ TEST_F(FarmTest, ACropThatNewerDataDoNotKnowLeavesItsPlot) {
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
 }
 
-// Whatever is wrong costs only what it describes.
-TEST_F(FarmTest, OddAnswersDoNoHarm) {
+// Plots with numbers outside of 1 to 18 are left out, and of two with the same number the first one counts.
+TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   server.On(E_MSG_ID_QUERY_FARM_INFO, [](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     const auto reply = Make<TMsgRspQueryFarmInfo>();
     for (const int id : {-1, 0, 2, 2, 19, 1'000'000, 1}) {
@@ -316,7 +316,7 @@ TEST_F(FarmTest, OddAnswersDoNoHarm) {
     }
     client.Answer(E_MSG_ID_QUERY_FARM_INFO, reply);
   });
-  std::vector<int> asked;  // for what should have grown by now
+  std::vector<int> asked;  // the plots that the client requests, because their crops should have grown
   server.On(E_MSG_ID_QUERY_ONE_FARM,
             [&](LobbyClient&, const TMsgReqQueryOneFarm& request) { asked.push_back(request.iSoilID); });
   Farm_Module::SendReqQueryFarmInfo();

@@ -1,4 +1,4 @@
-// The ranch in the town, against the lobby server.
+// The ranch in the town, with a lobby server.
 #include "app/lobby/ranch.h"
 
 #include <gmock/gmock.h>
@@ -44,7 +44,7 @@ enum {
   goat = 2,
   lamb = 11
 };
-constexpr int64_t own = 77, ming = 88, hua = 99;
+constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 
 struct RanchTest : LobbyTest {
   Ranch& Of(int64_t uin) { return server.Account(uin).Keeps<Ranch>(); }
@@ -67,14 +67,14 @@ struct RanchTest : LobbyTest {
     FriendVisit_Module::GetModule().SendReqVisitFriend(friendship);
     Pass(0.5);
   }
-  // Who is seen on the ranch: "1 2" is the hen of the slot 2.
+  // The animals that the scene shows, by kind and slot: "1 2" is a hen in slot 2.
   static std::vector<std::string> Seen() {
     std::vector<std::string> seen;
     for (const RL_Lobby_Animal* const animal : Node::Find("Rangeland")->Below<RL_Lobby_Animal>())
       seen.push_back(Format("{0} {1}", animal->Slot().iAnimalID, animal->Slot().iSlotID));
     return seen;
   }
-  static int Droppings() {
+  static int Droppings() {  // that the scene shows
     return int(std::ranges::count_if(Node::Find("Rangeland")->Children(), [](const auto& thing) {
       return thing->name.starts_with("BianBian") && thing->Active();
     }));
@@ -86,17 +86,17 @@ struct RanchTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(RanchTest, TheSceneFollowsWhatTheServerSays) {
+TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   Of(own) = {.level = 2, .droppings = 1000, .animals = {Animal(1, hen), Animal(2, goat)}};
   player.EnterTown();
   Pass(1);
-  EXPECT_THAT(Seen(), IsEmpty());  // the answer takes longer than the scene
+  EXPECT_THAT(Seen(), IsEmpty());  // the client hasn't requested the ranch yet
   module.SendQueryPastureInfoReq();
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1", "2 2"));
   EXPECT_EQ(Sign(), "(2/4)");
   EXPECT_EQ(Droppings(), 30);
-  Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // one of no known kind
+  Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // the tables don't know 999
   module.SendQueryPastureInfoReq();
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
@@ -112,7 +112,7 @@ TEST_F(RanchTest, TheSceneFollowsWhatTheServerSays) {
   }
 }
 
-TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
+TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
   const auto animal = [this] { return module.GetAnimalSlotBySlotID(1); };
@@ -128,14 +128,14 @@ TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
     client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   Pass(50);
-  EXPECT_EQ(asked, 0);  // who is hungry doesn't grow
+  EXPECT_EQ(asked, 0);  // a hungry animal doesn't grow
   Of(own).fodder = 2;
   module.SendQueryPastureInfoReq();
   Pass(100);
   EXPECT_EQ(asked, 1);
 }
 
-TEST_F(RanchTest, AnAnimalGrowsThoughTheServerHasRefusedToTell) {
+TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
   server.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
@@ -145,7 +145,7 @@ TEST_F(RanchTest, AnAnimalGrowsThoughTheServerHasRefusedToTell) {
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
 
-TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
+TEST_F(RanchTest, RequestsAnAnimalAgainWhenTheReplyWasLost) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
   server.Damage(E_MSG_ID_PASTURE_QUERY_ONE);
@@ -153,8 +153,8 @@ TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
 
-// Else a reaped animal would stand there, and a new one be missing, until the next login.
-TEST_F(RanchTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
+// Otherwise a reaped animal would be shown until the next login, and a new one would be missing.
+TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Of(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
   server.Account(own).store[egg] = 1;
   Come();
@@ -172,7 +172,7 @@ TEST_F(RanchTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   EXPECT_EQ(Droppings(), 1);
 }
 
-TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
+TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
   Of(own) = {.droppings = 2, .fodder = 5, .animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)}};
@@ -192,7 +192,7 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
   for (int visit = 0; visit < 3; ++visit) {
     Visit(ming);
     isHis();
-    // Answers about the own one that were on their way, and the server's midnight.
+    // Replies about the player's own ranch, and the notification at midnight, must not change the friend's.
     module.SendPastureQueryOneReq(1);
     module.SendPastureReapReq(2, false);
     const auto news = Make<TMsgZeroTimeNotify>();
@@ -201,7 +201,7 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
     Pass(30);
     isHis();
     FriendVisit_Module::GetModule().GoHome();
-    isOwn();  // before the server has answered, if it does
+    isOwn();  // at once, without a reply
     Of(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
     Pass(0.5);
     isOwn();
@@ -209,7 +209,7 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
   }
 }
 
-TEST_F(RanchTest, FromOneFriendToTheNextNothingStaysOfTheFirst) {
+TEST_F(RanchTest, ClearsTheFirstFriendsRanchWhenTheNextVisitBegins) {
   for (const int64_t host : {ming, hua}) MakeFriends(server, own, host);
   Of(ming).droppings = 3;
   Of(hua).droppings = 1;
@@ -219,7 +219,7 @@ TEST_F(RanchTest, FromOneFriendToTheNextNothingStaysOfTheFirst) {
   EXPECT_EQ(Droppings(), 1);
 }
 
-TEST_F(RanchTest, AFriendWithoutAnimalsShowsNone) {
+TEST_F(RanchTest, ShowsNoAnimalsAtAFriendWhoHasNone) {
   MakeFriends(server, own, ming);
   Of(own).animals = {Animal(1, hen)};
   Come();
@@ -227,14 +227,14 @@ TEST_F(RanchTest, AFriendWithoutAnimalsShowsNone) {
   EXPECT_THAT(Seen(), IsEmpty());
 }
 
-// --- what the player does there
+// --- what the player does on the ranch
 
 namespace {
 
 struct RanchPlay : RanchTest {
-  // He lives in the town, with this in his warehouse and five ears of wheat at hand.
+  // Opens the town, with these items in the warehouse, and five pieces of wheat in the shortcut bar.
   void Begin(std::map<int, int> store) {
-    Chance::Seed(2);  // where the animals go
+    Chance::Seed(2);  // the animals always take the same ways
     account.store = std::move(store);
     const auto atHand = account.bag[0] = Make<TBagSlot>();
     atHand->iItemID = wheat;
@@ -245,7 +245,7 @@ struct RanchPlay : RanchTest {
   }
   void WalkToAnimal(int slot) {
     const auto& ranch = RL_Lobby_AnimalManager::Instance();
-    for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it wanders about
+    for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it walks on meanwhile
       hand.WalkTo(ranch.Find(slot)->GetNode().World().position);
       Pass(0.3);
     }
@@ -275,7 +275,7 @@ struct RanchPlay : RanchTest {
 
 }  // namespace
 
-TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
+TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   Begin({{egg, 1}, {hay, 3}});
   WalkToFreeGrass();
   hand.PressButton();
@@ -302,7 +302,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   EXPECT_EQ(amount.text, "3");  // there is no more hay
   hand.Press("确定");
   Pass(10);
-  EXPECT_EQ(Of(own).fodder, 1);  // of three, after a meal of two
+  EXPECT_EQ(Of(own).fodder, 1);  // the animal has eaten two of three
   Pass(40);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_GROWN);
 
@@ -320,7 +320,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   constexpr int axe = 30301, boxes = 54;
   server.Change(account, {{axe, boxes}});
   reap();
-  EXPECT_THAT(Seen(), ElementsAre("1 1"));  // it waits until he has room for its fruit
+  EXPECT_THAT(Seen(), ElementsAre("1 1"));  // there is no room for its yield yet
   server.Change(account, {{axe, -1}});
   reap();
   EXPECT_THAT(Seen(), IsEmpty());
@@ -328,7 +328,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   EXPECT_EQ(account.Owns(bread), 3);
 }
 
-TEST_F(RanchPlay, AsMuchFodderIsTakenAsThereIsRoomFor) {
+TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
   Begin({{hay, 5}});
   const int room = CDTMgr::Instance().DT_Global.Number(2004).value();
   Of(own).fodder = room - 2;
@@ -340,12 +340,12 @@ TEST_F(RanchPlay, AsMuchFodderIsTakenAsThereIsRoomFor) {
   }
 }
 
-TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
+TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   constexpr int grown = EN_ANIMAL_STATUS_GROWN;
   Of(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
   Begin({});
   for (const int slot : {1, 3}) {
-    WalkToAnimal(slot);  // the small one may stand in between
+    WalkToAnimal(slot);  // the hero may meet the small one first
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
     WalkToFreeGrass();
   }
@@ -357,7 +357,7 @@ TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
   EXPECT_EQ(account.Owns(bread), 12);
 }
 
-TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
+TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   Of(own).droppings = 2;
   Begin({});
   for (int left = 1; left >= 0; --left) {
@@ -377,7 +377,7 @@ TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
   EXPECT_THAT(hand.Read(), Not(Contains("便便")));
 }
 
-TEST_F(RanchPlay, NamesComeUpOverWhatTheyName) {
+TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
   Of(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
   Begin({});
   std::set<std::string> seen;
@@ -396,7 +396,7 @@ TEST_F(RanchPlay, NamesComeUpOverWhatTheyName) {
   EXPECT_THAT(seen, SizeIs(2));
 }
 
-TEST_F(RanchPlay, HisButtonsFollowWhatTheServerHasTold) {
+TEST_F(RanchPlay, ForgetsTheAnimalAtTheHeroWhenTheServerNoLongerListsIt) {
   Of(own).animals = {Animal(1, hen)};
   Begin({});
   WalkToAnimal(1);
@@ -407,7 +407,7 @@ TEST_F(RanchPlay, HisButtonsFollowWhatTheServerHasTold) {
   EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, 0);
 }
 
-TEST_F(RanchTest, AFedOneShowsHowLongItGrowsWhateverElseIsToldOfIt) {
+TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
   const auto fed = Make<TAnimalSlot>();
   fed->iSlotID = 1;
   fed->iAnimalID = hen;
@@ -422,7 +422,7 @@ TEST_F(RanchTest, AFedOneShowsHowLongItGrowsWhateverElseIsToldOfIt) {
   EXPECT_NEAR(module.GrowsAt(*fed) - Time::Real(), 3600, 10);
 }
 
-TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
+TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
   constexpr int coins = 2;
   Begin({{timber, 10}});
   server.Change(account, {{coins, 400}});
@@ -440,12 +440,12 @@ TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
 
-TEST_F(RanchPlay, NobodyPaysForALevelThatHeWasNotAskedAbout) {
+TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
   constexpr int coins = 2;
   Begin({{timber, 10}});
   server.Change(account, {{coins, 400}});
   OpenRanch();
-  account.Keeps<Ranch>().level = 2;  // the answer to what he had pressed before was lost
+  account.Keeps<Ranch>().level = 2;  // an earlier purchase whose reply was lost
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
   Pass(0.5);
   hand.Press("确定");
@@ -453,7 +453,7 @@ TEST_F(RanchPlay, NobodyPaysForALevelThatHeWasNotAskedAbout) {
   EXPECT_EQ(account.Owns(coins), 400);
 }
 
-TEST_F(RanchPlay, AtAFriendsRanchHisHandsAreTied) {
+TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
   const auto button = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
