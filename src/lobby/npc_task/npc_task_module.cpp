@@ -37,15 +37,15 @@ void NPCTask_Module::OnCreate() {
 
 void NPCTask_Module::Forget() {
   Module::Forget();
-  TellWorld();
+  PublishLists();
   TownRun::Publish([](TownRun& town) {
     town.isOnTour = {};
     town.store = {};
   });
 }
 
-// They are never changed here, so that the world may read the same ones.
-void NPCTask_Module::TellWorld() {
+// The logic core reads the same records. So they are never changed here, but replaced by changed copies.
+void NPCTask_Module::PublishLists() {
   BattleRun::Publish([&](BattleRun& run) {
     run.npcs = GetModuleData().NpcFavoInfos;
     run.tasks = GetModuleData().TaskList;
@@ -67,12 +67,12 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   people = answer->vecBaseNpcInfo;
   std::erase(people, nullptr);
   std::ranges::sort(people, {}, [](const auto& person) { return person->iNpcID; });
-  TellWorld();
+  PublishLists();
   SendReqGetTaskInfo();
   if (!CGameBootState::IsLobbyState()) return;
   CreateLobbyNPC(people);
-  ShowAward({});  // what he was given while he was away
-  for (const auto& person : people) Learn(person);
+  ShowAward({});  // awards that came during a run
+  for (const auto& person : people) OnPersonKnown(person);
 }
 
 void NPCTask_Module::SendReqQueryNpcBaseInfo(int npc) {
@@ -87,11 +87,11 @@ void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQ
   auto& people = GetModuleData().NpcFavoInfos;
   const auto known = std::ranges::find(people, person->iNpcID, [](const auto& each) { return each->iNpcID; });
   if (known != people.end()) *known = person;
-  TellWorld();
-  Learn(person);
+  PublishLists();
+  OnPersonKnown(person);
 }
 
-void NPCTask_Module::Learn(const Ref<TBaseNpcInfo>& person) {
+void NPCTask_Module::OnPersonKnown(const Ref<TBaseNpcInfo>& person) {
   X2LBridge::Post(MLEvent_NpcInfoUpdate{.NpcID = person->iNpcID, .Info = person});
   if (person->iNpcID == merchant) SendReqHHZStore();
   if (person->iNpcID == traveller) SendGetTumeimeiNpcInfo();
@@ -113,7 +113,7 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
     if (!change || change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
       if (!person) continue;
-      const bool isNew = person->iCurCnt == 1;
+      const bool isNew = person->iCurCnt == 1;  // level 1: the person didn't know the player before
       if (person->iChangeCnt > 0) {
         (isNew ? data.ChangeItem : data.ChangeItemLv).push_back(person);
         App_Panel::Instance().ShowWindow(isNew ? PanelType::WindowID_NpcKnowPanel
@@ -169,14 +169,14 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTask
       CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
     }
   }
-  App_Panel::Instance().ShowFriendInvite();  // the bar at the side lists them, and counts what it is told
+  App_Panel::Instance().ShowFriendInvite();  // the bar at the side, which lists the tasks
   RefreshCostTask();
-  Tell(changed);
+  PublishTasks(changed);
 }
 
-// The world and its people read the records, too. Whoever changes one puts another in its place.
-void NPCTask_Module::Tell(const std::vector<int>& tasks) {
-  TellWorld();
+// Tells the logic core and the windows about the new state of these tasks.
+void NPCTask_Module::PublishTasks(const std::vector<int>& tasks) {
+  PublishLists();
   for (const int id : tasks) {
     const auto task = GetTaskByID(id);
     if (task) X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = task->iNpcID, .TaskInfo = task});
@@ -190,8 +190,9 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
   return copy;
 }
 
-// What is to be delivered lies in the bag and in the warehouse. The last thing on the list decides.
-static Ref<TUserTaskInfo> Counted(const TUserTaskInfo& task) {
+// Returns the task with its deliveries counted: the items lie in the bag and in the warehouse. If a task has several
+// deliveries, the last one decides whether it is finished.
+static Ref<TUserTaskInfo> WithOwnedItems(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
     if (!desire || desire->iCommonId != E_TASK_TARGET_COST) continue;
@@ -210,18 +211,18 @@ void NPCTask_Module::RefreshCostTask() {
   for (auto& task : GetModule().GetModuleData().TaskList) {
     const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == E_TASK_TARGET_COST; };
     if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
-    const int before = std::exchange(task, Counted(*task))->bTaskState;
+    const int before = std::exchange(task, WithOwnedItems(*task))->bTaskState;
     if (task->bTaskState != before) changed.push_back(task->iTaskId);
   }
-  if (!changed.empty()) GetModule().Tell(changed);
+  if (!changed.empty()) GetModule().PublishTasks(changed);
 }
 
-void NPCTask_Module::SendProgress(int kind, int desire, int value, Meeting meeting) {
+void NPCTask_Module::SendProgress(int kind, int desire, int value, AfterTalk afterTalk) {
   const auto request = Make<TMsgReqReportTaskProgress>();
   request->iEventID = kind;
   request->iDisireId = desire;
   request->iValue = value;
-  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress, meeting);
+  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress, afterTalk);
 }
 
 // --- talks
@@ -230,47 +231,56 @@ void NPCTask_Module::FinishTalk(int lastLine) {
   const auto task = GetModuleData().CurTaskInfo;
   if (!task) return;
   const auto now = GetTaskByID(task->iTaskId);
-  if (now && now->bTaskState > task->bTaskState) return;  // an earlier talk has been answered since this one began
+  if (now && now->bTaskState > task->bTaskState) return;  // the reply to an earlier talk came during this one
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
-  Meeting meeting{.scene = CGameBoot::Instance()->Launcher()};
+  AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher()};
+
+  // A new task: the player accepts it.
   if (task->bTaskState == E_TASK_STATE_INITIALIZE) {
     constexpr int first = 1;
-    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) meeting.leaver = row->iNpcID;
+    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) afterTalk.leaver = row->iNpcID;
     const auto request = Make<TMsgReqAcceptTask>();
     request->iTaskId = task->iTaskId;
-    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, meeting);
+    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, afterTalk);
   }
   if (task->bTaskState > E_TASK_STATE_FINISHED) return;
+
+  // An accepted task: some goals are reached by this talk, and the client reports them.
   const auto request = Make<TMsgReqGetTaskInfo>();
   request->iTaskId = task->iTaskId;
-  if (ProtoController::IsAsked(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the server has not heard the last talk
+  if (ProtoController::IsAsked(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the last talk has no reply yet
   const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
   const int kind = desire ? desire->iCommonId : 0;
   const bool reports = (kind == E_TASK_TARGET_DIALOG && task->bTaskState == E_TASK_STATE_PROGRESS) ||
                        kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
+  // In a run, the award waits if somebody takes the task back: the player draws it when he talks to that person.
   const bool drawsLater = !CGameBootState::IsLobbyState() && row->iNpcSubmitID != 0;
   const auto livesHere = [&](const auto& person) { return person->iNpcID == row->iNpcSubmitID; };
   if (!CGameBootState::IsLobbyState())
-    meeting.leaver = task->bTaskState == E_TASK_STATE_PROGRESS ? row->iNpcCompleteID : row->iNpcSubmitID;
+    afterTalk.leaver = task->bTaskState == E_TASK_STATE_PROGRESS ? row->iNpcCompleteID : row->iNpcSubmitID;
   else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, livesHere))
-    meeting.leaver = row->iNpcSubmitID;  // he came for this
+    afterTalk.leaver = row->iNpcSubmitID;  // he came into the town only to take this task back
   if (reports) {
     const int value = kind == E_TASK_TARGET_DIALOG   ? lastLine
                       : kind == E_TASK_TARGET_RESCUE ? row->iNpcID
                                                      : desire->iDesireNum;
-    SendProgress(kind, desire->iDesireId, value, drawsLater ? meeting : Meeting());
+    SendProgress(kind, desire->iDesireId, value, drawsLater ? afterTalk : AfterTalk());
   }
   if (drawsLater) {
-    if (!reports) meeting.SendAway();
+    if (!reports) afterTalk.SendAway();
     return;
   }
-  ProtoController::Ask(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, meeting);
+
+  // The award.
+  ProtoController::Ask(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, afterTalk);
 }
 
-bool NPCTask_Module::Meeting::IsSceneThere() const { return scene && scene.Get() == CGameBoot::Instance()->Launcher(); }
+bool NPCTask_Module::AfterTalk::IsSceneThere() const {
+  return scene && scene.Get() == CGameBoot::Instance()->Launcher();
+}
 
-void NPCTask_Module::Meeting::SendAway() const {
+void NPCTask_Module::AfterTalk::SendAway() const {
   if (leaver == 0 || !IsSceneThere()) return;
   if (Battle_Module::IsTeamMode()) {
     X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = leaver});
@@ -280,35 +290,35 @@ void NPCTask_Module::Meeting::SendAway() const {
 }
 
 void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer,
-                                Meeting meeting) {
+                                AfterTalk afterTalk) {
   if (!answer) return;
-  meeting.SendAway();
+  afterTalk.SendAway();
   SetState(request.iTaskId, E_TASK_STATE_PROGRESS);
 }
 
-// At once, for who talks to them again; the list follows.
+// Changes the state at once, in case the player talks to the person again, and then requests the list.
 void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
   for (auto& task : GetModuleData().TaskList) {
     if (task->iTaskId != id) continue;
     task = CopyOf(*task);
     task->bTaskState = state;
   }
-  Tell({id});
+  PublishTasks({id});
   SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer,
-                                Meeting meeting) {
+                                AfterTalk afterTalk) {
   if (!answer) return;
-  meeting.SendAway();
+  afterTalk.SendAway();
   SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,
-                             Meeting meeting) {
+                             AfterTalk afterTalk) {
   if (!answer) return;
-  meeting.SendAway();
-  if (CGameBootState::IsBattleState() && meeting.IsSceneThere())
+  afterTalk.SendAway();
+  if (CGameBootState::IsBattleState() && afterTalk.IsSceneThere())
     DropAward(answer->vecRewards);
   else
     ShowAward(answer->vecRewards);
@@ -324,7 +334,8 @@ void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
   for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
 }
 
-// Its window waits for the one before, and for the town. What comes meanwhile is added to what it will show.
+// Shows awards in a window. In a run, they wait for the town. If another award's window is open, the new ones come
+// after it.
 void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
   auto& shown = GetModuleData().AwardItemList;
   std::ranges::copy_if(items, std::back_inserter(shown), &Ref<TItemInfo>::operator bool);
@@ -334,21 +345,21 @@ void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
 
 // --- the merchant
 
-static void Offer(const std::function<void(std::optional<TownRun::Store>& store)>& change) {
+static void ChangeStore(const std::function<void(std::optional<TownRun::Store>& store)>& change) {
   TownRun::Publish([&](TownRun& town) { change(town.store); });
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
 
-// The shop asks: its list shows what has become of a purchase without an answer.
+// The shop requests the merchant's goods, too. Its lists also tell the result of a purchase whose reply was lost.
 void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(); }
 
-// He clears his shelves and names no price until he is back: the next goods may cost more.
+// Until the reply comes, the shelves are empty and there is no price, because the next refresh may cost more.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
   if (ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
   ProtoController::Ask(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
-  Offer([](auto& store) { store.reset(); });
+  ChangeStore([](auto& store) { store.reset(); });
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
   if (answer && answer->stPanel) SetStore(*answer->stPanel);
@@ -357,13 +368,13 @@ void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgRes
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
   std::vector<int> sales(store.vecSaleID.begin(), store.vecSaleID.end());
   std::ranges::replace_if(sales, CommonShop_Module::IsAsked, 0);
-  Offer([&](auto& offered) {
+  ChangeStore([&](auto& offered) {
     offered = {.sales = sales, .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
   });
 }
 
 void NPCTask_Module::TakeFromShelf(int sale) {
-  Offer([=](auto& store) {
+  ChangeStore([=](auto& store) {
     if (store) std::ranges::replace(store->sales, sale, 0);
   });
 }

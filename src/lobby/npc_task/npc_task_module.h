@@ -1,5 +1,5 @@
-// The people of the town: who knows the player and how well, what they want of him, when the traveller is away, and
-// what the merchant sells. The town's world reads copies of it (battle/town/town_run.h, BattleRun::npcs and tasks).
+// The people of the town (NPCs): how much each of them likes the player, their tasks for him, the traveller's tours,
+// and the merchant's goods. The logic core reads copies of this: BattleRun::npcs, BattleRun::tasks and TownRun.
 #pragma once
 
 #include <map>
@@ -22,51 +22,55 @@ struct TMsgZeroTimeNotify;
 class NPCTask_Module : public Module<NPCTask_Module> {
  public:
   struct ModuleData {
-    Records<TBaseNpcInfo> NpcFavoInfos;  // by their ids
-    Records<TUserTaskInfo> TaskList;     // as the server lists them
-    int CurNpcID = 0;                    // who talks to the player, and about what
-    Ref<TUserTaskInfo> CurTaskInfo;
-    std::map<int, bool> wasFinished;      // as the server last said of each task
-    Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
-    bool isTourRefused = false;           // he has been told, and is not told again
-    Records<TItemInfo> AwardItemList;     // given, and not shown yet
-    Records<TChangeItem> ChangeItem;      // of who has got to know the player, and has not been shown yet
-    Records<TChangeItem> ChangeItemLv;    // of who likes him better
-    bool isDailyAwardBoxCreated = false;  // it stands in the town
+    Records<TBaseNpcInfo> NpcFavoInfos;   // the people who know the player, sorted by id
+    Records<TUserTaskInfo> TaskList;      // in the server's order
+    int CurNpcID = 0;                     // the person who talks to the player
+    Ref<TUserTaskInfo> CurTaskInfo;       // the task that they talk about; null: none
+    std::map<int, bool> wasFinished;      // by task id: finished or paid in the server's last list
+    Ref<TTumeimeiInfo> TumeimeiInfo;      // the traveller's tour and daily award; null: not known yet
+    bool isTourRefused = false;           // the last query of the tour was refused, and the player has seen a tip
+    Records<TItemInfo> AwardItemList;     // awards that the player has got, but not seen in a window yet
+    Records<TChangeItem> ChangeItem;      // people who know the player now; their windows haven't been shown yet
+    Records<TChangeItem> ChangeItemLv;    // people who like the player more than before; likewise
+    bool isDailyAwardBoxCreated = false;  // the box stands in the town
   };
-  struct Meeting {  // that the player has asked the server something about
-    Weak<Component> scene;
-    int leaver = 0;  // goes when the server has agreed, or else a refused task could never be done. 0: nobody
+  // What happens when the server has accepted the result of a talk.
+  struct AfterTalk {
+    Weak<Component> scene;  // the launcher of the town or the run in which they talked
+    int leaver = 0;         // the person who disappears then; 0: nobody. If the server refuses, he has to stay
     bool IsSceneThere() const;
     void SendAway() const;
   };
-  static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }
-  Ref<TUserTaskInfo> GetTaskByID(int task);  // or none
-  Records<TUserTaskInfo> AcceptedTasks();    // those that are done, too
+  static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }  // animals are NPCs, too
+  Ref<TUserTaskInfo> GetTaskByID(int task);                       // null: the server doesn't list it
+  Records<TUserTaskInfo> AcceptedTasks();                         // in progress, finished or paid
   static void SetCurNpcID(int npc, Ref<TUserTaskInfo> task);
-  static void SetNPCCreated();  // the town is built anew
+  static void SetNPCCreated();  // a new town is being built: it has no award box
 
   // --- people and their tasks
   void Refresh() { SendReqQueryTaskInfo(); }
-  static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
-  void SendReqQueryNpcBaseInfo(int npc);
-  void SendReqAddNpc(int npc);    // he knows the player from now on: for the debug tool
-  void SendReqGetTaskInfo();      // all of them
-  void FinishTalk(int lastLine);  // over the task that CurNpcID spoke of
+  static void SendReqQueryTaskInfo();     // requests all people, and then their tasks
+  void SendReqQueryNpcBaseInfo(int npc);  // requests one person
+  void SendReqAddNpc(int npc);            // makes a person know the player. For the debug tool
+  void SendReqGetTaskInfo();              // requests all tasks
+  // The player has heard all of the talk about CurTaskInfo. Accepts the task, or reports its goal and draws its award.
+  // `lastLine` is an id in DT_NPCDialog; 0: the person had nothing to say.
+  void FinishTalk(int lastLine);
+  // Reports progress of a goal: an E_TASK_TARGET_TYPE, the goal's iDesireId, and for example the killed monster's id.
   static void SendReqReportTaskProgress(int kind, int desire, int value) { SendProgress(kind, desire, value, {}); }
-  static void RefreshCostTask();  // he owns other things
+  static void RefreshCostTask();  // counts the items of deliveries again. Called when the player's items have changed
 
-  // --- the traveller, her day's award, and the animals that come with her (traveller.cpp)
-  void SendGetTumeimeiNpcInfo();
-  static void SendDispatchTour(int item, int count);
-  static void SendNpcDaliyAward(bool doubled);
-  void SendDoAnimalEvent(int option);
+  // --- the traveller, her daily award, and the animals that come with her (traveller.cpp)
+  void SendGetTumeimeiNpcInfo();                      // requests her state
+  static void SendDispatchTour(int item, int count);  // gives her an item, and she leaves for a tour
+  static void SendNpcDaliyAward(bool doubled);        // takes the award. Doubled: an ad was watched
+  void SendDoAnimalEvent(int option);                 // the player's choice in the animal's event
 
   // --- the merchant
-  void SendReqHHZStore();
+  void SendReqHHZStore();  // requests the merchant's goods
   void SetStore(const TMsgResHHZStore& store);
-  static void SendReqHHZStoreRefresh(bool free);  // for an ad
-  static void TakeFromShelf(int sale);            // which the player has asked for
+  static void SendReqHHZStoreRefresh(bool free);  // requests new goods. Free: an ad was watched
+  static void TakeFromShelf(int sale);            // the player is buying this offer of DT_SaleItem
 
  private:
   void OnCreate() override;
@@ -77,24 +81,24 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
   void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
-  void OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, Meeting meeting);
-  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, Meeting meeting);
-  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, Meeting meeting);
-  static void SendProgress(int kind, int desire, int value, Meeting meeting);
-  static void DropAward(const Records<TItemInfo>& items);  // before the hero
+  void OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, AfterTalk afterTalk);
+  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, AfterTalk afterTalk);
+  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, AfterTalk afterTalk);
+  static void SendProgress(int kind, int desire, int value, AfterTalk afterTalk);
+  static void DropAward(const Records<TItemInfo>& items);  // in a run: before the hero, or straight to him in a team
   void ShowAward(const Records<TItemInfo>& items);
-  void Tell(const std::vector<int>& tasks);
+  void PublishTasks(const std::vector<int>& tasks);
   void SetState(int id, E_TASK_STATE state);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
   void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
   void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
   void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
-  void Learn(const Ref<TBaseNpcInfo>& person);
+  void OnPersonKnown(const Ref<TBaseNpcInfo>& person);
   void SetTour(Ref<TTumeimeiInfo> now);
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));
-  void TellWorld();
-  static void AskAgainIn(int64_t seconds);
+  void PublishLists();
+  static void QueryTourIn(int64_t seconds);
   void CreateDailyAwardBox();
   static void CreateAnimalNPC(int animal, bool atExit);
 };

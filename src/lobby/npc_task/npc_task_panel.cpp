@@ -1,4 +1,4 @@
-// The windows of the people: what they say of a task, and what they give.
+// Two windows: a talk with a person about a task, and the items that the player has got.
 #include "battle/town/people.h"
 #include "battle/world/change_world.h"
 #include "config/cells.h"
@@ -25,8 +25,8 @@ class NpcTask_Panel : public CPanelBase {
   Child<Image> ImgNpc{this, "ImgNpc"}, ImgHero{this, "ImgHero"};
   Child<Text> TxtRoleName{this, "TxtRoleName"}, TxtContent{this, "TxtContent"};
   Child<CButtonVok> BtnNext{this, "BtnNext", "继续"}, BtnClose{this, "BtnClose", "离开"};
-  std::vector<int> lines;
-  std::size_t CurPlayIndex = 0;
+  std::vector<int> lines;        // ids in DT_NPCDialog
+  std::size_t CurPlayIndex = 0;  // the line that the player reads
   int NpcID = 0;
 
   void OnInitialize() override {
@@ -41,7 +41,7 @@ class NpcTask_Panel : public CPanelBase {
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);
   }
   void OnClose() override { LetWalk(true); }
-  void LetWalk(bool on) const {
+  void LetWalk(bool on) const {  // the person stands still during the talk
     ChangeWorld([npc = NpcID, on] {
       if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
     });
@@ -51,7 +51,7 @@ class NpcTask_Panel : public CPanelBase {
   static Row<TTaskInfo> TaskRow() {
     return Task() ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(Task()->iTaskId) : nullptr;
   }
-  bool Concerns(const TTaskInfo& row) const {
+  bool Concerns(const TTaskInfo& row) const {  // the person gives, completes or takes back this task
     return NpcID == row.iNpcID || NpcID == row.iNpcCompleteID || NpcID == row.iNpcSubmitID;
   }
   std::vector<int> Lines() const {
@@ -64,11 +64,11 @@ class NpcTask_Panel : public CPanelBase {
     return CellNumbers(talk, '|');
   }
 
-  // Who has nothing to say gives his task all the same.
+  // Without any line, the first press already ends the talk, with the same result.
   void Next() {
     if (++CurPlayIndex < lines.size()) return FillLater();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
-    if (const auto row = TaskRow(); row && !Concerns(*row)) return;  // somebody else's
+    if (const auto row = TaskRow(); row && !Concerns(*row)) return;
     NPCTask_Module::GetModule().FinishTalk(lines.empty() ? 0 : lines.back());
   }
 
@@ -84,7 +84,7 @@ class NpcTask_Panel : public CPanelBase {
         CurPlayIndex < lines.size() ? CDTMgr::Instance().DT_NPCDialog.GetItemByID(lines[CurPlayIndex]) : nullptr;
     TxtRoleName->text = line ? line->sRoleName : "";
     TxtContent->text = line ? line->sContent : "";
-    const bool isHero = line && line->sRoleName == "我";
+    const bool isHero = line && line->sRoleName == "我";  // "I"
     const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
     Show(*ImgNpc, "Images/Npc/img_npc_{0}", NpcID, !isHero);
     Show(*ImgHero, "Images/Npc/img_role_{0}", hero ? hero->BaseEntSelf->IDType : 0, isHero);
@@ -118,7 +118,7 @@ class NpcAward_Panel : public CPanelBase {
   }
   void OnOpen() override {
     shown = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
-    if (shown.empty()) Run(After(0, Leave));  // the last one has shown it all
+    if (shown.empty()) Run(After(0, Leave));  // the window before this one has shown everything
   }
   void OnFill() override { cells.Fill(shown, &TItemInfo::iItemId, &AwardCell::Show); }
 };

@@ -23,8 +23,8 @@ static bool IsInView(const NPCView& npc) {
   return place.z > 0 && place.x >= 0 && place.x <= 1 && place.y >= 0 && place.y <= 1;
 }
 
-// Who has the player's next step of some task.
-static std::set<int> Awaited() {
+// The people who give a new task, or take back a finished one.
+static std::set<int> PeopleWithTasks() {
   std::set<int> people;
   for (const auto& task : NPCTask_Module::GetModule().GetModuleData().TaskList) {
     const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
@@ -41,12 +41,13 @@ void NPCTips::OnEnable() {
 void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNews}); }
 
 void NPCTips::OnNews(const Notification& news) {
-  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has made a step
+  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has moved
   if (news.Name == N::Mode_Loading::CloseLoadingActually || news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
     GuideToFirstTask();
 }
 
-// Once he sees the town. Who has the task may come later, and waits for this.
+// The scene begins when the player sees the town. If the person with the task comes later, he stays hidden until this
+// event.
 void NPCTips::GuideToFirstTask() {
   constexpr int first = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
@@ -55,9 +56,10 @@ void NPCTips::GuideToFirstTask() {
 }
 
 void NPCTips::UpdateState() {
-  const auto waitsOutside = [awaited = Awaited()](const NPCView* npc) {
+  const auto waitsOutside = [awaited = PeopleWithTasks()](const NPCView* npc) {
     return npc && !IsInView(*npc) && awaited.contains(npc->BaseEntSelf->IDType);
   };
+  // The arrow stays at the same person until he no longer needs it. Then the one with the lowest id is next.
   if (m_CurState == None) {
     constexpr int first = 2001, last = 2005;
     m_CurNPCView = {};

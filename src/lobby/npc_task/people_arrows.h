@@ -1,5 +1,5 @@
-// Shows the player who has a task for him, or takes one: arrows at the edges of the town's picture point to whoever
-// stands outside, and a new player is led to his first task by the camera.
+// Leads the player to tasks in the town. An arrow at the edge of the screen points to a person outside of the picture
+// who gives a task or takes back a finished one. And for a new player, this starts the scene that shows his first task.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -11,7 +11,7 @@ struct Notification;
 class NPCTips : public Component {
  public:
   enum State { None, Up, Left, Right, Down };
-  static State GuideState(Vector3 way);  // as the picture shows it; the way from whom it points to, back to the hero
+  static State GuideState(Vector3 way);  // the arrow for a way. It goes from the person to the hero
 
  private:
   struct Arrow : Component {
@@ -22,8 +22,8 @@ class NPCTips : public Component {
   void OnNews(const Notification& news);
   void UpdateState();
   static void GuideToFirstTask();
-  void Point(State state, NPCView* npc);
+  void Point(State state, NPCView* npc);  // None, null: hides the arrow
   Child<Arrow> up{this, "Up"}, left{this, "Left"}, right{this, "Right"}, down{this, "Down"};
-  Weak<NPCView> m_CurNPCView;
+  Weak<NPCView> m_CurNPCView;  // the person to whom the arrow points
   State m_CurState = None;
 };

@@ -1,4 +1,4 @@
-// Somebody of the town has got to know the player, or likes him better than before.
+// Two windows: a person of the town knows the player from now on, or likes him more than before.
 #include <cmath>
 
 #include "config/tables.h"
@@ -34,7 +34,7 @@ class Relation_Panel : public CPanelBase {
     ShowFigures(false);
     modelCtrl->Reset();
   }
-  void Meet(Records<TChangeItem>& waiting);  // the next of them
+  void Meet(Records<TChangeItem>& waiting);  // takes the next person from this list, and shows his name
   void ShowModel(RoleModelCtrl::Callback loaded) {
     ShowFigures(true);
     modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(loaded));
@@ -45,7 +45,7 @@ class Relation_Panel : public CPanelBase {
 
   static constexpr float sideways = -35;  // degrees
   int npc = 0;
-  Ref<TNotifyNpcFavorChanage> change;  // none: what came with the news can't be read
+  Ref<TNotifyNpcFavorChanage> change;  // the old and the new level; null: it couldn't be read
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<Text> TxtName{this, "TxtName"};
   Child<FavourBar> bar{this, "own:bar"};
@@ -119,7 +119,7 @@ void NpcFavorUp_Panel::OnClose() {
   EffFull.LetGo();
 }
 
-// From nothing up to what the next level takes, and then to where he really stands.
+// The bar grows from 0 until it is full, and then shows the person's new level and favour.
 Routine NpcFavorUp_Panel::Grow() {
   constexpr int growing = 5000000, full = 5000001;
   constexpr double growsFor = 2, isFullFor = 0.6;  // s
@@ -138,6 +138,7 @@ Routine NpcFavorUp_Panel::Grow() {
   bar->Show(npc, change->iCurLvl, change->iFavorCount);
 }
 
+// Shows an effect at this place, until `held` lets go of it.
 void NpcFavorUp_Panel::Play(HeldEffect& held, int effect, Node& place) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect);
   if (!row) return;

@@ -12,11 +12,12 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-static const char* GetTaskStateStr(int state) {
+static const char* GetTaskStateStr(int state) {  // an E_TASK_STATE
   constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};
   return state < int(std::size(names)) ? names[state] : "";
 }
 
+// The bar at the side passes this on to NPCTask_SummaryPanel::Unfolds(). 0: closes the details.
 static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskShowDetail, task); }
 
 // --- the list
@@ -67,7 +68,7 @@ void NPCTask_SummaryPanel::Fill() {
   if (task) DetailPanel->Show(*task);
 }
 
-// --- one of them
+// --- the details of a task
 
 void NPCTask_AwardItem::Show(const TItemInfo& award) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);

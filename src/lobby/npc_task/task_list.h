@@ -1,5 +1,5 @@
-// What the player has promised to people, and how far he is with it: for the bar at the side. A pressed one is shown in
-// detail, which the bar hears as news.
+// The player's tasks for the town's people, in the bar at the side (lobby/side_bar): a list with their goals, and a
+// panel with the details of the task that he has pressed.
 #pragma once
 
 #include <cstddef>
@@ -12,14 +12,14 @@
 
 struct Notification;
 
-struct NPCTask_DescItem : Component {  // what it wants
+struct NPCTask_DescItem : Component {  // a goal, such as "(2/5)"
   Child<Text> TxtName{this, "TxtName"};
-  Child<Node> Arrow{this, "Arrow"};  // on the last one
+  Child<Node> Arrow{this, "Arrow"};  // only at the last goal
 
   void Show(const TSimpleDesire& desire);
 };
 
-struct NPCTask_SummaryItem : Component {
+struct NPCTask_SummaryItem : Component {  // a task in the list
   Child<CButtonVok> BtnSelf{this, ""};
   Child<Text> TxtName{this, "TxtName"}, TxtDesc{this, "TxtDesc"};
   Child<Image> ImgTag{this, "ImgTag"};
@@ -47,16 +47,16 @@ class NPCTask_DetailPanel : public Component {
   Child<Text> TxtState{this, "ImgState/TxtState"};
   Child<LayoutGroup> TransItemRoot{this, "TransItemRoot"};
   Rows<NPCTask_AwardItem> awards{this, "TransItemRoot/own:award"};
-  Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // the last one does nothing
+  Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // BtnOperate does nothing
 };
 
 class NPCTask_SummaryPanel : public Component {
  public:
-  void CountTasks();  // before he takes on others
+  void CountTasks();  // remembers how many are in progress, to notice a new one
   void Fill();
-  bool Unfolds(const Notification& news);  // the player has taken on a task, or asks for the list
-  bool HasFinished() const;                // one that he can hand in
-  void CloseDetail() { detailed = 0; }     // of the one that he had pressed
+  bool Unfolds(const Notification& news);  // true: the bar has to show the list, for example because of a new task
+  bool HasFinished() const;                // a task can be handed in
+  void CloseDetail() { detailed = 0; }
   bool ShowsDetail() const { return DetailPanel->GetNode().Active(); }
 
  private:
@@ -64,6 +64,6 @@ class NPCTask_SummaryPanel : public Component {
   Child<LayoutGroup> TransItemRoot{this, "own:list/TransItemRoot"};
   Rows<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
   Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
-  int detailed = 0;              // 0: none
-  std::ptrdiff_t taskCount = 0;  // under way
+  int detailed = 0;              // the task with the details; 0: none
+  std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count
 };

@@ -1,4 +1,5 @@
-// The traveller: when she is away, what she has for the player each day, and the animals that come with her.
+// The part of NPCTask_Module for the traveller (Tumeimei, 2001): her tours, her daily award, and the animals that come
+// home with her.
 #include <utility>
 
 #include "battle/town/award_box.h"
@@ -22,14 +23,14 @@
 using enum E_MSG_ID;
 
 static constexpr int traveller = 2001;
-static constexpr int untilNextTry = 10;  // s
+static constexpr int untilNextTry = 10;  // s, if the server refuses, or says that she is still away
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
   ProtoController::AskOnce(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
                            &NPCTask_Module::OnTour, OnRefusal::PassReply);
 }
 
-// She has something new for him.
+// At midnight, there is a new daily award.
 void NPCTask_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) {
   if (GetModuleData().TumeimeiInfo) SendGetTumeimeiNpcInfo();
 }
@@ -40,36 +41,38 @@ void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResG
   const bool isRefused = answer->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
   if (isRefused) {
     if (!wasRefused) ProtoErrorTip::ShowTips(answer->iRet);
-    return AskAgainIn(untilNextTry);
+    return QueryTourIn(untilNextTry);
   }
   if (answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
 }
 
-// Who and what stands in the town follows from what the server said last, whichever answer has brought it.
+// Takes over her state from any reply, and brings the town in line with it: the traveller, her animal and her award
+// box.
 void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   auto& data = GetModuleData();
   const Ref<TTumeimeiInfo> before = std::exchange(data.TumeimeiInfo, now);
-  const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;
+  const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;  // 0: she is in the town
   if (isAway) {
     const int64_t left = now->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
-    AskAgainIn(left > 0 ? left : untilNextTry);
+    QueryTourIn(left > 0 ? left : untilNextTry);
   }
   const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
   const bool isInTown = CGameBootState::IsLobbyState();
-  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before she is taken for somebody far away
+  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before isOnTour, which hides her at once
   TownRun::Publish([&](TownRun& town) { town.isOnTour = isAway; });
   if (!isInTown) return;
   const bool comesHome = wasAway && !isAway;
   if (comesHome) X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
+  // iZoonID is her animal; 0: none.
   if (before && before->iZoonID > 0 && before->iZoonID != now->iZoonID) walksOut(before->iZoonID);
   if (now->iZoonID > 0) CreateAnimalNPC(now->iZoonID, comesHome);
-  if (now->AwardStatus == 0 && !now->vecDayAward.empty())
+  if (now->AwardStatus == 0 && !now->vecDayAward.empty())  // 0: not taken yet
     CreateDailyAwardBox();
   else if (std::exchange(data.isDailyAwardBoxCreated, false))
     ChangeWorld(CLobbyObjEntity50250::Open);
 }
 
-// As the server has changed it, too.
+// Makes a change that the server has made, too, but that the reply doesn't have.
 void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
   const auto& before = GetModuleData().TumeimeiInfo;
   if (!before) return;
@@ -79,8 +82,8 @@ void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
   SetTour(now);
 }
 
-void NPCTask_Module::AskAgainIn(int64_t seconds) {
-  const auto ask = [] {  // another player may be here by then
+void NPCTask_Module::QueryTourIn(int64_t seconds) {
+  const auto ask = [] {  // meanwhile, another player may have logged in
     const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
     if (tour && tour->Status != 0) GetModule().SendGetTumeimeiNpcInfo();
   };
@@ -99,7 +102,7 @@ void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResD
   if (answer && answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
 }
 
-// --- her day's award, and her animals
+// --- the daily award and the animals
 
 void NPCTask_Module::CreateDailyAwardBox() {
   const Node* const place = Node::Find("DailyAwardBox");
@@ -120,7 +123,7 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
     return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null");
   }
   Records<TItemInfo> award = answer->vecRewards;
-  if (request.bAdDouble) {  // and with the tickets for the ad
+  if (request.bAdDouble) {  // an ad also gives tickets
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = adTickets.ItemId;
     tickets->iItemType = adTickets.ItemType;
