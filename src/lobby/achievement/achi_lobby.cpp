@@ -38,7 +38,7 @@ void Achi_Lobby_jiangbei::UpdateHonorValue() {
 
 void Achi_Lobby_jiangbei::UpdateAchiCup() {
   while (!jiangbeiParent->Children().empty()) jiangbeiParent->Children().back()->Destroy();
-  const int cup = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);
+  const int cup = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);  // without any, the first one
   const Node* const model = ResourceMgr::LoadGameObj(Format("MainMap/Prefab/Trophy/jiangbei_{0:D2}", cup));
   if (model) model->Clone(&*jiangbeiParent).local = {};
 }

@@ -1,17 +1,17 @@
-// What stands in the town for the player's achievements; on a visit, for those of his host.
+// The two objects of the town that show the player's museum. During a visit, they show the friend's.
 #pragma once
 
 #include "platform/engine/children.h"
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"
 
-class Achi_Lobby_gonggaopai : public Component {  // the board with the three that he shows
+class Achi_Lobby_gonggaopai : public Component {  // the board with the three achievements that the player has chosen
   void Awake() override;
   void UpdateAchiShow();
   Cells<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
 };
 
-class Achi_Lobby_jiangbei : public Component {  // the stand with his highest trophy
+class Achi_Lobby_jiangbei : public Component {  // the stand with the highest trophy and the honour
   void Awake() override;
   void UpdateHonorValue();
   void UpdateAchiCup();

@@ -17,7 +17,7 @@
 using enum E_MSG_ID;
 using M = Achievement_Module;
 
-// --- one of them
+// --- an achievement
 
 AchievementStruct::AchievementStruct(Ref<TAchiInfo> info)
     : mAchiId(info->iAchiID), mAchiInfo(std::move(info)), mAchiCfg(CDTMgr::Instance().DT_Museum.GetItemByID(mAchiId)) {
@@ -37,13 +37,14 @@ void AchievementStruct::UpdateProgress(int progress) {
   if (CanGet && !before) AchieveHint_Module::GetModule().ShowAchiHitTips(mAchiId);
 }
 
+// Compares as the cell sJudgment says; "=>" and ">=" mean the same.
 static bool SymbolTurn(std::string_view judgment, int condition, int progress) {
   if (judgment == "<=") return progress <= condition;
   if (judgment == "=") return progress == condition;
   return (judgment == "=>" || judgment == ">=") && progress >= condition;
 }
 
-// A time to stay below is not reached by who has never run.
+// An achievement such as "finish a run in 480 s" starts at 0 s, so it needs some progress, too.
 void AchievementStruct::UpdateCanGet() {
   constexpr int needsProgress = 1;
   const int progress = mAchiInfo->iProgress;
@@ -51,7 +52,7 @@ void AchievementStruct::UpdateCanGet() {
            (mAchiCfg->iType != needsProgress || progress > 0);
 }
 
-// --- all of them
+// --- the museum's lists
 
 const AchievementStruct* M::ModuleData::Find(int achievement) const {
   const auto found = std::ranges::find(totalAchiList, achievement, &AchievementStruct::mAchiId);
@@ -108,13 +109,13 @@ bool M::CanActivateCup(const TCup& cup) {
 
 std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
 
-void M::TellWorld() {
+void M::PublishTrophy() {
   BattleRun::Publish([cup = HighestCup(GetModuleData().Own())](BattleRun& run) { run.maxCupID = int16_t(cup); });
 }
 
 void M::Forget() {
   Module::Forget();
-  TellWorld();
+  PublishTrophy();
 }
 
 // --- the museum as a whole
@@ -124,16 +125,16 @@ void M::SendQueryMuseumReq() {
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
-  if (!answer || TownRun::Get().visitsFriend) return;  // a login during the visit; the way home asks again
+  if (!answer || TownRun::Get().visitsFriend) return;  // after the visit, ShowOwn() requests it again
   Apply(*answer);
-  TellWorld();
-  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // a claim's answer may have got lost
+  PublishTrophy();
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // perhaps the reply to a claim was lost
 }
 
 void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
   if (auto& data = GetModuleData(); !data.own) data.own = Museum(data);
-  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // else he would show what is not his
+  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // unknown: shown empty
 }
 
 void M::Apply(const TMsgRspQueryMuseum& museum) {
@@ -151,22 +152,22 @@ void M::Apply(const TMsgRspQueryMuseum& museum) {
     if (shown) data.showList[shown->iPos] = shown->iAchiID;
   }
   SortAchiList(data);
-  TellTown();
+  UpdateTown();
 }
 
 void M::ShowOwn() {
   ModuleData& data = GetModuleData();
   if (data.own) static_cast<Museum&>(data) = *data.own;
   data.own.reset();
-  TellTown();
+  UpdateTown();
   SendQueryMuseumReq();
 }
 
-void M::TellTown() {
+void M::UpdateTown() {
   for (const auto& tell : Achi_Lobby_Controller::recvSwitch) tell();
 }
 
-// --- what happens
+// --- progress
 
 void M::SendAchiValuereq(int type, int value) {
   const auto request = Make<TMsgReqReportAchi>();
@@ -176,7 +177,7 @@ void M::SendAchiValuereq(int type, int value) {
 }
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
-  if (!answer || TownRun::Get().visitsFriend) return;  // these are the host's
+  if (!answer || TownRun::Get().visitsFriend) return;  // the list is the friend's now
   for (const auto& update : answer->vUpdateList) {
     auto& all = GetModuleData().totalAchiList;
     const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();
@@ -206,7 +207,7 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
   data.activateAchiItemList = answer->stItemList ? answer->stItemList->vItemList : Records<TItemParam>();
-  Museum& own = data.Own();  // he may visit a friend by now
+  Museum& own = data.Own();  // the player may have begun a visit meanwhile
   own.HonorValue = answer->iCurrHonor;
   const auto found = std::ranges::find(own.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
   if (found != own.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
@@ -241,7 +242,7 @@ void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAw
   CommonReward_Module::ShowWindow(std::move(rewards));
 }
 
-// --- what the town shows
+// --- showcase and trophies
 
 void M::SendChangeShowreq(int achievement, int place) {
   const auto request = Make<TMsgReqChangeShowAchi>();
@@ -268,12 +269,12 @@ void M::SendActivateCupReq(int cup) {
 void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
   if (!answer || !answer->stCupInfo) return;
   GetModuleData().Own().CupInfoList.push_back(answer->stCupInfo);
-  TellWorld();
+  PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();
 }
 
-// --- announcements
+// --- hints
 
 void AchieveHint_Module::ShowAchiHitTips(int achievement) {
   GetModuleData().needShowList.push_back(achievement);

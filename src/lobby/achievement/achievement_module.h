@@ -1,5 +1,7 @@
-// The museum: what the player has achieved, what he shows of it, his honour, and the trophies that it has brought him.
-// The server counts; the client tells it what happens. During a visit it holds the host's museum.
+// The player's museum. An achievement makes progress until the player can claim it ("activate"), for a reward and
+// honour. Enough honour brings awards and trophies ("cups"). Three achievements can be shown in the town.
+//
+// The server counts the progress; the client reports what happens. During a visit, the module has the friend's museum.
 #pragma once
 
 #include <array>
@@ -18,22 +20,23 @@ struct TCup;
 struct THonorValue;
 struct TMuseum;
 
-// What the town shows of the museum hears of it here, and asks the module.
+// Notifications for the museum's objects in the town (achi_lobby.h), which then read the module.
 enum E_ACHI_LOBBY_MSG_ID { E_MSG_UPDATE_ACHI_SHOW, E_MSG_ACHI_UPDATE_ACHI_HONOR, E_MSG_ACHI_UPDATE_ACHI_CUP };
 struct Achi_Lobby_Controller {
-  static inline std::array<HandlerList<>, 3> recvSwitch;  // by the above
+  static inline std::array<HandlerList<>, 3> recvSwitch;  // by E_ACHI_LOBBY_MSG_ID
 };
 
 struct AchievementStruct {
   explicit AchievementStruct(Ref<TAchiInfo> info);
   void UpdateAchiInfo(Ref<TAchiInfo> info);
-  void UpdateProgress(int progress);  // announces it once it can be claimed
+  void UpdateProgress(int progress);  // shows the player a hint when the achievement can be claimed
+  // The player has claimed it.
   bool IsActivated() const { return mAchiInfo->iGetTime > 0; }
 
   int mAchiId;
   Ref<TAchiInfo> mAchiInfo;
-  Row<TMuseum> mAchiCfg;  // none: it is shown nowhere
-  bool CanGet = false;    // what it asks for is done, and the player has not claimed it
+  Row<TMuseum> mAchiCfg;  // null: the tables don't know it, and no window shows it
+  bool CanGet = false;    // the player can claim it now
 
  private:
   void UpdateCanGet();
@@ -42,44 +45,45 @@ struct AchievementStruct {
 class Achievement_Module : public Module<Achievement_Module> {
  public:
   struct Museum {
-    std::vector<AchievementStruct> totalAchiList;  // the latest claim first, then what can be claimed, then by ids
-    std::map<int, int> showList;                   // achievements by their places, from 1
-    std::vector<int> HonorGetIDList;               // awards that were claimed
-    Records<TCupInfo> CupInfoList;                 // trophies
+    std::vector<AchievementStruct> totalAchiList;  // sorted: claimed (the last one first), claimable, others
+    std::map<int, int> showList;                   // the achievements in the town, by their places from 1 to 3
+    std::vector<int> HonorGetIDList;               // claimed awards of DT_HonorValue
+    Records<TCupInfo> CupInfoList;                 // the trophies that the player has
     int HonorValue = 0;
     bool IsClaimed(const THonorValue& award) const;
   };
   struct ModuleData : Museum {
-    std::optional<Museum> own;  // while that is a friend's
-    int activateAchiID = 0;     // claimed last, and what it has brought
-    Records<TItemParam> activateAchiItemList;
+    std::optional<Museum> own;                 // the player's museum, while the rest of this is a friend's
+    int activateAchiID = 0;                    // the achievement that was claimed last
+    Records<TItemParam> activateAchiItemList;  // its reward
 
     Museum& Own() { return own ? *own : *this; }
-    const AchievementStruct* Find(int achievement) const;  // or none
-    bool IsShown(int achievement) const;                   // in the town
-    std::vector<AchievementStruct> GetShowable() const;    // those that are on show first
-    bool IsReached(const THonorValue& award) const;
-    Row<THonorValue> NextAward() const;                     // that he has not claimed, reached or not; or none
-    std::vector<Row<THonorValue>> GetSortedAwards() const;  // what can be claimed first, what has been last
+    const AchievementStruct* Find(int achievement) const;   // null: none
+    bool IsShown(int achievement) const;                    // in the town
+    std::vector<AchievementStruct> GetShowable() const;     // the claimed ones. Those in the town come first
+    bool IsReached(const THonorValue& award) const;         // there is enough honour for it
+    Row<THonorValue> NextAward() const;                     // the first unclaimed one, reached or not; null: none
+    std::vector<Row<THonorValue>> GetSortedAwards() const;  // sorted: claimable, not reached, claimed
   };
   static constexpr int showPlaces = 3;            // for achievements in the town
-  bool CanActivateCup(const TCup& cup);           // one after the other
-  int GetMaxActivedAchiId();                      // his highest trophy, or 0
+  bool CanActivateCup(const TCup& cup);           // it is the player's next trophy, and he has the honour for it
+  int GetMaxActivedAchiId();                      // the highest trophy (not achievement); 0: none
   static std::string StarTime(int64_t unixTime);  // "2021.03.07"
 
   void Refresh() { SendQueryMuseumReq(); }
   void SendQueryMuseumReq();
-  static void SendAchiValuereq(int type, int value);  // an EN_ACHI_TYPE, and how often or how much
-  void SendActivateAchiReq(int achievement);
+  // Reports something that may count for achievements: an EN_ACHI_TYPE, and how often or how much.
+  static void SendAchiValuereq(int type, int value);
+  void SendActivateAchiReq(int achievement);           // claims an achievement
   static void GMSendActivateAchiReq(int achievement);  // for the debug tool
-  void SendChangeShowreq(int achievement, int place);
-  void SendGetHonorAwardReq(int award, bool doubled);
-  static bool IsBeingClaimed(int award);  // and the server has not answered
-  void SendActivateCupReq(int cup);
+  void SendChangeShowreq(int achievement, int place);  // shows it at this place of the town, from 1 to 3
+  void SendGetHonorAwardReq(int award, bool doubled);  // claims an award for honour. Doubled: an ad was watched
+  static bool IsBeingClaimed(int award);               // the award is requested, and there is no reply yet
+  void SendActivateCupReq(int cup);                    // takes a trophy
 
   // --- a visit to a friend
-  void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // his
-  void ShowOwn();                                             // as it was, until the server has told it again
+  void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // shows the friend's museum
+  void ShowOwn();                                             // shows the own one as it was, and requests it again
 
  private:
   void Forget() override;
@@ -91,17 +95,17 @@ class Achievement_Module : public Module<Achievement_Module> {
   void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
   void Apply(const TMsgRspQueryMuseum& museum);
   static void SortAchiList(Museum& museum);
-  static void TellTown();
-  void TellWorld();
+  static void UpdateTown();
+  void PublishTrophy();  // others see the highest trophy at the hero
 };
 
-// Announces what can be claimed, one after the other.
+// Shows a hint for each achievement that can be claimed, one after the other.
 class AchieveHint_Module : public Module<AchieveHint_Module> {
  public:
   struct ModuleData {
     bool achiHitPanelIsOpen = false;
-    std::vector<int> needShowList;  // the next one first
+    std::vector<int> needShowList;  // queued achievements
   };
   void ShowAchiHitTips(int achievement);
-  void GoOn();  // the end of a scene has closed the window in the middle
+  void GoOn();  // opens the window if there is something to show. The end of a scene closes it too early
 };

@@ -1,4 +1,5 @@
-// The windows of the museum: all achievements, the awards for the honour that they bring, and each by itself.
+// The museum's windows: the list of achievements, the awards for honour, the details of an achievement, its reward, and
+// the hint that one can be claimed.
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
@@ -17,7 +18,7 @@
 using News = N::Mode_Achievement;
 
 static Achievement_Module& Museum() { return Achievement_Module::GetModule(); }
-static Achievement_Module::ModuleData& Known() { return Museum().GetModuleData(); }
+static Achievement_Module::ModuleData& MuseumData() { return Museum().GetModuleData(); }
 static void Leave(PanelType window) { App_Panel::Instance().CloseWindow(window); }
 
 // --- categories
@@ -50,16 +51,16 @@ void AchievementTabs::Choose(int category) {
 
 namespace {
 
-constexpr Color shadow{0, 0, 0, 0.5f};  // of what the player does not have yet
+constexpr Color shadow{0, 0, 0, 0.5f};  // for icons of achievements that the player hasn't claimed yet
 
 // --- awards for honour
 
-struct HonorReward : Component {
+struct HonorReward : Component {  // one item of an award
   Child<Image> Icon{this, "Icon"};
   Child<Text> Number{this, "Number"};
 };
 
-struct Achievement_AwardItem : Component {
+struct Achievement_AwardItem : Component {  // an award in the list
   Child<Text> textReachCondition{this, "textReachCondition"};
   Child<CButtonVok> btnGetAward{this, "btnGetAward"};
   Child<Text> label{this, "btnGetAward/Text"};
@@ -68,10 +69,11 @@ struct Achievement_AwardItem : Component {
 
   void Show(const THonorValue& award) {
     textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);
-    haveGotAward->SetActive(Known().IsClaimed(award));
-    btnGetAward->GetNode().SetActive(!Known().IsClaimed(award));
-    label->text = Known().IsReached(award) ? "领取" : "未达成";
-    btnGetAward->SetGray(Known().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
+    haveGotAward->SetActive(MuseumData().IsClaimed(award));
+    btnGetAward->GetNode().SetActive(!MuseumData().IsClaimed(award));
+    label->text = MuseumData().IsReached(award) ? "领取" : "未达成";
+    // SetGray(false) makes a button gray. It still works: the server's refusal then tells why.
+    btnGetAward->SetGray(MuseumData().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
@@ -93,12 +95,14 @@ class AwardAchie_Panel : public CPanelBase {
   void OnInitialize() override {
     BackBtn->onClick = [] { Leave(PanelType::WindowID_AwardAchie); };
   }
-  void OnFill() override { awards.Fill(Known().GetSortedAwards(), &THonorValue::iID, &Achievement_AwardItem::Show); }
+  void OnFill() override {
+    awards.Fill(MuseumData().GetSortedAwards(), &THonorValue::iID, &Achievement_AwardItem::Show);
+  }
 };
 
 // --- all achievements
 
-struct Achievement_Item : Component {
+struct Achievement_Item : Component {  // an achievement in the list
   Child<CButtonVok> Btn{this, ""};
   Child<Image> background{this, ""}, Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
@@ -143,9 +147,9 @@ class Achievement_Panel : public CPanelBase {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
   void OnFill() override;
-  static Row<THonorValue> Claimable() {
-    const auto award = Known().NextAward();
-    return award && Known().IsReached(*award) && !Museum().IsBeingClaimed(award->iID) ? award : nullptr;
+  static Row<THonorValue> Claimable() {  // the next award, if it can be claimed now; null: none
+    const auto award = MuseumData().NextAward();
+    return award && MuseumData().IsReached(*award) && !Museum().IsBeingClaimed(award->iID) ? award : nullptr;
   }
 };
 
@@ -161,7 +165,7 @@ void Achievement_Panel::OnInitialize() {
     const auto award = Claimable();
     if (!award) return;
     ClaimForAd(AdSituationEnum::Achievement, [award] {
-      if (!Known().Own().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+      if (!MuseumData().Own().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
     });
   };
 }
@@ -170,13 +174,13 @@ void Achievement_Panel::OnFill() {
   PlayerName->text = AsWritten(Login_Module::GetModule().PlayerName());
   PlayerID->text = Format("ID:{0}", Login_Module::Uin.load());
   std::vector<AchievementStruct> shown;
-  for (const AchievementStruct& one : Known().totalAchiList) {
+  for (const AchievementStruct& one : MuseumData().totalAchiList) {
     if (one.mAchiCfg && BtnObj->Shows(*one.mAchiCfg)) shown.push_back(one);
   }
   mItems.Fill(shown, &AchievementStruct::mAchiId, &Achievement_Item::Show);
 
-  HonorValue->text = std::to_string(Known().HonorValue);
-  const auto next = Known().NextAward();
+  HonorValue->text = std::to_string(MuseumData().HonorValue);
+  const auto next = MuseumData().NextAward();
   const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
   Label(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
   GetAwardBtn->SetGray(bool(Claimable()));
@@ -212,7 +216,7 @@ class DesPanelAchie_Panel : public CPanelBase {
 
 void DesPanelAchie_Panel::OnFill() {
   for (std::size_t i = 0; i < AdditionValue.size(); ++i) AdditionValue[i].text = "";
-  const AchievementStruct* const one = Known().Find(CurrItemId);
+  const AchievementStruct* const one = MuseumData().Find(CurrItemId);
   Acquire->SetActive(one && one->CanGet);
   IsNoAcquire->SetActive(!one || !one->CanGet);
   if (!one || !one->mAchiCfg) return;
@@ -230,7 +234,7 @@ void DesPanelAchie_Panel::OnFill() {
   }
 }
 
-class ActivateAchie_Panel : public CPanelBase {  // what it has brought
+class ActivateAchie_Panel : public CPanelBase {  // the reward of an achievement that was just claimed
   Child<Image> Icon{this, "Icon"};
   Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
@@ -239,13 +243,13 @@ class ActivateAchie_Panel : public CPanelBase {  // what it has brought
     BackBtn->onClick = [] { Leave(PanelType::WindowID_ActivateAchieve); };
   }
   void OnFill() override {
-    if (const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(Known().activateAchiID))
+    if (const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(MuseumData().activateAchiID))
       Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
-    PropTransform->Show(RewardsOf(Known().activateAchiItemList), "[激活奖励弹窗]没有找到正确的道具配置 ");
+    PropTransform->Show(RewardsOf(MuseumData().activateAchiItemList), "[激活奖励弹窗]没有找到正确的道具配置 ");
   }
 };
 
-class HonourHin_Panel : public CPanelBase {
+class HonourHin_Panel : public CPanelBase {  // an empty list of rewards. Nothing here opens this window
   Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 
@@ -255,7 +259,7 @@ class HonourHin_Panel : public CPanelBase {
   void OnFill() override { PropTransform->Show({}, ""); }
 };
 
-// --- news of them, which also come in the middle of a fight
+// --- hints that an achievement can be claimed, also during a fight
 
 class AchieveHint_Panel : public CPanelBase {
   Child<Text> Name{this, "Name"};
@@ -270,7 +274,7 @@ class AchieveHint_Panel : public CPanelBase {
     auto& hints = Hints().needShowList;
     do {
       while (!hints.empty()) {
-        if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {  // which would cover it
+        if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {  // it would cover the hint
           co_await NextFrame();
           continue;
         }
@@ -281,7 +285,7 @@ class AchieveHint_Panel : public CPanelBase {
         Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
         co_await Seconds(3);
       }
-      co_await NextFrame();  // it may have had nothing to show
+      co_await NextFrame();  // without a hint, the window would close while it opens
     } while (!hints.empty());
     Leave(PanelType::WindowID_AchievementHint);
   }

@@ -1,4 +1,4 @@
-// The categories of achievements, of which the player chooses one. The first tab is for all of them.
+// The tabs above a list of achievements. They choose a category (TAchiType); the first tab, 0, is for all achievements.
 #pragma once
 
 #include "config/tables.h"

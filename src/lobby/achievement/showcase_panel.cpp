@@ -1,4 +1,5 @@
-// Which three of his achievements the player shows in the town.
+// The window in which the player chooses the three achievements that the town shows. One page has the three places, the
+// other one the list of achievements for a place.
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/achievement/achievement_tabs.h"
 #include "ui/framework/app_panel.h"
@@ -9,11 +10,11 @@
 
 using News = N::Mode_Achievement;
 
-static Achievement_Module::ModuleData& Known() { return Achievement_Module::GetModule().GetModuleData(); }
+static Achievement_Module::ModuleData& MuseumData() { return Achievement_Module::GetModule().GetModuleData(); }
 
 namespace {
 
-struct ShownAchievement : Component {  // a place
+struct ShownAchievement : Component {  // one of the three places
   Child<Node> Empty{this, "Empty"};
   Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};
   Child<Text> Title{this, "Item/Text"};
@@ -29,7 +30,7 @@ struct ShownAchievement : Component {  // a place
   }
 };
 
-struct AchievementPanel_Item : Component {  // one that could be shown
+struct AchievementPanel_Item : Component {  // an achievement in the list
   Child<CButtonVok> Btn{this, ""};
   Child<Text> Name{this, "Name"}, GetTime{this, "GetTime"};
   Child<Image> Icon{this, "Icon"};
@@ -47,8 +48,8 @@ class ShowAchie_Panel : public CPanelBase {
   Child<ScrollRect> list{this, "ChangePage/own:list"};
   Child<LayoutGroup> ShowGrid{this, "ChangePage/own:list/ShowGrid"};
   Rows<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
-  int CurrPos = 0;  // from 1; 0: none is being changed
-  int CurrChooseAchie = 0;
+  int CurrPos = 0;          // the place that is being changed, from 1 on; 0: none, the first page is shown
+  int CurrChooseAchie = 0;  // the selected achievement; 0: none
 
   void OnInitialize() override;
   void OnOpen() override { OpenChangePage(0); }
@@ -77,8 +78,8 @@ void ShowAchie_Panel::OnInitialize() {
 }
 
 void ShowAchie_Panel::Confirm() {
-  const auto shown = Known().showList.find(CurrPos);
-  const bool isThere = shown != Known().showList.end() && shown->second == CurrChooseAchie;
+  const auto shown = MuseumData().showList.find(CurrPos);
+  const bool isThere = shown != MuseumData().showList.end() && shown->second == CurrChooseAchie;
   if (CurrChooseAchie != 0 && !isThere) Achievement_Module::GetModule().SendChangeShowreq(CurrChooseAchie, CurrPos);
   OpenChangePage(0);
 }
@@ -86,19 +87,19 @@ void ShowAchie_Panel::Confirm() {
 void ShowAchie_Panel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
-  const auto& showList = Known().showList;
+  const auto& showList = MuseumData().showList;
   for (int i = 0; i < Achievement_Module::showPlaces; ++i) {
     const auto shown = showList.find(i + 1);
     ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
                                                            : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));
   }
-  auto candidates = Known().GetShowable();
+  auto candidates = MuseumData().GetShowable();
   std::erase_if(candidates, [this](const AchievementStruct& one) { return !BtnTags->Shows(*one.mAchiCfg); });
   mItems.Fill(candidates, &AchievementStruct::mAchiId, [&](AchievementPanel_Item& line, const AchievementStruct& one) {
     line.Name->text = one.mAchiCfg->sTitle;
     line.GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
     line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one.mAchiCfg->sIcon);
-    line.ShowImage->SetActive(Known().IsShown(one.mAchiId));
+    line.ShowImage->SetActive(MuseumData().IsShown(one.mAchiId));
     line.PitchOn->SetActive(one.mAchiId == CurrChooseAchie);
     line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(News::Achievement_ShowChange, id); };
   });

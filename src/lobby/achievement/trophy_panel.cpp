@@ -1,4 +1,4 @@
-// The trophies that honour brings, one after the other, and what they add to the player's powers.
+// The window of the trophies. The player gets them one after the other, for enough honour, and each adds bonuses.
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/achievement/achievement_module.h"
@@ -15,23 +15,24 @@ static Achievement_Module& Museum() { return Achievement_Module::GetModule(); }
 namespace {
 
 Ref<Sprite> IconOf(int cup) { return MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_{0:D2}", cup)); }
-Ref<Material> LookOf(bool isOwned) { return isOwned ? nullptr : CButtonVok::GrayMaterial(); }
+Ref<Material> IconMaterial(bool isOwned) { return isOwned ? nullptr : CButtonVok::GrayMaterial(); }
 
-Ref<TCupInfo> Owned(int cup) {  // or none
+Ref<TCupInfo> Owned(int cup) {  // null: the player doesn't have it
   const auto& owned = Museum().GetModuleData().CupInfoList;
   const auto found = std::ranges::find(owned, cup, [](const auto& one) { return one->iCupID; });
   return found == owned.end() ? nullptr : *found;
 }
 
-// --- what they add: "Speed% + 5"
+// --- bonuses
 
+// Adds up the bonuses of several trophies, by their kinds.
 class Bonuses {
  public:
-  void Add(std::string_view text);
-  std::vector<std::string> Lines() const;  // of what a player can be told
+  void Add(std::string_view text);         // a cell such as "Speed% + 5"
+  std::vector<std::string> Lines() const;  // texts for the player, without kinds that have no text
 
  private:
-  std::vector<std::pair<std::string, int>> totals;  // as they were first met
+  std::vector<std::pair<std::string, int>> totals;  // in the order in which they were added
 };
 
 void Bonuses::Add(std::string_view text) {
@@ -44,6 +45,7 @@ void Bonuses::Add(std::string_view text) {
 }
 
 std::vector<std::string> Bonuses::Lines() const {
+  // Two kinds have the same text, as the game has it.
   static const std::map<std::string, const char*> labels = {
       {"Speed%", "移速增加"}, {"GrowSpeed%", "农作物生长速度加快"}, {"FruitNum", "农作物生长速度加快"}};
   std::vector<std::string> lines;
@@ -74,7 +76,7 @@ void Show(const BonusLines& lines, const std::vector<std::string>& texts, Color 
 
 // --- the window
 
-struct TrophyPanel_Item : Component {
+struct TrophyPanel_Item : Component {  // a trophy in the list
   Child<CButtonVok> SelfBtn{this, ""};
   Child<Image> Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
@@ -86,7 +88,7 @@ struct TrophyPanel_Item : Component {
     const Ref<TCupInfo> owned = Owned(cup.iID);
     Name->text = cup.sTitle;
     Icon->sprite = IconOf(cup.iID);
-    Icon->material = LookOf(bool(owned));
+    Icon->material = IconMaterial(bool(owned));
     Actived->SetActive(bool(owned));
     UnActive->SetActive(!owned);
     RedPoint->SetActive(Museum().CanActivateCup(cup));
@@ -116,7 +118,7 @@ class TrophyPanel_Panel : public CPanelBase {
       UpPanel_newIcon{this, "UpAnimation/UpPanel_newIcon"};
   BonusLines Up_AdditionValue{this, "UpAnimation/Up_AdditionValue/line", 3};
   Child<CButtonVok> BtnCloseUpAnimation{this, "UpAnimation/BtnCloseUpAnimation", "收下"};
-  int CurrID = 0;  // whose details are shown; 0: none
+  int CurrID = 0;  // the trophy with the details; 0: none
 
   void OnInitialize() override;
   void OnOpen() override {
@@ -156,14 +158,14 @@ void TrophyPanel_Panel::OnFill() {
   if (cup) FillDetails(*cup);
 }
 
-// Of one that he has he reads what all together bring.
+// For a trophy that the player has, the details show the bonuses of all his trophies together.
 void TrophyPanel_Panel::FillDetails(const TCup& cup) {
   constexpr Color blue{0.3f, 0.45f, 0.55f}, gray{0.5f, 0.5f, 0.5f};
   const Ref<TCupInfo> owned = Owned(cup.iID);
   const bool canUpgrade = Museum().CanActivateCup(cup);
   DetailsName->text = cup.sTitle;
   DetailsIcon->sprite = IconOf(cup.iID);
-  DetailsIcon->material = DetailsTrophiesSit->material = LookOf(bool(owned));
+  DetailsIcon->material = DetailsTrophiesSit->material = IconMaterial(bool(owned));
   BtnDetailsUpgrade->GetNode().SetActive(canUpgrade);
   BtnDetailsConfirm->GetNode().SetActive(!canUpgrade);
   DetailsCondition->color = owned ? blue : gray;

@@ -1,4 +1,4 @@
-// The board with the day's bounties: each on a card, and one of them in detail.
+// The window of the bounty board: a card for each bounty of the day, and the details of the selected one.
 #include "core/log/diagnostic.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/reward/reward_cells.h"
@@ -38,7 +38,7 @@ struct NpcRewardTask_Item : Component {  // a card
   }
 };
 
-class TargetModel : public Component {
+class TargetModel : public Component {  // a goal with the model of a monster or person
  public:
   void Show(const Target* target);
   void Reset() {
@@ -63,7 +63,7 @@ void TargetModel::Show(const Target* target) {
   progress->text = ProgressOf(*target);
   const bool isSameSize = view->modelLocalScale == target->UIScale && view->modelLocalPos == target->UIPos;
   if (isSameSize && shown == target->ProgTargetShowResPath) return;
-  Reset();  // nobody knows how the next one looks, if it has no path
+  Reset();  // without a path, the place stays empty
   shown = target->ProgTargetShowResPath;
   if (shown.empty()) return;
   view->modelLocalScale = target->UIScale;
@@ -72,7 +72,7 @@ void TargetModel::Show(const Target* target) {
   view->SetRoleAnimation("Idle");
 }
 
-struct TargetItem : Component {
+struct TargetItem : Component {  // a goal with an item's icon
   Child<Image> icon{this, "icon"};
   Child<Text> name{this, "name"}, progress{this, "progress"};
 
@@ -89,6 +89,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   Cells<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
+  // Three places for goals. Each shows a model, an icon or only a text.
   Cells<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 3};
   Cells<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
   Cells<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
@@ -134,7 +135,7 @@ void NpcRewardTask_Panel::OnInitialize() {
   };
 }
 
-// What has gone stays in detail until another one is selected.
+// If the selected place is empty now, the details of the last bounty stay.
 void NpcRewardTask_Panel::OnFill() {
   for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(Board().GetTaskInfoBySlot(int(i) + 1));
   const int slot = Board().GetModuleData().CurSelectTaskSlot;
@@ -169,6 +170,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   BtnGetRewardDouble->GetNode().SetActive(task.ProgressType == CanGetReward);
   m_BtnNoComplete->GetNode().SetActive(task.ProgressType == IsDoingTask);
   m_BtnAlreadyComplete->GetNode().SetActive(task.ProgressType == AlreadyGetReward);
+  // SetGray(false) makes a button gray.
   for (const auto* const button : {&m_btnGetReward, &BtnGetRewardDouble})
     (*button)->SetGray(!Board().IsBeingClaimed(task.TaskId));
   m_BtnNoComplete->SetGray(false);

@@ -21,7 +21,7 @@
 using enum E_MSG_ID;
 using M = NpcRewardTask_Module;
 
-// --- what they want
+// --- goals
 
 NpcRewardTaskTargetInfo::NpcRewardTaskTargetInfo(const TSimpleDesire& desire)
     : TargetId(desire.iDesireId),
@@ -40,6 +40,7 @@ void NpcRewardTaskTargetInfo::ShowItem(int item) {
   ProgTargetShowResPath = row->sIcon;
 }
 
+// Reads a cell such as "2|2|2".
 static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
   const auto pieces = Split(cell, '|');
   if (pieces.size() < 3) return otherwise;
@@ -47,7 +48,7 @@ static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
   return {number(0), number(1), number(2)};
 }
 
-// The last of its conditions is who it is about.
+// sConditions is for example "1002&3&101106". Its last number is the monster to kill, or the person to save.
 void NpcRewardTaskTargetInfo::ShowFigure() {
   showType = TaskTargetShowType::Model;
   const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(TargetId);
@@ -78,7 +79,7 @@ const NpcRewardTaskInfo* M::Find(int task) {
 }
 
 bool M::CheckOpen() {
-  constexpr int boardKeeper = 2003;
+  constexpr int boardKeeper = 2003;  // a person of the town
   const auto& people = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
   const auto knows = [](const auto& person) {
     return person->iNpcID == boardKeeper && person->iLvl > 0 && !person->bVanish;

@@ -1,4 +1,5 @@
-// The day's bounties, which hang on a board in the town, and gifts to its people.
+// The player's daily bounties: tasks with rewards, on a board in the town. The server gives up to five of them each
+// day. Also sends the player's gifts to the town's people.
 #pragma once
 
 #include <map>
@@ -15,7 +16,7 @@ struct TMsgReqUseItem;
 struct TMsgResUseItem;
 struct TMsgZeroTimeNotify;
 
-enum class TaskEvtType {
+enum class TaskEvtType {  // what the player has to do. The same values as E_TASK_TARGET_TYPE
   Dialogue = 1001,
   KillMonster,
   CompleteCopy_Single,
@@ -24,29 +25,30 @@ enum class TaskEvtType {
   CompleteCopy_Team
 };
 enum class TaskTargetShowType { Text, Model, Image };
+// The same values as E_TASK_STATE.
 enum class TaskStateType { NoGetTask, IsDoingTask, CanGetReward, AlreadyGetReward };
 
-struct NpcRewardTaskTargetInfo {  // what it wants
+struct NpcRewardTaskTargetInfo {  // one of a bounty's goals
   explicit NpcRewardTaskTargetInfo(const TSimpleDesire& desire);
 
   int TargetId, CurProgress, TargetProgress;
   std::string TargetName;
   TaskEvtType EvtType;
   TaskTargetShowType showType = TaskTargetShowType::Text;
-  std::string ProgTargetShowResPath;         // the model of a figure, or an item's icon
+  std::string ProgTargetShowResPath;         // the path of the model, or the name of the item's icon; empty: none
   Vector3 UIScale{1, 1, 1}, UIPos{0, 0, 0};  // of the model
-  int KillMonsterRoleId = -1;                // whose death counts
+  int KillMonsterRoleId = -1;                // the monster to kill; -1: none
 
  private:
   void ShowFigure();
   void ShowItem(int item);
 };
 
-struct NpcRewardTaskInfo {
+struct NpcRewardTaskInfo {  // a bounty
   int TaskId = 0;
   std::string TaskTitle, TaskDesc;
   TaskStateType ProgressType = TaskStateType::IsDoingTask;
-  std::string QualityImgResPath;
+  std::string QualityImgResPath;  // the card's background, such as "QualityImage/3"
   std::vector<NpcRewardTaskTargetInfo> TaskTargets;
   Rewards TaskRewards;
 };
@@ -55,28 +57,33 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
  public:
   static constexpr int slots = 5;
   struct ModuleData {
-    std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their slots, from 1
+    std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their places on the board, from 1 on
     int CurSelectTaskSlot = 1;
   };
-  const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // or none
-  const NpcRewardTaskInfo* Find(int task);
-  bool CheckOpen();                                                               // who pays them knows the player
-  void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);  // by their desires
+  const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // null: the place is empty
+  const NpcRewardTaskInfo* Find(int task);               // by its id; null: none
+  bool CheckOpen();                                      // the board's keeper likes the player enough
+  // Reports a killed monster for each goal that wants it. `alreadyReported` has goals (desire ids) that the tasks of
+  // the town's people have in common with the bounties: they have been reported for those already.
+  void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);
 
   void Refresh() { ReqGetDayTaskInfo(); }
   void ReqGetDayTaskInfo();
-  void ReqDrawDayTaskAward(int task, bool doubled);
-  static bool IsBeingClaimed(int task);                                 // and the server has not answered
-  void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);  // a gift; -1: from no slot of the bag
-  void SendReqModifyTaskTime(int lastRefresh);                          // these two for the debug tool
-  void SendReqSetDayTaskGM(int task);
+  void ReqDrawDayTaskAward(int task, bool doubled);  // doubled: an ad was watched
+  static bool IsBeingClaimed(int task);              // the reward is requested, and there is no reply yet
+  // Gives a person an item from this slot of the bag. -1: from any slot.
+  void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);
+
+  // --- for the debug tool
+  void SendReqModifyTaskTime(int lastRefresh);  // sets the server's time of the last new bounties, in Unix seconds
+  void SendReqSetDayTaskGM(int task);           // puts this task on the board
 
  private:
   void OnCreate() override;
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { Refresh(); }
   void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
   void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
-  void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // what became of it comes as news of that person
+  void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // E_MSG_ID_CHANGE_NOTIFY tells the new favour
   void OnTime(const TMsgReqModifyDayTaskTM&, const Ref<TMsgResModifyDayTaskTM>&) {}
   void OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer);
   void RefreshAllTasks(const Records<TUserTaskInfo>& tasks);

@@ -58,7 +58,7 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   }
   const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
   const bool isInTown = CGameBootState::IsLobbyState();
-  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before isOnTour, which hides her at once
+  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before isOnTour, which could hide her at once
   TownRun::Publish([&](TownRun& town) { town.isOnTour = isAway; });
   if (!isInTown) return;
   const bool comesHome = wasAway && !isAway;

@@ -1,4 +1,4 @@
-// What a player achieves, from the first news of it to what his friends see of it.
+// Achievements, from their progress to the awards, the trophies and the showcase in the town.
 #include <gmock/gmock.h>
 
 #include "app/lobby/achievement.h"
@@ -52,7 +52,7 @@ struct AchievementTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(AchievementTest, NewerDataHaveMoreToAchieve) {
+TEST_F(AchievementTest, ListsAnAchievementOfNewerTables) {
   AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");
   museum.SendQueryMuseumReq();
   Frames();
@@ -60,9 +60,9 @@ TEST_F(AchievementTest, NewerDataHaveMoreToAchieve) {
   EXPECT_THAT(hand.Read(), ElementsAre("Novice"));
 }
 
-TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
+TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // too slow
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_THAT(hand.Read(), ElementsAre("初出茅庐"));
@@ -79,7 +79,7 @@ TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
-TEST_F(AchievementTest, WhatARunHasBroughtAtItsEndIsToldInTheTown) {
+TEST_F(AchievementTest, ShowsTheRemainingHintsInTheTownAfterARun) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 20);
@@ -94,9 +94,9 @@ TEST_F(AchievementTest, WhatARunHasBroughtAtItsEndIsToldInTheTown) {
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
-TEST_F(AchievementTest, OpenWindowsHearOfNewHonour) {
+TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Pass(4);  // until that is told
+  Pass(4);  // until the hint has gone
   for (const auto& [window, news] :
        {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}, {WindowID_ShowAchie, "初出茅庐"}}) {
     MuseumOf(server.Account(77))->iCurrHonor = 0;
@@ -112,7 +112,7 @@ TEST_F(AchievementTest, OpenWindowsHearOfNewHonour) {
   }
 }
 
-TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
+TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
   server.Damage(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_EQ(museum.GetModuleData().Find(3)->mAchiInfo->iProgress, 19);
@@ -123,7 +123,7 @@ TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
   EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
 }
 
-TEST_F(AchievementTest, AnAwardWhoseAnswerWasLostMakesRoomForTheNext) {
+TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
   MuseumOf(server.Account(77))->iCurrHonor = 30;
   museum.Refresh();
   Open(WindowID_AchievementPanel);
@@ -135,7 +135,7 @@ TEST_F(AchievementTest, AnAwardWhoseAnswerWasLostMakesRoomForTheNext) {
   EXPECT_THAT(hand.Read(), Contains("达到30点奖励"));
 }
 
-TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
+TEST_F(AchievementTest, LetsThePlayerClaimAnAchievementWhenItsConditionIsMet) {
   ErrorLog errors;
   const struct {
     int id, progress, claimed;
@@ -152,7 +152,7 @@ TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
   EXPECT_THAT(errors.Take(), ElementsAre("找不到id = 777的成就配置"));
 }
 
-TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
+TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown) {
   player.EnterTown();
   const auto board = [] {
     std::vector<std::string> pictures;
@@ -192,21 +192,21 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   Press("领取奖励");
   EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
   Press("返回");
-  Press("双倍领取");  // the tickets for the ad come with it
+  Press("双倍领取");  // the ad also gives tickets
   EXPECT_THAT(hand.Read(), IsSupersetOf({"400", "礼券", "2"}));
   Press("返回");
   EXPECT_EQ(Coins(), 800u);
   EXPECT_THAT(hand.Read(), Contains("已领取"));
 
   Press("成就展示");
-  Press("添加展示");  // the last of the places
+  Press("添加展示");  // hand takes the last of the three places
   Press("分秒必争");
   Press("确定");
   EXPECT_THAT(board(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
   EXPECT_EQ(stand(), "30 jiangbei_01(Clone)");
 
   Open(WindowID_TrophyPanel);
-  Press("白银图腾");  // it has to wait for the first one
+  Press("白银图腾");  // the second trophy, but the player doesn't have the first one
   EXPECT_THAT(hand.Read(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
   EXPECT_THAT(hand.Read(), Not(Contains("激活")));
   Press("确定");
@@ -220,14 +220,14 @@ TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
   EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
 }
 
-TEST_F(AchievementTest, AnAwardThatIsPressedTooEarlySaysSo) {
+TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
   Open(WindowID_AwardAchie);
   Press("未达成", "荣耀值达成10点");
   EXPECT_THAT(hand.Read(), Contains("条件未达成"));
 }
 
-// West of China the next day has begun there by then.
-TEST_F(AchievementTest, WhatHeClaimsInTheEveningBearsThatDate) {
+// At 20:00 UTC, the next day has begun in China.
+TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
   player.clock.SetWallClock(DateTime::Of(2026, 5, 1, 20).ticks);
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
   museum.SendActivateAchiReq(1);
@@ -241,7 +241,7 @@ TEST_F(AchievementTest, WhatHeClaimsInTheEveningBearsThatDate) {
   }
 }
 
-TEST_F(AchievementTest, ALateAnswerLeavesTheNextChoiceOpen) {
+TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
   for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 1;
   museum.SendQueryMuseumReq();
   Frames();
@@ -258,22 +258,22 @@ TEST_F(AchievementTest, ALateAnswerLeavesTheNextChoiceOpen) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"分秒必争", "取消"}));
 }
 
-TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
+TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
   constexpr int64_t host = 88;
   MuseumOf(server.Account(host))->iCurrHonor = 500;
   Visit(host);
   museum.SendQueryMuseumReq();  // as after each loss of the connection
   Frames();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // his own
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   FriendVisit_Module::GetModule().GoHome();
-  EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // whether the server answers or not
+  EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // the player's own, without waiting for the server
   Frames();
   EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
 }
 
-TEST_F(AchievementTest, WhatHeHasClaimedIsHisThoughHeIsAtAFriendsByThen) {
+TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   constexpr int won = 1, place = 2, cup = 1;
   MuseumOf(server.Account(77))->iCurrHonor = 50;
   museum.SendQueryMuseumReq();
@@ -292,20 +292,20 @@ TEST_F(AchievementTest, WhatHeHasClaimedIsHisThoughHeIsAtAFriendsByThen) {
   EXPECT_TRUE(known.showList.empty());
   EXPECT_TRUE(known.CupInfoList.empty());
   EXPECT_EQ(BattleRun::Get().maxCupID, cup);
-  FriendVisit_Module::GetModule().GoHome();  // and the server has not answered yet
+  FriendVisit_Module::GetModule().GoHome();  // the server has sent no new list yet
   EXPECT_TRUE(known.Find(won)->IsActivated());
   EXPECT_GT(known.HonorValue, 50);
   EXPECT_TRUE(known.IsShown(won));
   EXPECT_EQ(museum.GetMaxActivedAchiId(), cup);
 }
 
-TEST_F(AchievementTest, AnAdPaysHimWhateverTheFriendHasClaimedWhomHeVisitsMeanwhile) {
+TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
   constexpr int64_t host = 88;
   MuseumOf(server.Account(77))->iCurrHonor = 10;
   MuseumOf(server.Account(host))->vHonorGetList = {1};
   museum.SendQueryMuseumReq();
   Open(WindowID_AchievementPanel);
-  HeadlessServices::whenShown = {"1"};  // it lasts
+  HeadlessServices::whenShown = {"1"};  // the ad runs until AnswerAd("4")
   Press("双倍领取");
   Visit(host);
   HeadlessServices::whenShown = {"1", "4", "3"};

@@ -1,4 +1,4 @@
-// What the board and the people of the town want, and what they think of who does it.
+// The daily bounties, the tasks of the town's people, and their favour.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -54,10 +54,10 @@ struct BountyTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(BountyTest, EachOfThreeFiguresHasItsOwnSize) {
+TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
   Open(WindowID_NpcRewardTaskPanel);
   auto& targets = board.GetModuleData().TaskInfos.at(1).TaskTargets;
-  targets.resize(3, targets.at(0));  // chasers all of them
+  targets.resize(3, targets.at(0));  // the same monster three times
   for (const float size : {2.f, 3.f}) {
     for (auto& target : targets) target.UIScale = {size, size, size};
     CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
@@ -68,17 +68,17 @@ TEST_F(BountyTest, EachOfThreeFiguresHasItsOwnSize) {
   }
 }
 
-TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
+TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
   EXPECT_TRUE(board.CheckOpen());
   Open(WindowID_NpcRewardTaskPanel);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
   server.Change(Own(), {{timber, 4}});
-  board.CheckReportKillTask({}, 101107);    // another one
-  board.CheckReportKillTask({11}, chaser);  // somebody else has told of it
+  board.CheckReportKillTask({}, 101107);    // no bounty wants this monster
+  board.CheckReportKillTask({11}, chaser);  // the goal 11 has been reported already
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   Frames();
   Reopen();
-  Press("双倍领取");  // the tickets for the ad come with it
+  Press("双倍领取");  // the ad also gives tickets
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4", "礼券"}));
   Press("返回");
   Press("过冬的木材");
@@ -93,19 +93,19 @@ TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   EXPECT_EQ(Own().Owns(timber), 1);
   board.ReqGetDayTaskInfo();  // as after each login
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"已领取", "(3/3)"}));  // what he has handed in
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"已领取", "(3/3)"}));  // though the timber has been handed in
 }
 
-TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
+TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   server.Change(Own(), {{timber, 3}});
-  HeadlessServices::whenShown = {"1"};  // and it goes on
+  HeadlessServices::whenShown = {"1"};  // the ad runs until the test ends it
   Open(WindowID_NpcRewardTaskPanel);
-  Press("双倍领取");  // of the first one
+  Press("双倍领取");  // for the first bounty
   server.Close();
   Frames();
-  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // to the end
-  board.GetModuleData().CurSelectTaskSlot = 2;  // he looks at others meanwhile
+  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // the ad was watched
+  board.GetModuleData().CurSelectTaskSlot = 2;  // meanwhile, the player has selected another bounty
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer();
   while (!NetWorkMgr::IsConnected()) Frame();
@@ -118,7 +118,7 @@ TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
   HeadlessServices::whenShown = {"1", "4", "3"};
 }
 
-TEST_F(BountyTest, WhatHeHasClaimedIsPaidOnceHoweverOftenHePresses) {
+TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
   int asked = 0;
   Weak<LobbyClient> client;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, [&](LobbyClient& from, const TMsgReqDrawDayTaskAward&) {
@@ -140,7 +140,7 @@ TEST_F(BountyTest, WhatHeHasClaimedIsPaidOnceHoweverOftenHePresses) {
   }
 }
 
-TEST_F(BountyTest, GiftsWinSomebodyOver) {
+TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   server.Change(Own(), {{scarf, 5}});
   Frames();
   const auto give = [&] {
@@ -151,7 +151,7 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
   EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "1", "0/30"}));
   for (int i = 0; i < 3; ++i) give();
-  EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // one after the other
+  EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // it waits until the first window is closed
   Press("返回");
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
   EXPECT_THAT(hand.Read(), Contains("1"));
@@ -161,7 +161,7 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   EXPECT_EQ(Own().Owns(scarf), 1);
 }
 
-TEST_F(BountyTest, WhoLikesHimBetterTakesNoFigureAwayWithHim) {
+TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
   server.Change(Own(), {{scarf, 4}});
   for (const auto& [window, gifts] : {std::pair(WindowID_NpcRewardTaskPanel, 1), {WindowID_RoleEditing, 3}}) {
     Open(window);
@@ -173,9 +173,9 @@ TEST_F(BountyTest, WhoLikesHimBetterTakesNoFigureAwayWithHim) {
   }
 }
 
-TEST_F(BountyTest, EachOfManyWhoGetToKnowHimIsShownAlsoAfterARun) {
+TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   const auto change = Make<TChangeTypeInfo>();
-  change->usType = 16;  // favour
+  change->usType = 16;  // NotifyTYPE_Npc_Lvl
   for (const int id : {2002, gardener, 2006}) {
     const auto person = Make<TChangeItem>();
     person->iID = id;
@@ -197,7 +197,7 @@ TEST_F(BountyTest, EachOfManyWhoGetToKnowHimIsShownAlsoAfterARun) {
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
-TEST_F(BountyTest, WhoLikesHimMostTakesNoMoreGifts) {
+TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
   constexpr int grocer = 2002;
   server.Change(Own(), {{scarf, 4}});
   for (int i = 0; i < 4; ++i) {
@@ -208,8 +208,7 @@ TEST_F(BountyTest, WhoLikesHimMostTakesNoMoreGifts) {
   EXPECT_THAT(hand.Read(), Contains("好感度已满"));
 }
 
-// What lies in his bar is given to whoever stands before him.
-TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
+TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   const auto slot = Own().bag[0] = Make<TBagSlot>();
   slot->iItemID = scarf;
   slot->iItemCount = 1;
@@ -217,10 +216,10 @@ TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  Pass(6);  // until all can be seen
+  Pass(6);  // until the loading window has gone
   const auto place = [] { return MarlGameViewMgr::Get().ViewOfConfig(gardener)->GetNode().World().position; };
-  hand.WalkTo({place().x, 0, -8.5f});                // by the street
-  for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // he goes on meanwhile, until they meet
+  hand.WalkTo({place().x, 0, -8.5f});                // along the street south of the houses
+  for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // the person walks on until they meet
   for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
     if (box->backboxId != 0 || box->isShortcutOrBox) continue;
     for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
@@ -231,19 +230,19 @@ TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
   EXPECT_EQ(Own().Owns(scarf), 0);
 }
 
-TEST_F(BountyTest, WhatIsUnderWayStandsInTheBar) {
+TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(4));
   people.FinishTalk(11);
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
   Press("安静的夜晚");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // what it brings
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // the state, and the number of the award's items
   Press("关闭");
   EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
 }
 
-TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
+TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
   WareHouse_Module::GetModule().SendStoreQueryReq();
   NPCTask_Module& people = NPCTask_Module::GetModule();
   NPCTask_Module::SetCurNpcID(2002, people.GetTaskByID(3));
@@ -263,7 +262,7 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
   server.Change(Own(), {{timber, -1}});
   EXPECT_EQ(state(), 1);
 
-  // What he missed while there was no connection comes with the next lists.
+  // Changes during a lost connection count as soon as the next lists come.
   BackPack_Module& bag = BackPack_Module::GetModule();
   Own().store[timber] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
@@ -275,11 +274,11 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
 
   server.Change(Own(), {{timber, 2}});
   EXPECT_EQ(state(), 2);
-  bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one too many
+  bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
   EXPECT_EQ(state(), 2);
 }
 
-TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
+TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   for (const int task : {5, 6}) {
     NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(task));
@@ -289,13 +288,13 @@ TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
   Frames(200);
-  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(10900));  // a cage, and the trader in it
+  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(10900));  // the cage with the trader
   const BaseEntityView& wanderer = *MarlGameViewMgr::Get().ViewOfConfig(2003);
   WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
   TSVector2 step;
   FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(step, {}); };
   const auto talk = [&] {
-    step = {1, 0};  // at which he turns to the hero
+    step = {1, 0};  // after a step of the hero, the person offers to talk
     Frames(30);
     hand.PressButton();
     Frames();
@@ -304,9 +303,9 @@ TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
   EXPECT_THAT(hand.Read(), Contains("这么快？那我这就往回走。"));
   server.Refuse(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
   Press("继续");
-  EXPECT_TRUE(wanderer.GetNode().Active());  // who has not been heard stays
+  EXPECT_TRUE(wanderer.GetNode().Active());  // he stays, because the server has refused
   talk();
   Press("继续");
   EXPECT_FALSE(wanderer.GetNode().Active());
-  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, 2);  // he is paid at home
+  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, 2);  // finished: the award is paid in the town
 }
