@@ -20,7 +20,7 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
   GiveHero(account, hero);
   Rangeland_Module::GetModule().GetModuleData().usLevel = 1;
   const auto raise = [] {
-    RoleEditing_Module::GetModule().GetModuleData().mayHaveRisen = false;  // as after a list of the heroes
+    RoleEditing_Module::GetModule().GetModuleData().isUpgradeUnclear = false;  // as after a list of the heroes
     RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1);
   };
   const auto enlarge = [] {

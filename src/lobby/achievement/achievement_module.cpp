@@ -134,7 +134,7 @@ void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answe
 void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
   if (auto& data = GetModuleData(); !data.own) data.own = Museum(data);
-  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // unknown: shown empty
+  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // else: an empty museum
 }
 
 void M::Apply(const TMsgRspQueryMuseum& museum) {

@@ -225,7 +225,7 @@ void Farm_Module::Oprate(int soil) {
   switch (plot->soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:
       data.sowsOn = soil;
-      UseItem_Module::GetModule().GetModuleData().UseType = 0;
+      UseItem_Module::GetModule().GetModuleData().UseType = 0;  // the window lists seeds
       return App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
     case EN_SOIL_STATUS_USEING:
     case EN_SOIL_STATUS_HUAFEI:

@@ -13,7 +13,7 @@
 StrengthenData& IntensifyPower_Module::Of(int hero) {
   ModuleData& data = GetModuleData();
   const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
-  if (!(data.host == host)) {  // what has been paid counts with this one
+  if (!(data.host == host)) {  // a payment that is still pending counts for the new figure
     data.host = host;
     data.heroes.clear();
   }
@@ -26,6 +26,7 @@ static const std::vector<UpgradeData>& StepsOf(int hero) {
   return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[hero];
 }
 
+// A hero without an unlock condition can't be raised.
 bool IntensifyPower_Module::MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Of(hero.iID).isLock; }
 
 const UpgradeData* IntensifyPower_Module::Next(int hero) {
@@ -44,11 +45,12 @@ bool IntensifyPower_Module::RiseIfPaid() {
   return isPaid;
 }
 
-// It is paid once, with one stack, and one class after the other.
+// One stack of the bag has to be enough for the whole price. There is only one payment at a time.
 IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
   if (RiseIfPaid() || GetModuleData().price) return Rise::Impossible;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
   if (!row || !MayRise(*row)) return Rise::Locked;
+  // The highest class can't be reached: the game has it so.
   if (Of(hero).lv + 1 >= int(StepsOf(hero).size())) return Rise::TooHigh;
   const UpgradeData* const next = Next(hero);
   if (!next || next->costType.empty()) return Rise::Impossible;

@@ -1,4 +1,5 @@
-// How far the classes of the heroes have come with whoever is played now. They begin anew with the next one.
+// Raises the class of heroes for items of the bag. The classes are only kept here, not by the server, and start at 0
+// again with each new figure of the player's hero, for example in the next run. Nothing here opens the window for it.
 #pragma once
 
 #include <map>
@@ -11,25 +12,26 @@ struct TCharacter_Char;
 struct UpgradeData;
 
 struct StrengthenData : Object {
-  int lv = 0;
-  bool isLock = true;                     // he may be raised
-  int AwkaeSkill = 0, AwkaeSkillTwo = 0;  // that have awoken
+  int lv = 0;                             // the class
+  bool isLock = true;                     // despite its name, true: the class can be raised
+  int AwkaeSkill = 0, AwkaeSkillTwo = 0;  // skills that have awoken; 0: none
 };
 
 class IntensifyPower_Module : public Module<IntensifyPower_Module> {
  public:
   struct ModuleData {
-    Weak<BaseEntityView> host;
-    std::map<int, Ref<StrengthenData>> heroes;
-    Ref<BagLedger::Change> price;  // that the server has been asked to take
-    int payer = 0;                 // the hero who rises for it
+    Weak<BaseEntityView> host;                  // the figure of the player's hero to which `heroes` belongs
+    std::map<int, Ref<StrengthenData>> heroes;  // by hero
+    Ref<BagLedger::Change> price;               // the payment that the server hasn't confirmed yet; null: none
+    int payer = 0;                              // the hero whose class it raises
   };
   StrengthenData& Of(int hero);
   bool MayRise(const TCharacter_Char& hero);
-  const UpgradeData* Next(int hero);  // that he can reach; or none
+  const UpgradeData* Next(int hero);  // the step to the next class; null: none
   bool IsHighest(int hero);
 
   enum class Rise { Asked, Locked, TooHigh, TooPoor, Impossible };
-  Rise Raise(int hero);  // by one class, for what lies in the bag
-  bool RiseIfPaid();  // for whoever shows it: whether a price has been taken, and its hero raised, since the last call
+  Rise Raise(int hero);  // asks the server to take the price of the next class
+  // Raises the class if the server has taken the price since the last call. Call it before the classes are shown.
+  bool RiseIfPaid();
 };

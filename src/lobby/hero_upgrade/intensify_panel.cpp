@@ -1,4 +1,5 @@
-// The window in which the class of a hero is raised for what lies in the bag.
+// The window in which the player raises the class of a hero for items of the bag. Only LMEvent_OnIntenify opens it,
+// which nothing here posts.
 #include <algorithm>
 
 #include "config/tables.h"
@@ -20,7 +21,7 @@ static IntensifyPower_Module& Classes() { return IntensifyPower_Module::GetModul
 
 namespace {
 
-class Intensify_Btn : public Component {  // an awakening skill, with what it does while it is held
+class Intensify_Btn : public Component {  // an awakening skill. A long press shows its text
  public:
   void UpdateUI(Row<TSkill_skill> skill, bool isAwake) {
     GetNode().SetActive(bool(skill));
@@ -49,7 +50,7 @@ class IntensifyPower_Panel : public CPanelBase {
   }
   void OnOpen() override {
     HintText->GetNode().SetActive(false);
-    // Of the first two heroes he sees only the one that he has chosen.
+    // The player never sees the first hero that he didn't choose.
     const bool isHidden = NowShadeId == CDT_Character_Char::RemovedRoleID;
     Choose(isHidden ? CDTMgr::Instance().DT_Character_Char.GetAllHeros().front()->iID : NowShadeId);
   }
@@ -58,7 +59,7 @@ class IntensifyPower_Panel : public CPanelBase {
   void Upgrade();
   void Hint(const char* words);
 
-  int NowShadeId = 1001;
+  int NowShadeId = 1001;  // the hero that the window shows
   Ref<RunningRoutine> hint;
   Child<Text> Name{this, "Name"}, Profession{this, "Profession"}, SkillName{this, "SkillName"},
       SkillDes{this, "SkillDes"}, NextClass{this, "Upgrade"}, UpGradGold{this, "UpGradGold"},
@@ -87,7 +88,7 @@ void IntensifyPower_Panel::OnFill() {
   SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { Choose(id); });
   });
-  AccountGold->text = "0";  // gold is a run's
+  AccountGold->text = "0";  // gold only exists during a run
   const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
   if (found == heroes.end()) return;
   const TCharacter_Char& hero = **found;

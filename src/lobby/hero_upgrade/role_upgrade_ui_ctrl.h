@@ -1,5 +1,5 @@
-// What a window about a hero's growth shows of his skills: the one that he has from the start, and those that awake.
-// Nothing here uses it: it is for who builds another such window.
+// Icons, names and texts of a hero's skills, for a window about his upgrades: the first skill, and two that awake with
+// his stars. Nothing here uses this class.
 #pragma once
 
 #include <string>
@@ -14,12 +14,13 @@ class RoleUpgrade_UICtrl {
   std::string defaultSKL_Name, awakenSKL1_Name, awakenSKL2_Name;
   std::string defaultSKL_Desc, awakenSKL1_Desc, awakenSKL2_Desc;
 
-  void UpdateAwakenData(std::string_view skillCell);  // what it does not name stays
+  void UpdateAwakenData(
+      std::string_view skillCell);  // such as "2001|2002|2003". Skills that it lacks stay as they were
   void UpdateDefaultSkill(Image& icon, Text& name, Text& desc) const;
   void UpdateAwakenSkill() {}
   static void UpdateWeapon(int weapon, Image& icon);
 
-  // The pieces of a cell; none of an empty one.
+  // Splits a cell. An empty text has no pieces. All four functions do the same.
   using Pieces = std::vector<std::string_view>;
   static Pieces StrSplite(std::string_view text, char separator);
   static Pieces Property(std::string_view text, char separator) { return StrSplite(text, separator); }

@@ -1,4 +1,4 @@
-// Whom the upgrade window shows.
+// Tells the upgrade window (upgrade_panel.h) which hero it is about.
 #pragma once
 
 #include "core/framework/module.h"
@@ -6,6 +6,6 @@
 class UpgradeMoudle : public Module<UpgradeMoudle> {
  public:
   struct ModuleData {
-    int RoleId = 0;
+    int RoleId = 0;  // 0: none has been chosen yet
   };
 };

@@ -22,7 +22,7 @@ void UpgradePanel::OnInitialize() {
 }
 
 void UpgradePanel::OnFill() {
-  if (Hero() == 0) return;  // nobody has been chosen
+  if (Hero() == 0) return;
   const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(Hero());
   if (!hero) return Diagnostic::Error("ID = {0} 的角色不存在", Hero());
   auto& roster = RoleEditing_Module::GetModule();
@@ -32,7 +32,7 @@ void UpgradePanel::OnFill() {
   for (std::size_t i = 0; i < Stars.size(); ++i) Stars[i].SetActive(int(i) < owned->nLvl);
   const auto& steps = roster.GetModuleData().upgradeDatas[Hero()];
   if (steps.empty()) return;
-  const auto found = std::ranges::find(steps, owned->nLvl + 1, &UpgradeData::index);  // a damaged one is missing
+  const auto found = std::ranges::find(steps, owned->nLvl + 1, &UpgradeData::index);  // steps with errors are missing
   const UpgradeData* const next = found == steps.end() ? nullptr : &*found;
   TextPreView->text = next ? next->desc : "已满级";
   for (std::size_t i = 0; i < UpgradeItems.size(); ++i) {

@@ -1,13 +1,13 @@
-// What the next star gives a hero and what it costs. The server decides whether he gets it.
+// The window in which the player buys a hero's next star: what it adds, and what it costs.
 #pragma once
 
 #include "lobby/heroes/hero_widgets.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
 
-class UpgradeItem : public Component {  // a cost
+class UpgradeItem : public Component {  // an item of the price
  public:
-  void UpdateUI(int itemId, int needed);
+  void UpdateUI(int itemId, int needed);  // 0: hides this place
 
  private:
   Child<Image> ImgQulity{this, "ImgQulity"}, ImgItem{this, "ImgQulity/ImgItem"};

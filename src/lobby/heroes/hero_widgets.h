@@ -1,4 +1,4 @@
-// What the windows about heroes share: the list to choose from, stars, attribute bars and the text of a skill.
+// Widgets for all windows about heroes: an entry of the hero list, stars, attribute bars, and a skill's text.
 #pragma once
 
 #include <array>
@@ -12,17 +12,19 @@
 struct TCharacter_Char;
 struct TSkill_skill;
 
-// The skill that a hero has from the start, and those that awake in him; none for what the cell does not name.
+// Reads a cell such as "2001|2002|2003": the hero's first skill, and two that awake with his stars. Null: not in the
+// cell.
 std::array<Row<TSkill_skill>, 3> SkillsOf(std::string_view skillCell);
 
 struct HeroAttributes {
-  HeroAttributes(const TCharacter_Char& hero, int stars);  // with all that his steps add until then
-  int HP, MP, Shield, Crit;                                // the last one in hundredths
+  HeroAttributes(const TCharacter_Char& hero, int stars);  // with the bonuses of these stars
+  int HP, MP, Shield;
+  int Crit;  // in hundredths of a percent
 };
 
-class RoleSelectData : public Component {  // a line of the list
+class RoleSelectData : public Component {  // a hero in the list
  public:
-  // What is shown is ticked; who ticks another one chooses that.
+  // `isShown`: the window shows this hero now. `choose` is called when the player taps the entry.
   void UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
                 std::function<void(int hero)> choose);
 
@@ -35,8 +37,9 @@ class RoleSelectData : public Component {  // a line of the list
 
 class HeroStars : public Component {
  public:
-  static constexpr int smallOnes = 6;  // the seventh star is a big one, in the place of all
+  static constexpr int smallOnes = 6;  // with seven stars, one big star is shown in place of the small ones
   void UpdateLevel(int level);
+  // The star that a hero gets with this level, from 1 on.
   Image& Star(int level) { return level > smallOnes ? *big : small[std::size_t(level - 1)]; }
   static Ref<Sprite> Lit(bool lit);
 
@@ -46,9 +49,9 @@ class HeroStars : public Component {
   Child<Image> big{this, "Lstars/star"};
 };
 
-class SliderItem : public Component {
+class SliderItem : public Component {  // an attribute's bar
  public:
-  void UpdateUI(int value, int max);  // full from there on; the number goes on
+  void UpdateUI(int value, int max);  // the bar is full at `max`, but the number may be higher
   void ShowUpgrade(std::string text) { upgradeCnt->text = std::move(text); }
 
  private:
@@ -58,9 +61,10 @@ class SliderItem : public Component {
 
 class AttributeBars : public Component {
  public:
-  void UpdateUI(const HeroAttributes& attributes, int critUnit);  // how much of it counts as one
-  void ShowUpgrade(std::string_view param, int value);            // what the next star adds; none for other names
-  SliderItem* Of(std::string_view param);                         // HPMax, MPMax, ShieldMax, CritMax
+  // `critUnit`: the critical rate is divided by this, so 100 shows it in percent.
+  void UpdateUI(const HeroAttributes& attributes, int critUnit);
+  void ShowUpgrade(std::string_view param, int value);  // "+50" at a bar, for the next star. Empty: none
+  SliderItem* Of(std::string_view param);               // HPMax, MPMax, ShieldMax or CritMax; null for other names
 
  private:
   Child<SliderItem> SliderHP{this, "SliderHP"}, SliderEnergy{this, "SliderEnergy"}, SliderShield{this, "SliderShield"},

@@ -26,7 +26,7 @@ void RoleEditing_Module::Forget() {
   Select(nullptr);
 }
 
-// --- whom he owns
+// --- the player's heroes
 
 const TCliRoleInfo* RoleEditing_Module::Find(int hero) {
   const auto& heroes = GetModuleData().rolesInfo;
@@ -45,7 +45,8 @@ bool RoleEditing_Module::MayChoose() {
   return !inTeam;
 }
 
-static bool IsSound(const Ref<TCliRoleInfo>& hero) {
+// Heroes are the rows with iTypeID 1. Others, and impossible stars, are left out.
+static bool IsValid(const Ref<TCliRoleInfo>& hero) {
   if (!hero) return false;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID);
   if (row && row->iTypeID == 1 && hero->nLvl >= 0 && hero->nLvl <= RoleEditing_Module::ROLE_MAX_LEVEL) return true;
@@ -66,14 +67,15 @@ void RoleEditing_Module::AddRoleInfo(int newInfoId) {
   if (Find(newInfoId)) return;
   const auto hero = Make<TCliRoleInfo>();
   hero->iRoleID = newInfoId;
-  if (IsSound(hero)) AddRoleInfo(hero);
+  if (IsValid(hero)) AddRoleInfo(hero);
 }
 
-// --- who stands in the town
+// --- the selected hero
 
+// Tells the next battle and the town. Null: the hero and stars of a new BattleRun.
 void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
-  const BattleRun before;  // who plays as long as none is selected
-  const int id = hero ? hero->iRoleID : before.iRoleID, level = hero ? hero->nLvl : before.nLvl;
+  const BattleRun defaults;
+  const int id = hero ? hero->iRoleID : defaults.iRoleID, level = hero ? hero->nLvl : defaults.nLvl;
   GetModuleData().currSelectRole = std::move(hero);
   MLEvent_ChangeRoleInfo news;
   BattleRun::Publish([&](BattleRun& run) {
@@ -92,8 +94,10 @@ void RoleEditing_Module::UpdateCurrSelectRole() {
   if (known != data.rolesInfo.end()) Select(*known);
 }
 
-// --- how heroes grow
+// --- stars and what they add
 
+// Reads an entry of sStrengthen, such as "1;3": the first star has the row 3 of DT_Character_Strength. There,
+// sStrengthenAttribute is for example "HPMax + 50".
 static UpgradeData ReadStep(std::string_view cell) {
   const auto numbers = CDTMgr::SpliteStrToInt(cell, ';');
   if (numbers.size() != 2) throw Failure("a step has a number and a strengthening");
@@ -129,7 +133,7 @@ static std::map<int, std::vector<UpgradeData>> ReadSteps() {
 Additional_Attributes RoleEditing_Module::Sum(int hero, int stars) {
   Additional_Attributes sums;
   for (const UpgradeData& step : GetModuleData().upgradeDatas[hero]) {
-    if (step.index > stars) continue;  // not by its place: one that can't be read is missing
+    if (step.index > stars) continue;  // not by position: steps with errors are missing in the list
     if (step.param == "HPMax") sums.addHP += step.value;
     if (step.param == "MPMax") sums.addMP += step.value;
     if (step.param == "ShieldMax") sums.addShield += step.value;
@@ -142,9 +146,8 @@ void RoleEditing_Module::UpdateUpgraded_Attributes(int id) {
   if (const TCliRoleInfo* const hero = Find(id)) GetModuleData().additionalAttributes[id] = Sum(id, hero->nLvl);
 }
 
-// --- what the server is asked
+// --- requests and their replies
 
-// Pressed twice, it is asked once.
 template <class Request, class Reply>
 static void Ask(E_MSG_ID id, int hero, void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
   const auto request = Make<Request>();
@@ -160,11 +163,11 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
   if (!answer) return;
   auto& data = GetModuleData();
   data.rolesInfo = answer->vecCliRoleInfo;
-  data.mayHaveRisen = false;
-  std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsSound(hero); });
+  data.isUpgradeUnclear = false;
+  std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsValid(hero); });
   const auto unowned = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
   if (unowned != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unowned;
-  data.upgradeDatas = ReadSteps();  // an update may have brought other ones since the last time
+  data.upgradeDatas = ReadSteps();  // each time, because an update may have changed the tables
   const int selected = answer->iCurrentRoleID != 0 ? answer->iCurrentRoleID : firstHeroes[0];
   const auto hero = std::ranges::find(data.rolesInfo, selected, &TCliRoleInfo::iRoleID);
   Select(hero != data.rolesInfo.end() ? *hero : nullptr);
@@ -176,14 +179,14 @@ void RoleEditing_Module::SendGetRoleInfoReq(int hero) {
   Ask(E_MSG_ID_GET_ROLE_INFO, hero, &RoleEditing_Module::OnRoleInfo);
 }
 void RoleEditing_Module::OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer) {
-  if (answer && IsSound(answer->stCliRoleInfo)) AddRoleInfo(answer->stCliRoleInfo);
+  if (answer && IsValid(answer->stCliRoleInfo)) AddRoleInfo(answer->stCliRoleInfo);
 }
 
 void RoleEditing_Module::SendSelectRoleReq(int hero) {
   Ask(E_MSG_ID_SELECT_ROLE, hero, &RoleEditing_Module::OnSelected);
 }
 void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer) {
-  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
   Select(answer->stCliRoleInfo);
   CUIFrame::SendNotification(N::Mode_Role::ChangedRole);
 }
@@ -192,22 +195,22 @@ void RoleEditing_Module::SendUnlockRoleReq(int hero) {
   Ask(E_MSG_ID_UNLOCK_ROLE, hero, &RoleEditing_Module::OnUnlocked);
 }
 void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer) {
-  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
   AddRoleInfo(answer->stCliRoleInfo);
   Select(answer->stCliRoleInfo);
   CUIFrame::SendNotification(N::Mode_Role::UnlockRole, answer->stCliRoleInfo);
 }
 
 void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
-  if (GetModuleData().mayHaveRisen) return;  // he would buy the star after the one that he sees
+  if (GetModuleData().isUpgradeUnclear) return;  // otherwise he might buy one star more than he sees
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;
   ProtoController::AskOnce(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
 void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
-  GetModuleData().mayHaveRisen = !answer;
-  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  GetModuleData().isUpgradeUnclear = !answer;
+  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
   AddRoleInfo(answer->stCliRoleInfo);
   UpdateCurrSelectRole();
   UpdateUpgraded_Attributes(answer->stCliRoleInfo->iRoleID);
@@ -216,26 +219,26 @@ void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgRes
 
 // --- the first hero
 
-static Ref<TMsgReqSelectRoleNewBie> AsFirst(int hero) {
+static Ref<TMsgReqSelectRoleNewBie> FirstHeroRequest(int hero) {
   const auto request = Make<TMsgReqSelectRoleNewBie>();
   request->iRoleID = hero;
   return request;
 }
 bool RoleEditing_Module::IsAskedAsFirst(int hero) {
-  return ProtoController::IsAsked(E_MSG_ID_SELECT_ROLE_NEWBIE, *AsFirst(hero));
+  return ProtoController::IsAsked(E_MSG_ID_SELECT_ROLE_NEWBIE, *FirstHeroRequest(hero));
 }
 void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
-  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, AsFirst(hero), this, &RoleEditing_Module::OnFirstChosen,
-                           OnRefusal::PassReply);
+  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
+                           &RoleEditing_Module::OnFirstChosen, OnRefusal::PassReply);
 }
-// He goes on with the hero that he has got.
+// The player has a first hero already, and goes on with him.
 void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
   if (!answer) return;
   OnAllRoles(request, answer);
   CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
 }
 void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
-  if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the answer to his first choice was lost
+  if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
     return ProtoController::Ask(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
                                 &RoleEditing_Module::OnChosenBefore);
   }
@@ -243,7 +246,7 @@ void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref
     ProtoErrorTip::ShowTips(answer->iRet);
     return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(answer->iRet));
   }
-  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
   const int hero = answer->stCliRoleInfo->iRoleID;
   Select(answer->stCliRoleInfo);
   if (hero == firstHeroes[0]) CDT_Character_Char::RemovedRoleID = firstHeroes[1];

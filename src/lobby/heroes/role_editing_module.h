@@ -1,5 +1,5 @@
-// The player's heroes, as the lobby server keeps them: whom he owns, how far each has come, and which one he plays. The
-// world of the town and the next battle hear of each change from here, and from nowhere else.
+// The player's heroes ("roles"): which ones he owns, how many stars each has, and which one he plays. The lobby server
+// keeps them. Only this module tells the town and the next battle which hero it is (BattleRun::iRoleID and nLvl).
 #pragma once
 
 #include <map>
@@ -9,47 +9,47 @@
 #include "core/framework/module.h"
 #include "proto/role.h"
 
-struct UpgradeData {  // a step of a hero's growth
-  int index = 0;      // the stars that he has then
-  std::string param;  // what it raises: HPMax, MPMax, ShieldMax, CritMax, Speed%, or nothing
-  int value = 0;      // by how much
+struct UpgradeData {  // what a hero's next star brings and costs
+  int index = 0;      // the hero's number of stars after this step
+  std::string param;  // the attribute that it raises, such as HPMax; empty: none
+  int value = 0;      // how much it adds; CritMax in hundredths of a percent
   std::string desc;
-  std::vector<int> costType, costNum;  // items, and how many of each
+  std::vector<int> costType, costNum;  // item ids, and how many of each
 };
 
-struct Additional_Attributes {  // what all steps reached so far add
+struct Additional_Attributes {  // the sum of a hero's steps
   int addHP = 0, addMP = 0, addShield = 0, addCrit = 0;
 };
 
 class RoleEditing_Module : public Module<RoleEditing_Module> {
  public:
   static constexpr int ROLE_MAX_LEVEL = 7;            // stars
-  static constexpr int firstHeroes[] = {1001, 1101};  // he begins with one of them, and never sees the other
-  static constexpr int AWAKEN1ST_UNLOCK_LVL = 5, AWAKEN2ND_UNLOCK_LVL = 7;
+  static constexpr int firstHeroes[] = {1001, 1101};  // a player begins with one of them, and never sees the other
+  static constexpr int AWAKEN1ST_UNLOCK_LVL = 5, AWAKEN2ND_UNLOCK_LVL = 7;  // the stars that unlock two more skills
 
   struct ModuleData {
-    Ref<TCliRoleInfo> currSelectRole;                      // none before the server has named one
-    Records<TCliRoleInfo> rolesInfo;                       // whom he owns
-    bool mayHaveRisen = false;                             // an answer was lost: the next list tells
-    std::map<int, std::vector<UpgradeData>> upgradeDatas;  // of every hero, by his id
+    Ref<TCliRoleInfo> currSelectRole;  // the hero that the player plays; null: not known yet
+    Records<TCliRoleInfo> rolesInfo;   // the heroes that he owns
+    bool isUpgradeUnclear = false;     // the last upgrade has no reply; the next list tells the hero's stars
+    std::map<int, std::vector<UpgradeData>> upgradeDatas;  // of all heroes, by their ids
     std::map<int, Additional_Attributes> additionalAttributes;
   };
-  const TCliRoleInfo* Find(int hero);  // none: he does not own him
+  const TCliRoleInfo* Find(int hero);  // null: the player doesn't own this hero
   bool IsSelected(int hero);
-  static bool MayChoose();                         // not while he is in a team's room, which he is told
-  Additional_Attributes Sum(int hero, int stars);  // what his first steps add
+  static bool MayChoose();                         // false in a team's room: then the player also sees a tip
+  Additional_Attributes Sum(int hero, int stars);  // what the hero's steps add up to this number of stars
 
   void Refresh() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
   void SendSelectRoleReq(int hero);
-  void SendUnlockRoleReq(int hero);
-  void SendUpgradeRoleReq(int hero, int upgradelvl);  // by so many stars
-  void SendSelectRoleNewbieReq(int hero);             // his first one
-  static bool IsAskedAsFirst(int hero);               // and not answered yet
+  void SendUnlockRoleReq(int hero);                   // buys the hero
+  void SendUpgradeRoleReq(int hero, int upgradelvl);  // buys so many stars
+  void SendSelectRoleNewbieReq(int hero);             // chooses the first hero of a new player
+  static bool IsAskedAsFirst(int hero);               // true until the reply to that comes
 
-  void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // in place of what was known of him
-  void AddRoleInfo(int newInfoId);              // whom he has just been given
-  void UpdateCurrSelectRole();
+  void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // adds a hero, or replaces his old state
+  void AddRoleInfo(int newInfoId);              // adds a hero without stars, which the player has got as a reward
+  void UpdateCurrSelectRole();                  // takes over the selected hero's state from rolesInfo
   void UpdateUpgraded_Attributes(int hero);
 
   // --- nothing here calls these

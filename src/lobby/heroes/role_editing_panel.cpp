@@ -27,7 +27,7 @@ static int SelectedHero() {
   return selected ? selected->iRoleID : 1001;
 }
 
-// --- what both windows have
+// --- both windows
 
 void HeroPanel::OnInitialize() {
   modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
@@ -37,7 +37,7 @@ void HeroPanel::OnInitialize() {
 }
 
 void HeroPanel::OnOpen() {
-  coinCount->text = "0";  // gold is a run's, and in the town there is none
+  coinCount->text = "0";  // gold only exists during a run
   ChangeRole(SelectedHero());
 }
 
@@ -64,7 +64,7 @@ void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {
   roleTitle->text = hero.sTitle;
 }
 
-// --- the hero's window
+// --- the window of the town
 
 void RoleEditing_Panel::OnOpen() {
   if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true, this);
@@ -73,6 +73,7 @@ void RoleEditing_Panel::OnOpen() {
   originRoleID = roleid;
 }
 
+// If the player has selected another hero, that one walks into the town now.
 void RoleEditing_Panel::OnClose() {
   if (SelectedHero() != originRoleID) {
     const MLEvent_EntityBirth birth{.isHost = true, .isShow = true};
@@ -109,7 +110,7 @@ void RoleEditing_Panel::OnFill() {
   UpdateButton(*hero, owned);
 }
 
-// What the next star brings. The number beside its bar is for whom he plays.
+// The next star: its text is shown for each hero, but the number at the attribute's bar only for the selected one.
 void RoleEditing_Panel::UpdateUpgrade(const TCharacter_Char& hero, int stars) {
   const auto& steps = Roster().GetModuleData().upgradeDatas[hero.iID];
   const auto next = std::ranges::find(steps, stars + 1, &UpgradeData::index);
@@ -128,6 +129,7 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   for (const auto& step : CellEntries(hero.sStrengthen, 2)) {
     const auto row = tables.DT_Character_Strength.GetItemByID(step[1]);
     if (!row) continue;
+    // Skills have ids above 1. The first step with one counts.
     const auto take = [&](Awakening& awakening, int skill, int unlockLvl) {
       if (awakening.unlockLvl == 0 && skill > 1) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};
     };
@@ -159,7 +161,7 @@ void AwakenGridData::UpdateUI(const TSkill_skill& skill, bool islocked, int unlo
   };
 }
 
-// --- the button: play him, let him grow, or get him
+// --- the button: selects an owned hero, upgrades the selected one, or unlocks another
 
 void RoleEditing_Panel::UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned) {
   const bool isSelected = owned && Roster().IsSelected(hero.iID);
@@ -181,6 +183,8 @@ void RoleEditing_Panel::UpdateButton(const TCharacter_Char& hero, const TCliRole
 }
 
 std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_Char& hero) {
+  // sCondi is "kind;item;count", such as "1;10;300": 300 of the item 10. For TopUp, the last number is the price in
+  // yuan.
   enum Kind { Item = 1, TopUp, AdShop, SignIn };
   const auto condition = CellNumbers(hero.sCondi, ';');
   const bool isKnown = condition.size() == 3;
@@ -210,7 +214,7 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
   }
 }
 
-// --- news
+// --- notifications
 
 void RoleEditing_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
@@ -222,10 +226,10 @@ void RoleEditing_Panel::OnControlNotify(const Notification& news) {
   starUp = Run(PlayStarUp(hero->nLvl));
 }
 
-// He has reached that many. Until the last effect nothing can be pressed.
+// The hero has this number of stars now. Until the last effect begins, the player can't press anything.
 Routine RoleEditing_Panel::PlayStarUp(int stars) {
   if (stars < 1) co_return;
-  SliderItem* const raised = basicAttriPanel->Of(effectParam);  // as it was shown until now
+  SliderItem* const raised = basicAttriPanel->Of(effectParam);  // before OnFill() sets it for the next star
   Image& star = transRoleLvl->Star(stars);
   PlayEffect("LevelUp", *modelBase, {70, 200, 0}, 1);
   if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect("Star_Fit", *star.GetNode().Parent(), {}, 1);
@@ -242,11 +246,12 @@ void RoleEditing_Panel::PlayEffect(const char* name, Node& parent, Vector3 posit
   if (!original) return;
   Node& effect = original->Clone(&parent);
   effect.local = {.position = position};
-  CallLater(name, aliveTime, [effect = Ref(&effect)] { effect->Destroy(); });  // also while the window is closed
+  CallLater(name, aliveTime, [effect = Ref(&effect)] { effect->Destroy(); });  // also if the window has been closed
 }
 
-// --- the plain one, which only chooses
+// --- the simple window
 
+// It shows the model and the icon of hero 1001 for all heroes.
 void RoleSelect_Panel::ShowModel(const TCharacter_Char&) { UpdateRoleModel(1001, 90001); }
 
 void RoleSelect_Panel::OnFill() {
@@ -254,7 +259,7 @@ void RoleSelect_Panel::OnFill() {
   const auto hero = Shown();
   if (!hero) return;
   UpdateRoleTitle(*hero);
-  basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);  // this window shows the critical rate ten times as high
   RoleSelect_UICtrl::UpdateSkill(hero->sSkills, *skillPanel);
   RoleSelect_UICtrl::UpdateWeapon(hero->iWeaponID, *weaponTitle, *weaponContent, *weaponIcon);
   RoleSelect_UICtrl::UpdateButton(*btn_switchRole, Roster().Find(roleid), roleid);

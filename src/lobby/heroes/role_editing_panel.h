@@ -1,4 +1,5 @@
-// The windows in which a player looks at all heroes and chooses his own. The first one also lets him grow.
+// Two windows in which the player looks at heroes and selects one. The town opens RoleEditing_Panel, where heroes can
+// also be unlocked and upgraded. Nothing here opens RoleSelect_Panel, a simpler one.
 #pragma once
 
 #include <optional>
@@ -13,15 +14,16 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/role_model_ctrl.h"
 
-class HeroPanel : public CPanelBase {
+class HeroPanel : public CPanelBase {  // what both windows have in common
  protected:
   explicit HeroPanel(PanelType window) : window(window) {}
   void OnInitialize() override;
-  void OnOpen() override;  // shows the player's hero
-  void ChangeRole(int hero);
+  void OnOpen() override;     // shows the player's hero
+  void ChangeRole(int hero);  // shows this hero
   void UpdateRoleModel(int model, int weapon);
   void UpdateRoleTitle(const TCharacter_Char& hero);
-  Row<TCharacter_Char> Shown() const;  // none: nobody of that id is to be seen
+  Row<TCharacter_Char> Shown() const;  // the row of `roleid`; null: the player doesn't get to see this hero
+  // Lists all heroes. `icon` gets a hero's row and returns the id of his icon.
   template <class Icon>
   void FillList(Icon icon) {
     roleSelectPref.Fill(Heroes(), &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
@@ -30,7 +32,7 @@ class HeroPanel : public CPanelBase {
   }
 
   const PanelType window;
-  int roleid = 0;  // who is shown
+  int roleid = 0;  // the hero that the window shows
   Child<Text> coinCount{this, "coinCount"}, roleName{this, "roleName"}, roleTitle{this, "roleTitle"};
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<HeroStars> transRoleLvl{this, "transRoleLvl"};
@@ -48,7 +50,7 @@ class HeroPanel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "返回"};
 };
 
-class AwakenGridData : public Component {  // a skill that awakes with the stars
+class AwakenGridData : public Component {  // a skill that awakes with the stars. A long press shows a tip
  public:
   void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);
 
@@ -71,11 +73,12 @@ class RoleEditing_Panel : public HeroPanel {
   void UpdateUpgrade(const TCharacter_Char& hero, int stars);
   void UpdateAwaken(const TCharacter_Char& hero, int stars);
   void UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned);
-  std::function<void()> UpdateUnlockCondition(const TCharacter_Char& hero);  // answers how he is unlocked
-  Routine PlayStarUp(int stars);
+  // Shows how the player can get this hero, and returns what a press on the button does for it.
+  std::function<void()> UpdateUnlockCondition(const TCharacter_Char& hero);
+  Routine PlayStarUp(int stars);  // the effects of a new star
   void PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime);
 
-  int originRoleID = 0;     // whom he had when the window opened
+  int originRoleID = 0;     // the selected hero when the window opened
   std::string effectParam;  // the attribute that the next star raises
   Ref<RunningRoutine> starUp;
   Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
@@ -88,7 +91,7 @@ class RoleEditing_Panel : public HeroPanel {
   Child<Text> txt_unlock_Count{this, "btn_switchRole/Locked/Cost/Count"};
   Child<Image> ImgItemCost{this, "btn_switchRole/Locked/Cost/Icon"};
   Child<Node> modelBase{this, "modelCtrl/parent/Base"};
-  Child<RaycastImage> disableClickBG{this, "disableClickBG"};
+  Child<RaycastImage> disableClickBG{this, "disableClickBG"};  // covers the window during the effects of a new star
 };
 
 class RoleSelect_Panel : public HeroPanel {

@@ -1,4 +1,4 @@
-// What a window needs to let a player choose a hero, whatever else it shows.
+// Functions for windows in which the player chooses a hero. They fill widgets that the window passes.
 #pragma once
 
 #include <functional>
@@ -12,12 +12,13 @@
 
 class RoleSelect_UICtrl {
  public:
-  // The figure turns with the finger until the answer goes. No area: it stands still.
+  // Lets the player turn the model with his finger on `area`, until the returned subscription is destroyed. Null: he
+  // can't.
   [[nodiscard]] static Subscription InitRoleModel(RoleModelCtrl& model, RoleRotation* area, float speedRotation);
   static void UpdateRoleModel(RoleModelCtrl& model, const std::string& path, int weapon, const std::string& animation);
-  static void UpdateSkill(std::string_view skillCell, HeroSkill& skill);  // the first one
+  static void UpdateSkill(std::string_view skillCell, HeroSkill& skill);  // shows the first skill of the cell
   static void UpdateWeapon(int weapon, Text& title, Text& content, Image& icon);
-  static void UpdateButton(CButtonVok& button, bool available, int roleid);  // chooses him, or else unlocks him
+  static void UpdateButton(CButtonVok& button, bool available, int roleid);  // selects an owned hero, or buys another
 
   static void SwitchRole(int hero);
   static void UnlockRole(int hero);

@@ -239,6 +239,7 @@ void NPCTask_Module::FinishTalk(int lastLine) {
   // A new task: the player accepts it.
   if (task->bTaskState == E_TASK_STATE_INITIALIZE) {
     constexpr int first = 1;
+    // The person leaves the town if the hero has to find him in a run. The one with the first task leaves, too.
     if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) afterTalk.leaver = row->iNpcID;
     const auto request = Make<TMsgReqAcceptTask>();
     request->iTaskId = task->iTaskId;
@@ -318,6 +319,7 @@ void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
                              AfterTalk afterTalk) {
   if (!answer) return;
   afterTalk.SendAway();
+  // In the run of the talk, the items lie before the hero. Otherwise a window in the town shows them.
   if (CGameBootState::IsBattleState() && afterTalk.IsSceneThere())
     DropAward(answer->vecRewards);
   else

@@ -22,7 +22,7 @@ struct TMsgZeroTimeNotify;
 class NPCTask_Module : public Module<NPCTask_Module> {
  public:
   struct ModuleData {
-    Records<TBaseNpcInfo> NpcFavoInfos;   // the people who know the player, sorted by id
+    Records<TBaseNpcInfo> NpcFavoInfos;   // the people that the server has listed, sorted by id
     Records<TUserTaskInfo> TaskList;      // in the server's order
     int CurNpcID = 0;                     // the person who talks to the player
     Ref<TUserTaskInfo> CurTaskInfo;       // the task that they talk about; null: none

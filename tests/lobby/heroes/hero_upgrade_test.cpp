@@ -38,7 +38,7 @@ class HeroUpgradeTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
     Pass(0.5);
   }
-  Node& Awakening(std::size_t index) {  // a cell of the window
+  Node& Awakening(std::size_t index) {  // a skill that awakes, in the window
     const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
     return *list->Children().at(0)->Children().at(index);
   }
@@ -47,7 +47,7 @@ class HeroUpgradeTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
+TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
   server.Change(account, {{wheat, 8}}, NotifyType_Store);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Pass(0.5);
@@ -57,7 +57,7 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   hand.Press("升星");
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
-  EXPECT_ANY_THROW(hand.Press("升级"));  // his star shines first
+  EXPECT_ANY_THROW(hand.Press("升级"));  // the effects cover the window
   Pass(3);
   EXPECT_THAT(hand.Read(), Contains("650"));
   hand.Press("升级");
@@ -68,8 +68,8 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
 }
 
-TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
-  const auto shine = [] {
+TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
+  const auto shine = [] {  // the nodes that have effects
     std::set<std::string> places;
     for (const ParticleSystem* const effect : Node::Find("UIRoot")->Below<ParticleSystem>(true))
       places.insert(effect->GetNode().Parent()->name);
@@ -82,7 +82,7 @@ TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
     Pass(seconds);
     return shine();
   };
-  EXPECT_THAT(rise(1, 0.3), ElementsAre("Base"));  // where he stands
+  EXPECT_THAT(rise(1, 0.3), ElementsAre("Base"));  // the hero's pedestal
   EXPECT_THAT(rise(2, 0.8), ElementsAre("Base", "star"));
   EXPECT_THAT(rise(7, 0.3), ElementsAre("Base", "Lstars", "star"));
   Pass(1.5);
@@ -96,7 +96,7 @@ TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
   Pass(0.5);
   EXPECT_THAT(shine(), IsEmpty());
-  hand.Press("升级");  // nothing lies before it
+  hand.Press("升级");  // nothing covers the button
 
   rise(3, 0.8);
   CGameBoot::Instance()->EnterToBattle();
@@ -105,7 +105,7 @@ TEST_F(HeroUpgradeTest, AStarShinesWhereItRisesAndNothingOfItStays) {
   EXPECT_THAT(shine(), IsEmpty());
 }
 
-TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
+TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
   server.Change(account, {{wheat, 30}}, NotifyType_Store);
   GiveHero(account, ranger)->nLvl = 3;
   RoleEditing_Module::GetModule().Refresh();
@@ -119,7 +119,7 @@ TEST_F(HeroUpgradeTest, AStarWhoseAnswerWasLostShowsWithTheNextList) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"开局更强", "800"}));
 }
 
-TEST_F(HeroUpgradeTest, ADamagedStepLeavesTheOthersInTheirPlaces) {
+TEST_F(HeroUpgradeTest, ShowsTheRightStepWhenAnotherOneIsMissing) {
   auto& steps = RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[ranger];
   for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);
   ASSERT_GT(steps.size(), 2u);
@@ -133,7 +133,7 @@ TEST_F(HeroUpgradeTest, ADamagedStepLeavesTheOthersInTheirPlaces) {
   EXPECT_THAT(hand.Read(), Contains("star 3"));
 }
 
-TEST_F(HeroUpgradeTest, SkillsThatACellDoesNotNameStayAsTheyWere) {
+TEST_F(HeroUpgradeTest, KeepsSkillsThatTheCellLacks) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");
   skills.UpdateAwakenData("none|2005");
@@ -143,7 +143,7 @@ TEST_F(HeroUpgradeTest, SkillsThatACellDoesNotNameStayAsTheyWere) {
   EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), testing::IsEmpty());
 }
 
-TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
+TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
   bool shown = false;
   Hand finger([&] {
     Frame();
@@ -156,8 +156,8 @@ TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
 }
 
-// It stands beside its target, on the side asked for; the next press hides it and does what it would have done.
-TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
+// The next press hides the tip, and also does what it does without a tip.
+TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
   const Weak<Node> target(&Awakening(0));
   ItemTips_Module::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
   Pass(0.5);
@@ -169,14 +169,14 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // it stays away
+  EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // more text doesn't bring the tip back
   ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("小麦"));
 }
 
-// Art brings one that is as large as what it tells.
-TEST_F(HeroUpgradeTest, WhatATipAddsStandsAtTheEdgeOfItsBox) {
+// The template of a real game can have a box that grows with its text. The test builds one.
+TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   Node& art = Assets::Template("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
   art.Add<LayoutGroup>();
   for (Node* const fits : {&art, &art.Child("mTxtName")}) fits->Add<ContentSizeFitter>();
@@ -190,7 +190,7 @@ TEST_F(HeroUpgradeTest, WhatATipAddsStandsAtTheEdgeOfItsBox) {
   }
 }
 
-TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
+TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.Change(account, {{wheat, 12}});
   Pass(1);
@@ -201,11 +201,11 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
   hand.Press("升级");
   Pass(0.5);
   EXPECT_EQ(level, 0);
-  for (const bool arrives : {false, true}) {
+  for (const bool arrives : {false, true}) {  // the request. Its reply is lost in both cases
     (arrives ? server.losesAnswers : server.silent) = true;
     hand.Press("升级");
     Pass(0.5);
-    hand.Press("升级");  // while the first one is under way
+    hand.Press("升级");  // while the first request is pending
     Pass(0.5);
     EXPECT_EQ(level, 0);
     server.losesAnswers = server.silent = false;
@@ -218,13 +218,13 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
   }
 }
 
-TEST_F(HeroUpgradeTest, AClassIsRaisedForItsWholePriceAlone) {
+TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   BackPack_Module& bag = BackPack_Module::GetModule();
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
   server.Change(account, {{wheat, 5}});
   bag.SendPropAllDataReq();
   Pass(1);
-  server.Forget(E_MSG_ID_BAG_TIDY);  // what is taken out waits until things lie still
+  server.Forget(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
   bag.SendPropTidyReq();
   ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
   server.Change(account, {{wheat, -2}});
@@ -239,17 +239,17 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedForItsWholePriceAlone) {
   server.Change(account, {{wheat, 2}});
   Pass(1);
   ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
-  player.EnterTown();  // with another figure
+  player.EnterTown();  // the hero gets a new figure
   EXPECT_TRUE(classes.RiseIfPaid());
   EXPECT_EQ(classes.Of(ranger).lv, 1);
 }
 
-TEST_F(HeroUpgradeTest, AClassIsRaisedThoughTheNewsOfItsPriceComeLast) {
+TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
   server.Change(account, {{wheat, 10}});
   BackPack_Module::GetModule().SendPropAllDataReq();
   Pass(1);
-  int paid = 0;  // and not told yet
+  int paid = 0;  // taken, but the change of the bag isn't sent yet
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqGetItem& request) {
     const auto reply = Make<TMsgRspGetItem>();
     reply->iItemID = request.iItemID;
@@ -261,20 +261,20 @@ TEST_F(HeroUpgradeTest, AClassIsRaisedThoughTheNewsOfItsPriceComeLast) {
     client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
     paid = request.iItemCount;
   });
-  for (const bool pays : {true, false}) {  // the news of the first price come while the second one is asked for
+  for (const bool pays : {true, false}) {  // the first payment's change of the bag comes during the second request
     ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
     Pass(1);
     EXPECT_EQ(classes.RiseIfPaid(), pays);
   }
 }
 
-TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
+TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.Change(account, {{wheat, 12}});
   Pass(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   Pass(0.5);
-  for (const int left : {7, 2, 2}) {  // the third time there is too little
+  for (const int left : {7, 2, 2}) {  // the third time, the player has too little
     hand.Press("升级");
     Pass(0.5);
     EXPECT_EQ(account.Owns(wheat), left);

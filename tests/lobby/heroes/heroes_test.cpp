@@ -24,7 +24,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int ranger = 1001, warden = 1101, scout = 1002;  // the last one costs 300 beans
+constexpr int ranger = 1001, warden = 1101, scout = 1002;  // the scout costs 300 beans
 
 class HeroesTest : public LobbyTest {
  protected:
@@ -51,15 +51,15 @@ class HeroesTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
+TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
   EXPECT_EQ(InTown().IDType, ranger);
   InTown().WeaponComp->OnPickWeapon(80003);
   Open(PanelType::WindowID_RoleEditing);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("卡卡")));  // he began with the other one
+  EXPECT_THAT(hand.Read(), Not(Contains("卡卡")));  // the first hero that the player didn't choose
 
   hand.Press("莉莉");
-  hand.Press("解锁");  // without the beans
+  hand.Press("解锁");  // the player has too few beans
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
   server.Change(account, {{10, 350}});
@@ -68,32 +68,32 @@ TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, scout);
   EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"50", "升级"}));  // beans, and what comes next
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"50", "升级"}));  // 50 beans are left
 
   hand.Press("妮妮");
-  EXPECT_EQ(InTown().IDType, scout);  // he is only looked at
+  EXPECT_EQ(InTown().IDType, scout);  // the player only looks at the other hero
   hand.Press("选择");
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // the answer is still on its way
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // before the reply comes
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
   EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
   EXPECT_EQ(BattleRun::Get().iRoleID, ranger);
 }
 
-TEST_F(HeroesTest, WhoSetsOutRightAfterTheChoiceTakesTheNewOnesWeapon) {
+TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   Pass(0.5);
   server.manners.takes = 2;
   roster.SendSelectRoleReq(scout);
-  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartAlone();  // in each picture
+  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartAlone();  // until a run begins
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
   EXPECT_EQ(InTown().IDType, scout);
   EXPECT_THAT(Weapons(), ElementsAre(80002));
 }
 
-TEST_F(HeroesTest, AllOfThemAreOnTheScreenInBothWindows) {
+TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
     const Node& window = Node::Find("UIRoot")->Below<HeroPanel>().at(0)->GetNode();
@@ -102,7 +102,7 @@ TEST_F(HeroesTest, AllOfThemAreOnTheScreenInBothWindows) {
   }
 }
 
-TEST_F(HeroesTest, OthersTellHowOneGetsThem) {
+TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
   Open(PanelType::WindowID_RoleEditing);
   hand.Press("当当");
   hand.Press("解锁  ¥30");
@@ -113,10 +113,10 @@ TEST_F(HeroesTest, OthersTellHowOneGetsThem) {
   }
 }
 
-TEST_F(HeroesTest, AStarCostsWhatItsStepSaysAndShowsAtOnce) {
+TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   Open(PanelType::WindowID_RoleEditing);
   const int64_t health = InTown().HPMaxValue();
-  roster.SendUpgradeRoleReq(ranger, 1);  // he has nothing to pay with
+  roster.SendUpgradeRoleReq(ranger, 1);  // the warehouse is empty: the server refuses
   Pass(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
   server.Change(account, {{30201, 7}}, NotifyType_Store);
@@ -130,7 +130,7 @@ TEST_F(HeroesTest, AStarCostsWhatItsStepSaysAndShowsAtOnce) {
   EXPECT_EQ(BattleRun::Get().nLvl, 1);
 }
 
-TEST_F(HeroesTest, ThePlainWindowClosesWithTheChoice) {
+TEST_F(HeroesTest, ClosesTheSimpleWindowAfterTheChoice) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   Open(PanelType::WindowID_RoleSelect);
@@ -141,7 +141,7 @@ TEST_F(HeroesTest, ThePlainWindowClosesWithTheChoice) {
   EXPECT_EQ(InTown().IDType, scout);
 }
 
-TEST_F(HeroesTest, AListOfHeroesMarksWhoeverIsChosen) {
+TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
   struct List : Component {
     Child<ToggleGroup> group{this, "list"};
     Rows<RoleSelectData> heroes{this, "list/hero"};
@@ -158,7 +158,7 @@ TEST_F(HeroesTest, AListOfHeroesMarksWhoeverIsChosen) {
   EXPECT_TRUE(isMarked(scout));
 }
 
-TEST_F(HeroesTest, WhatTheServerTellsWrongCostsOnlyItself) {
+TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   server.On(E_MSG_ID_GET_ALL_ROLE, [](LobbyClient& client, const TMsgReqGetAllRole&) {
     const auto reply = Make<TMsgResGetAllRole>();
     for (const auto& [id, level] : {std::pair(999, 0), std::pair(warden, 3), std::pair(scout, -1)}) {
@@ -177,12 +177,12 @@ TEST_F(HeroesTest, WhatTheServerTellsWrongCostsOnlyItself) {
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
   ModuleBase::ForgetAll();
   Pass(0.5);
-  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // the next account may have him
+  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
   EXPECT_EQ(BattleRun::Get().iRoleID, warden);
   EXPECT_EQ(BattleRun::Get().nLvl, 0);
 }
 
-TEST_F(HeroesTest, AStepThatCannotBeReadAddsNothing) {
+TEST_F(HeroesTest, SkipsAStepThatCannotBeRead) {
   AddToSampleGame("[Character_Char]\niID iTypeID sStrengthen\n1099 1 1;1|2;999|3;1\n");
   roster.SendGetAllRoleReq();
   Pass(0.5);
@@ -197,11 +197,11 @@ struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };
 TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
-  EXPECT_EQ(InTown().IDType, warden);  // as long as he has none
+  EXPECT_EQ(InTown().IDType, warden);  // the default until the player has a hero
   roster.SendSelectRoleNewbieReq(scout);
   Pass(0.5);
   EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // no window offers her
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // the scout can't be the first hero
   roster.SendSelectRoleNewbieReq(ranger);
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
