@@ -162,6 +162,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
     if (one) m_targetType_Texts[i].text = ProgressOf(*one);
   }
   UIModelMgr::Instance()->SetCameraActive(shows(TaskTargetShowType::Model), this);
+  // A single model or icon stands in the middle.
   const bool isInTheMiddle = targets.size() == 1 && !shows(TaskTargetShowType::Text);
   m_offsetTarget->SetAnchoredPosition({isInTheMiddle ? 0.f : -70.f, 22});
 

@@ -54,6 +54,7 @@ void SliderItem::UpdateUI(int value, int max) {
   TextCount->text = std::to_string(value);
 }
 
+// The last numbers are the values that fill the bars.
 void AttributeBars::UpdateUI(const HeroAttributes& attributes, int critUnit) {
   SliderHP->UpdateUI(attributes.HP, 15);
   SliderEnergy->UpdateUI(attributes.MP, 250);

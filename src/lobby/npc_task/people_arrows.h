@@ -11,7 +11,7 @@ struct Notification;
 class NPCTips : public Component {
  public:
   enum State { None, Up, Left, Right, Down };
-  static State GuideState(Vector3 way);  // the arrow for a way. It goes from the person to the hero
+  static State GuideState(Vector3 way);  // `way` leads from the person to the hero
 
  private:
   struct Arrow : Component {

@@ -48,6 +48,7 @@ bool NPCTask_SummaryPanel::HasFinished() const { return Count(E_TASK_STATE_FINIS
 
 void NPCTask_SummaryPanel::CountTasks() { taskCount = Count(E_TASK_STATE_PROGRESS); }
 
+// Also shows a tip about each finished task, which doesn't open the list.
 bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
   using News = N::Mode_NPCTask;
   if (news.Name == News::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailed = news.Body.As<int>();

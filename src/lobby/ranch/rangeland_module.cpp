@@ -90,6 +90,7 @@ bool Rangeland_Module::Replace(const Ref<TAnimalSlot>& animal) {
   return true;
 }
 
+// The server sends times in seconds from now on.
 void Rangeland_Module::NoteGrowth(const TAnimalSlot& animal) {
   auto& growths = GetModuleData().growths;
   growths.erase(animal.iSlotID);

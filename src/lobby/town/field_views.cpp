@@ -44,7 +44,7 @@ std::string CLobbyObjView50100::GetShowName() const {
     return plot->IsGrowing() ? stage + TimeUtil::ConvertSecsToTime(plot->SecondsLeft()) : stage;
   }
   switch (plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK) {
-    case EN_SOIL_STATUS_HUAFEI:
+    case EN_SOIL_STATUS_HUAFEI:  // without a crop. The game has the same text for both
     case EN_SOIL_STATUS_CAN_UNLOCK: return "可扩建";
     case EN_SOIL_STATUS_DEFAULT: return "可种植";
     default: return "农田";

@@ -35,6 +35,7 @@ void Open(PanelType window, QVTrackUITypeEnum click) {
 }
 
 void OpenNothing() {}
+// In a team, its captain starts the battle here, and the others see a tip.
 void OpenPortal() {
   TeamUp_Module& team = TeamUp_Module::GetModule();
   if (!team.IsInTeam()) return Open(PanelType::WindowID_FuBenEntrance, QVTrackUITypeEnum::Battle);

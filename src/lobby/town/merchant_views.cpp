@@ -73,6 +73,7 @@ void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
   SetTipsShow(false);
 }
 
+// Shows the offer, or the merchant's level that opens this shelf. From here on, a first press asks again.
 void CLobbyObjViewDiQi::SetNameShow(bool show) {
   saleToConfirm = 0;
   if (!offer) return;

@@ -1,5 +1,5 @@
-// The views of the merchant (2005) and of his three shelves. Both need two presses: the first one shows the price, and
-// the second one pays it.
+// The views of the merchant (2005) and of his three shelves. Both need two presses: the first one asks whether to pay
+// the price, and the second one pays it.
 #pragma once
 
 #include "battle/town/town_run.h"
