@@ -160,9 +160,9 @@ void Pilot::Note(const Player& hero) {
   }
 }
 
-void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target, PlayerInput& input) {
+void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   const TSVector here = hero.Position();
-  const auto path = at ? CMapMgr::Get()->WayFinding().FindingPath(here, target) : std::vector<Vector2Int>();
+  const auto path = CMapMgr::Get()->WayFinding().FindingPath(here, target);
   if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
   const TSVector way = target - here;
   // Not all that stands in his way is on the map. He tries to pass on one side, and then on the other.
@@ -173,11 +173,11 @@ void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target,
 }
 
 // Until it has the button. Where something beside it has it, as what a merchant sells, he goes to the other side.
-void Pilot::GoTo(const Player& hero, const CRoomInstance& at, const BaseEntity& thing, PlayerInput& input) {
+void Pilot::GoTo(const Player& hero, const BaseEntity& thing, PlayerInput& input) {
   TSVector target = thing.Position();
   const bool there = target.DistanceTo(hero.Position()) < 4;  // what he passes on his way does not matter
   if (there && hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
-  WalkTo(hero, &at, target, input);
+  WalkTo(hero, target, input);
 }
 
 void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
@@ -196,7 +196,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
   const TSVector towards = target->Position() - hero.Position();
   if (d > reach * 0.8_fp || hidden) {
-    WalkTo(hero, &at, target->Position(), input);
+    WalkTo(hero, target->Position(), input);
   } else if (d < 3 && reach > 3 && frames % 120 < 80) {
     Push(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
   } else {
@@ -277,7 +277,7 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
     if (!item || IsGone(item) || !Wants(hero, *item)) continue;
     if (!at.IsPosInRoom(item->Position()) || !GoesOnWith(*item, 600)) continue;
-    WalkTo(hero, &at, item->Position(), input);
+    WalkTo(hero, item->Position(), input);
     return true;
   }
   return false;
@@ -319,7 +319,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   if (!thing) return false;
   if (!GoesOnWith(*thing, 300)) return true;
   if (hero.OptTarget.Get() != thing) {
-    GoTo(hero, at, *thing, input);
+    GoTo(hero, *thing, input);
   } else if (frames % 15 == 0) {  // a stroke takes its time
     input.skillId = useThing;
     const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
@@ -341,7 +341,7 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
   }
   const BaseEntity* const thing = Choose(things, here);
   if (!thing || !GoesOnWith(*thing, 450)) return thing;
-  WalkTo(hero, &at, thing->Position(), input);
+  WalkTo(hero, thing->Position(), input);
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);
   const int strokes = ++presses[thing->ID];
@@ -357,13 +357,13 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
       // He stands still for the press: a step could give the button to a weapon that lies beside it. Else he goes
       // nearer, as who stands at the edge of its reach may be pushed out of it.
-      if (!Press(hero, input)) WalkTo(hero, &at, portal->Position(), input);
+      if (!Press(hero, input)) WalkTo(hero, portal->Position(), input);
     } else if (end && end != &at) {
       WalkThroughDoor(hero, at, NextRoom(level, at, end, seen), input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
       if (frames % 15 == 0) input.skillId = useThing;  // something lies on it: he takes that first
     } else {
-      GoTo(hero, at, *portal, input);
+      GoTo(hero, *portal, input);
     }
     return;
   }
@@ -391,7 +391,7 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   if (frames % 64 == 0 && here.DistanceTo(std::exchange(last, here)) < 1) detour = 40;  // something is in his way
   if (inside && (aside > 0.4_fp || detour > 0)) {
     detour = std::max(detour - 1, 0);
-    return WalkTo(hero, &from, before, input);
+    return WalkTo(hero, before, input);
   }
   Push(input,
        alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z} : TSVector{beyond.x - here.x, 0, before.z - here.z});

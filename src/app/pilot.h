@@ -31,8 +31,8 @@ class Pilot {
   void KeepCharmOnBack(const Player& hero, PlayerInput& input) const;
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
-  void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input);
-  void GoTo(const Player& hero, const CRoomInstance& room, const BaseEntity& thing, PlayerInput& input);
+  void WalkTo(const Player& hero, TSVector target, PlayerInput& input);
+  void GoTo(const Player& hero, const BaseEntity& thing, PlayerInput& input);
   void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to, PlayerInput& input);
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   template <class Things>
