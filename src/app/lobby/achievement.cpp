@@ -10,7 +10,7 @@
 
 using enum E_MSG_ID;
 
-// Nobody has achieved anything at first. Newer data may have more to achieve.
+// Adds the achievements that the account lacks: all of them at first, and later those of newer tables.
 Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
   auto& museum = account.Keeps<Ref<TMsgRspQueryMuseum>>();
   if (!museum) museum = Make<TMsgRspQueryMuseum>();
@@ -25,7 +25,7 @@ Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
 
 namespace {
 
-// 0, or the code of the refusal.
+// Returns 0, or an error code. given: receives the list for the reply.
 int Give(LobbyClient& client, std::string_view reward, Ref<TItemListParam>& given, bool hasWatchedAd = false) {
   const int times = hasWatchedAd ? 2 : 1;
   given = Make<TItemListParam>();
@@ -45,7 +45,8 @@ void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
   client.Answer(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
 }
 
-// The best time and the farthest run count, and all other things together, up to what is asked for.
+// The new progress of an achievement. Times keep the shortest one, and records the highest value. All other kinds add
+// up. Except for times, the progress ends at the required value.
 int Progress(const TMuseum& row, int before, int value) {
   if (row.iType == EN_ACHI_TYPE_TIME_PASS) return before == 0 ? value : std::min(before, value);
   const bool isRecord = row.iType == EN_ACHI_TYPE_USE_WEAPON_COUNT || row.iType == EN_ACHI_TYPE_PASS_CUSTOMS ||
@@ -117,7 +118,7 @@ void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   client.Answer(E_MSG_ID_GET_HONOR_AWARD, reply);
 }
 
-// Who stood elsewhere leaves that place.
+// Puts an achievement on one of the show places. If it was on another one, that place becomes empty.
 void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
   constexpr int places = Achievement_Module::showPlaces;
   const auto museum = MuseumOf(client.Account());
@@ -130,9 +131,9 @@ void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
     shown.push_back(Make<TShowAchi>());
     shown.back()->iPos = place;
   }
-  for (const auto& one : shown) {
-    if (one->iAchiID == request.iAchiID) one->iAchiID = 0;
-    if (one->iPos == request.iPos) one->iAchiID = request.iAchiID;
+  for (const auto& place : shown) {
+    if (place->iAchiID == request.iAchiID) place->iAchiID = 0;
+    if (place->iPos == request.iPos) place->iAchiID = request.iAchiID;
   }
   const auto reply = Make<TMsgRspChangeShowAchi>();
   reply->vShowAchiID = shown;

@@ -1,4 +1,4 @@
-// What each account has achieved, and what it shows of that.
+// Achievements of an account: their progress, the cups, and those that the player puts on show.
 #pragma once
 
 #include "app/lobby/lobby_server.h"

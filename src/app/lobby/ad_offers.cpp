@@ -1,4 +1,4 @@
-// How many ads an account has watched today, by what they paid for.
+// Counts the ads that an account has watched today, for each kind of offer.
 #include "app/lobby/lobby_server.h"
 #include "proto/counts.h"
 
@@ -8,7 +8,7 @@ namespace {
 
 struct Ads {
   int64_t day = 0;
-  std::vector<int> watched;
+  std::vector<int> watched;  // by the kind of offer
 };
 
 std::vector<int>& Watched(LobbyClient& client) {

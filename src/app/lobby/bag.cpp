@@ -1,4 +1,4 @@
-// What lies where in an account's bag: the bar with its six places, and the boxes behind it.
+// An account's bag. Its first six places are the shortcut bar, the others are boxes.
 #include <algorithm>
 #include <utility>
 
@@ -28,7 +28,8 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
   client.PushChange(NotifyType_Item, item);
 }
 
-// A stack that has room for all of it, or a free place: materials come to hand, tools and what is larger do not.
+// The place for new items: a stack with room for all of them, or else the first free place. Materials (sort types below
+// 4) may get a place on the shortcut bar, all others only get a box. Null: the bag is full.
 Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);
@@ -59,6 +60,7 @@ void Change(LobbyClient& client, TBagSlot& slot, int count) {
   Tell(client, slot, count);
 }
 
+// One item comes into the bag, or leaves it (a count below 0).
 void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   Bag& bag = client.Account().bag;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(request.iItemID);
@@ -103,7 +105,7 @@ void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
   client.Answer(E_MSG_ID_BAG_SWAP, reply);
 }
 
-// The bar stays as it is. Behind it equal things come together, in the order of the data.
+// Leaves the shortcut bar alone. Sorts the boxes by item id, and puts equal items together.
 void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
   Bag& bag = client.Account().bag;
   std::vector<Ref<TBagSlot>> boxes;
@@ -129,7 +131,7 @@ void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
   client.Answer(E_MSG_ID_BAG_TIDY, reply);
 }
 
-// What a run has brought: balances, what belongs into the warehouse, and the rest.
+// The items and balances that a run has brought.
 void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
@@ -140,7 +142,7 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
       const auto slot = isNewTool ? nullptr : PlaceFor(client.Account(), *item, *row);
       if (slot)
         Change(client, *slot, item->iItemCount);
-      else  // what finds no room waits behind the last box until he tidies up
+      else  // without room, it gets a place behind the last box
         client.server.Change(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }
@@ -150,6 +152,7 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);
 }
 
+// A tool wears out. At 0 it breaks.
 void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
   Bag& bag = client.Account().bag;
   const auto found = bag.find(request.usIndex);

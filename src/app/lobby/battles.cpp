@@ -19,12 +19,13 @@ namespace {
 struct Arms {  // of one account
   Records<TWeapon> weapons;
 };
-struct Battles {  // of all
+struct Battles {  // of the server
   std::vector<std::unique_ptr<BattleRoom>> rooms;
-  std::map<int64_t, std::unique_ptr<Relay>> links;  // by whose it is
-  // What the members of his last battle have brought along. Whatever they do afterwards, each of them is told the same.
+  std::map<int64_t, std::unique_ptr<Relay>> links;  // by account: its connection to its last battle
+  // By account: the bags and tasks of all members of its last battle, as they were at the start. All members have to
+  // get the same reply, or their battles would differ. But a bag may change before the last one requests it.
   std::map<int64_t, Ref<TMsgResGetMemberInfoBatch>> brought;
-  Relay::Way way;  // that new ones are
+  Relay::Way way;  // of new links
   int seed = 0;    // of the last room
 };
 
@@ -56,7 +57,7 @@ void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request)
                 known == brought.end() ? BagsOf(client.server, request) : known->second);
 }
 
-// As he stands now: the lobby's room has known him for a while.
+// Updates the hero, his level, cups and weapons: the player may have changed them after he entered the lobby's room.
 void Arm(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
   if (const int hero = HeroOf(account)) {
     member.stPlayingInfo->iPlayerID = hero;
@@ -72,24 +73,24 @@ void Arm(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
 
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   Battles& battles = lobby.Keeps<Battles>();
-  const auto told = BattleRoom::Of(room, ++battles.seed);
+  const auto info = BattleRoom::Of(room, ++battles.seed);
   const auto brought = Make<TMsgResGetMemberInfoBatch>();
   TMsgReqGetMemberInfoBatch members;
-  for (const auto& member : told->PVPRoomMemInfo) {
+  for (const auto& member : info->PVPRoomMemInfo) {
     LobbyAccount& account = lobby.Account(member->lMemGid);
     Arm(*member, account);
     members.vecUinList.push_back(account.uin);
     battles.brought[account.uin] = brought;
   }
-  brought->ReadFrom(BagsOf(lobby, members)->Encoded());  // whatever becomes of their bags
-  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(told));
+  brought->ReadFrom(BagsOf(lobby, members)->Encoded());  // a deep copy: the bags go on changing
+  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(info));
   const auto start = Make<TNotifyPvpMatchStart>();
   start->lRoomID = room.lRoomID;
   start->iMapID = room.iMapID;
   start->iModeType = room.iModeType;
   start->iMatchType = room.iMatchType;
   for (const auto& member : room.vecMemInfo) {
-    auto link = std::make_unique<Relay>(battle.Port(), battles.way);  // without a port he gets no place
+    auto link = std::make_unique<Relay>(battle.Port(), battles.way);
     start->sPvpUrl = Format("127.0.0.1:{0}", link->port);
     battles.links[member->lMemGid] = std::move(link);
     lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
@@ -117,12 +118,12 @@ void ListBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
   server.Beside([&battles = server.Keeps<Battles>()] {
-    const auto pass = [&] {
+    const auto stepLinks = [&] {
       for (const auto& [uin, link] : battles.links) link->Step(Clock::Get().Monotonic());
     };
-    pass();
+    stepLinks();
     for (const auto& room : battles.rooms) room->Poll();
-    pass();
+    stepLinks();
     std::erase_if(battles.rooms, [](const auto& room) { return room->IsOver(); });
   });
 }

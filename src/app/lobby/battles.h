@@ -1,4 +1,4 @@
-// The battles of teams: what their members bring along, and a server for each match.
+// The battles of teams. Each has a battle server of its own, and each member a link to it.
 #pragma once
 
 #include "app/battle_room.h"
@@ -8,9 +8,9 @@ class LobbyServer;
 
 void ListBattles(LobbyServer& server);
 
-// Opens its server, sends the room's members there, and looks after it as long as somebody plays.
+// Opens a battle server and sends the room's members there. The lobby server polls it until all members have left.
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room);
-void SeedBattles(LobbyServer& lobby, uint64_t seed);       // those to come, each with another chance
-void SetLinks(LobbyServer& lobby, const Relay::Way& way);  // of who is called to a battle: each has his own
-Relay& LinkOf(LobbyServer& lobby, int64_t uin);            // to the last one; a Failure without any
-BattleRoom* LastBattle(LobbyServer& lobby);                // that has begun and is not over; or none
+void SeedBattles(LobbyServer& lobby, uint64_t seed);       // each later battle gets the next seed
+void SetLinks(LobbyServer& lobby, const Relay::Way& way);  // how bad the links of later battles are
+Relay& LinkOf(LobbyServer& lobby, int64_t uin);            // to the account's last battle. Throws a Failure without any
+BattleRoom* LastBattle(LobbyServer& lobby);                // the newest one that isn't over; null: none

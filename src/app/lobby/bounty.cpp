@@ -12,13 +12,13 @@ namespace {
 
 struct Bounties {  // of one account
   Records<TUserTaskInfo> tasks;
-  int64_t day = 0;  // on which they were given out
+  int64_t day = 0;  // of these tasks
 };
 
 }  // namespace
 
 const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
-  constexpr int bounty = 2;
+  constexpr int bounty = 2;  // a task type
   Bounties& bounties = account.Keeps<Bounties>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(bounties.day, today) != today) {

@@ -1,4 +1,4 @@
-// The day's bounties of each account.
+// Bounties: tasks that each account gets anew every day.
 #pragma once
 
 #include "app/lobby/tasks.h"

@@ -1,4 +1,4 @@
-// What testers ask of the server.
+// Requests of the testers' panel.
 #include "app/lobby/lobby_server.h"
 #include "proto/counts.h"
 #include "proto/zone.h"

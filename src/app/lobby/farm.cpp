@@ -1,4 +1,4 @@
-// The plots of an account, and what grows there by the clock, whether anybody looks or not.
+// An account's farm. Crops grow by the clock, also while the player is away.
 #include "app/lobby/farm.h"
 
 #include <algorithm>
@@ -17,28 +17,29 @@ using enum E_MSG_ID;
 namespace {
 
 struct Soil {
-  int plant = 0;  // 0: nothing
-  std::size_t stage = 0;
-  int64_t nextStage = 0;  // s
+  int plant = 0;          // the seed's item id; 0: nothing grows here
+  std::size_t stage = 0;  // finished stages of growth
+  int64_t nextStage = 0;  // when the next one is finished, in Unix seconds
   bool isFertilised = false;
-  int faster = 0;  // per cent, by the trophies that there were when it was sown
+  int faster = 0;  // %: the trophies' effect on the growth, as it was when the seed was sown
 };
 
 struct Farm {
-  int unlocked = 3;
+  int unlocked = 3;  // plots
   std::array<Soil, Farm_Module::MaxSoildNum> soils;
+  // id: from 1 on. Null: locked, or there is none.
   Soil* Find(int id) { return id >= 1 && id <= unlocked ? &soils[std::size_t(id - 1)] : nullptr; }
 };
 Farm& Of(LobbyClient& client) { return client.Account().Keeps<Farm>(); }
 
 int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 
-struct Crop {
+struct Crop {  // the table's row for a plot's plant
   explicit Crop(const Soil& soil) : row(CDTMgr::Instance().DT_FarmItem.GetItemByID(soil.plant)) {
     if (row) stages = CDTMgr::SpliteStrToInt(row->sGrowStage, ';'), times = CDTMgr::SpliteStrToInt(row->sGrowTime, ';');
   }
   Row<TFarmItem> row;
-  std::vector<int> stages, times;  // what it becomes, and how long each takes
+  std::vector<int> stages, times;  // from cells like "1;2;3": the plant's status after each stage, and its length in s
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
   int TimeTo(std::size_t stage, const Soil& soil) const { return times[stage] * 100 / (100 + soil.faster); }
 };
@@ -48,12 +49,12 @@ int GrowthByTrophies(LobbyAccount& account) {
   for (const auto& trophy : MuseumOf(account)->vCupList) {
     const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(trophy->iCupID);
     const GoodData gain = row ? CDT_Goods_Goods::GetGoodData(row->sValue) : GoodData();
-    if (gain.goodType == "GrowSpeed%") faster += int(gain.value / 100);
+    if (gain.goodType == "GrowSpeed%") faster += int(gain.value / 100);  // 100 are 1 %
   }
   return faster;
 }
 
-// Newer data may have no such crop, or fewer stages.
+// Brings a plot up to date. Newer tables may lack its crop, or have fewer stages.
 void Grow(Soil& soil) {
   if (soil.plant == 0) return;
   const Crop crop(soil);
@@ -119,13 +120,13 @@ void OnUproot(LobbyClient& client, const TMsgReqUproot& request) {
   if (!soil) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant == 0) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_ERR_INVALIDPARAM);
   Grow(*soil);
-  if (!Crop(*soil).IsRipe(*soil)) *soil = {};  // else he has not heard yet that he can harvest it
+  if (!Crop(*soil).IsRipe(*soil)) *soil = {};  // a ripe crop stays: the player didn't know yet that he can harvest it
   Answer<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
 }
 
-// What is left until the next stage takes half as long, once for each crop.
+// Halves the time that is left until the next stage. Works once for each crop.
 void OnFertilise(LobbyClient& client, const TMsgReqFarmSF& request) {
-  constexpr int fertiliser = 5;  // among the uses of items
+  constexpr int fertiliser = 5;  // a TItem::iUseType
   Soil* const soil = Of(client).Find(request.iSoilID);
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(request.iHFID);
   if (!soil || !item || item->iUseType != fertiliser)

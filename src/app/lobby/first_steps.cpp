@@ -33,7 +33,7 @@ void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
 }
 
 void OnNick(LobbyClient& client, const TModifyNickReq& request) {
-  constexpr std::size_t longest = 12;  // signs
+  constexpr std::size_t longest = 12;  // characters
   const std::u16string nick = ToUtf16(request.sNewNick);
   if (nick.size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
   const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };  // a line break
@@ -53,11 +53,11 @@ void OnRecommend(LobbyClient& client, const TMsgReqGetRecommandName&) {
   client.Answer(E_MSG_ID_GET_RECOMMAND_NAME, reply);
 }
 
-void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // for statistics alone
+void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // only for statistics, and without a reply
 
-// --- his first hero
+// --- the first hero
 
-// What a new player finds in his warehouse and his mailbox.
+// Puts presents for a new player into his warehouse and his mailbox.
 void Welcome(LobbyServer& server, LobbyAccount& account) {
   constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
   server.Change(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
@@ -86,7 +86,7 @@ void OnFirstHero(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
 
 void SkipFirstSteps(LobbyAccount& account) {
   account.Keeps<FirstSteps>().done = {1, 1, 1};
-  if (HeroOf(account) == 0) GiveHero(account, 1101);  // or he comes into a team's battle as nobody
+  if (HeroOf(account) == 0) GiveHero(account, 1101);  // without a hero, he could not play a team's battle
   ClaimTodaysSignIn(account);
 }
 

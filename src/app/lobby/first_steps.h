@@ -1,11 +1,11 @@
-// What a new player does before he stands in the town, and what he finds there.
+// A new player's way into the town: his name, his first hero, the tutorial, and presents that wait in the town.
 #pragma once
 
 #include <array>
 
 #include "app/lobby/lobby_server.h"
 
-struct FirstSteps {  // of one account
-  std::array<int, 3> done{};
+struct FirstSteps {           // of one account
+  std::array<int, 3> done{};  // by kind of tutorial: the last finished step
 };
-void SkipFirstSteps(LobbyAccount& account);  // for players who have played before
+void SkipFirstSteps(LobbyAccount& account);  // makes it the account of an experienced player

@@ -23,11 +23,11 @@ Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
 
 namespace {
 
-using Accounts = std::vector<int64_t>;  // by their numbers
+using Accounts = std::vector<int64_t>;  // their numbers
 struct Friends {                        // of one account
   Accounts all, applicants;
-  std::map<int64_t, Records<TMsgCont>> conversations;
-  std::map<int64_t, int64_t> unread;  // since when
+  std::map<int64_t, Records<TMsgCont>> conversations;  // by friend
+  std::map<int64_t, int64_t> unread;                   // by friend: the time of the last unread message
 };
 
 Friends& FriendsOf(LobbyServer& server, int64_t uin) { return server.Account(uin).Keeps<Friends>(); }
@@ -40,7 +40,7 @@ Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts
   return profiles;
 }
 
-// What most requests are about. 0: they name nobody who exists.
+// The account that a request names. 0: there is none.
 template <class Request>
 int64_t Named(LobbyClient& client, const Request& request) {
   return request.stFriendID && client.server.Knows(request.stFriendID->uUin) ? request.stFriendID->uUin : 0;
@@ -69,7 +69,7 @@ void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
   client.Answer(E_MSG_ID_FIND_USER_BY_UIN, reply);
 }
 
-// --- becoming friends, and no longer being some
+// --- applications, and the end of a friendship
 
 void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
   const int64_t other = Named(client, request), own = client.Account().uin;
@@ -115,7 +115,7 @@ void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
 // --- messages
 
 void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
-  constexpr std::size_t longest = 50;  // signs
+  constexpr std::size_t longest = 50;  // characters
   if (!Has(Own(client).all, request.uin)) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
   if (ToUtf16(request.sCont).size() > longest) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   WriteToFriend(client.server, client.Account().uin, request.uin, request.sCont);
@@ -126,7 +126,7 @@ void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
   client.Answer(E_MSG_ID_SEND_FRIEND_MSG, reply);
 }
 
-// The newest ones, of which the first are skipped.
+// iGetNo messages, without the newest iStartNo ones: the client reads a conversation page by page, from its end.
 void OnConversation(LobbyClient& client, const TMsgReqGetMsg& request) {
   const auto& all = Own(client).conversations[request.uin];
   const auto reply = Make<TMsgResGetMsg>();
@@ -158,7 +158,7 @@ void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other) {
   for (const auto& [self, friendly] : {std::pair(one, other), {other, one}}) {
     Friends& friends = FriendsOf(server, self);
-    std::erase(friends.applicants, friendly);  // each may have asked the other
+    std::erase(friends.applicants, friendly);  // both may have applied
     if (!Has(friends.all, friendly)) friends.all.push_back(friendly);
   }
 }

@@ -1,4 +1,4 @@
-// What players do with each other, for those whose client is not there.
+// Friends: lists, applications, visits and messages. Tests use these functions to play a friend without a client.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
@@ -6,5 +6,5 @@
 
 Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin);
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other);
-bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to);  // false: he has, or they are friends already
+bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to);  // false: already applied, or already friends
 void WriteToFriend(LobbyServer& server, int64_t from, int64_t to, const std::string& text);

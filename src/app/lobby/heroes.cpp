@@ -13,7 +13,7 @@ namespace {
 
 struct Heroes {
   Records<TCliRoleInfo> owned;
-  int current = 0;
+  int current = 0;  // 0: none yet
   Ref<TCliRoleInfo> Find(int hero) const {
     const auto found = std::ranges::find(owned, hero, &TCliRoleInfo::iRoleID);
     return found == owned.end() ? nullptr : *found;
@@ -67,10 +67,10 @@ static void OnSelect(LobbyClient& client, const TMsgReqSelectRole& request) {
 static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UNLOCK_ROLE, code); };
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(request.iRoleID);
-  if (!row || row->iTypeID != 1) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);
+  if (!row || row->iTypeID != 1) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);  // 1: a hero, and no monster
   if (Of(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
-  constexpr int forAnItem = 1;
-  const auto condition = CellNumbers(row->sCondi, ';');
+  constexpr int forAnItem = 1;                           // the kind of condition that costs items
+  const auto condition = CellNumbers(row->sCondi, ';');  // "kind;item;count"
   if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
   if (const int refusal = client.server.Pay(client.Account(), {{condition[1], -condition[2]}})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
@@ -78,7 +78,7 @@ static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   Answer<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
 }
 
-// Each star costs what its step says: balances, and what lies in the warehouse.
+// Raises a hero by one or more levels. Each level has a price of its own, in balances and items of the warehouse.
 static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UPGRADE_ROLE, code); };
   const auto hero = Of(client).Find(request.iRoleID);

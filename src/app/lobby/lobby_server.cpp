@@ -52,7 +52,7 @@ int LobbyAccount::RoomInBag() const {
 
 namespace {
 
-// What message 1029 tells, and the change itself.
+// Changes what an account owns, and collects these changes for a notification (message 1029).
 class Changes {
  public:
   explicit Changes(LobbyAccount& account) : account(account) {}
@@ -67,6 +67,7 @@ class Changes {
     if (left == 0) account.store.erase(id);
     Tell(NotifyType_Store, id, count, left);
   }
+  // Fills up stacks of the same item first, and then new boxes. Tools don't stack.
   void Bag(int id, int count) {
     constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
     const bool isTool = BackPack_Module::IsTool(id);
@@ -117,6 +118,7 @@ class Changes {
 
 }  // namespace
 
+// The error code for an account that has too little of this item.
 static int RefusalWithout(const LobbyAccount& account, int item) {
   constexpr int coins = 2, beans = 10;
   if (item == coins) return E_SVR_RET_DIAMOND_NOT_ENOUGH;
@@ -147,7 +149,7 @@ int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_N
   return 0;
 }
 
-// So many more boxes than it fills now.
+// The number of new boxes that these items need in the bag, after the present stacks are full.
 static int BoxesFor(const LobbyAccount& account, int item, int count) {
   if (BackPack_Module::IsTool(item)) return count;
   constexpr int stack = BackPack_Module::stack;
@@ -227,20 +229,19 @@ LobbyClient::~LobbyClient() { close(socket); }
 
 LobbyAccount& LobbyClient::Account() {
   if (!account && uin == 0) throw Failure("nobody has logged in");
-  if (!account) Enters(Ref(&server.Account(uin)));
+  if (!account) EnterAccount(Ref(&server.Account(uin)));
   return *account;
 }
 
-// Somebody else may play on it by now.
-void LobbyClient::Leaves() {
+void LobbyClient::LeaveAccount() {
   const Ref left = std::exchange(account, nullptr);
-  if (!left || left->client.Get() != this) return;
+  if (!left || left->client.Get() != this) return;  // another client plays on the account already
   left->client = {};
   for (const auto& call : server.goes) call(*left);
 }
 
-void LobbyClient::Enters(const Ref<LobbyAccount>& entered) {
-  if (account != entered) Leaves();
+void LobbyClient::EnterAccount(const Ref<LobbyAccount>& entered) {
+  if (account != entered) LeaveAccount();
   account = entered;
   account->client = this;
   for (const auto& call : server.comes) call(*account);
@@ -251,7 +252,8 @@ void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
   Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : Frame(id, reply, E_MSG_TYPE_RESPONSE));
 }
 
-// The others are for what it could not know: what others have done meanwhile, what he typed, what he cannot pay.
+// Whether a sound client could have known that the server refuses the request. It can't know what other players have
+// done meanwhile, which names are taken, or that the price is too high.
 static bool IsClientsFault(int code) {
   constexpr int codes[] = {E_SVR_RET_FAILED,
                            E_SVR_RET_ERR_INVALIDPARAM,
@@ -278,7 +280,7 @@ void LobbyClient::Refuse(E_MSG_ID id, int code) {
   AnswerCode(id, code);
 }
 
-// The code lies at the same place in every reply.
+// All replies have the error code in the same field, so any record will do.
 void LobbyClient::AnswerCode(E_MSG_ID id, int code) {
   const auto reply = Make<TMsgRspVerificationCode>();
   reply->iRet = code;
@@ -287,8 +289,8 @@ void LobbyClient::AnswerCode(E_MSG_ID id, int code) {
 
 void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) {
   const std::string frame = Frame(id, news, E_MSG_TYPE_NOTIFY);
-  if (isHeard && server.manners.newsFollow && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
-    following += frame;
+  if (isAnswering && server.manners.newsFollow && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
+    changes += frame;
   else
     Write(frame);
 }
@@ -335,6 +337,7 @@ void LobbyClient::Receive() {
   if (errno != EAGAIN) Close();
 }
 
+// A frame is its length in 4 bytes, 6 fixed bytes, and the envelope with the request.
 Ref<TCSPackage> LobbyClient::Next() {
   constexpr std::size_t head = 10, longest = 1 << 20;
   if (closing || stream.size() < head) return nullptr;
@@ -350,11 +353,11 @@ Ref<TCSPackage> LobbyClient::Next() {
 
 void LobbyClient::Close() { closing = true; }
 
-// --- hearing and answering
+// --- receiving and answering
 
-static int Bind(int& port) {  // 0 becomes a free one
+static int Bind(int& port) {  // 0 becomes the number of a free port
   const int bound = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  const int yes = 1;  // another one that does not listen is not in the way
+  const int yes = 1;  // a second socket may bind the port, as long as the first one doesn't listen
   setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof own;
@@ -364,14 +367,15 @@ static int Bind(int& port) {  // 0 becomes a free one
   return bound;
 }
 
-// Only who has asked for a port by its number keeps it from others while he is closed.
+// While the server is closed, no other program may get its port. For that, the socket has to be bound to the port by
+// its number. So a first socket finds a free port.
 LobbyServer::LobbyServer() {
   const int finder = Bind(port);
   listener = Bind(port);
   close(finder);
   Open();
 }
-// Hears nobody any more: what its answers refer to may have gone before it.
+// Doesn't answer waiting requests: the objects that a test's answers refer to may be gone already.
 LobbyServer::~LobbyServer() { close(listener); }
 
 void LobbyServer::Open() {
@@ -390,7 +394,7 @@ void LobbyServer::Drop() {
 
 void LobbyServer::Poll() {
   for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++accepted) {
-    const int yes = 1;  // or the second answer in a picture waits 40 ms for the receipt of the first
+    const int yes = 1;  // otherwise a second reply waits up to 40 ms for the acknowledgement of the first
     setsockopt(next, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     clients.push_back(Make<LobbyClient>(*this, next));
     if (hangsUp) clients.back()->Close();
@@ -401,7 +405,7 @@ void LobbyServer::Poll() {
       client->Receive();
       AnswerWhatIsDue(*client);
       while (const auto package = client->Next()) Hear(*client, package);
-      if (client->hasLeft) client->Close();  // his last words count
+      if (client->hasLeft) client->Close();  // after its last requests were handled
     } catch (...) {
       ReportFailure("lobby server");
       client->Close();
@@ -416,22 +420,23 @@ void LobbyServer::Poll() {
   });
   for (const auto& client : gone) {
     AnswerWhatIsDue(*client);
-    client->Leaves();
+    client->LeaveAccount();
   }
 }
 
+// Answers a request at once, or lets it wait for its time (Manners::takes).
 void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
   if (silent) return;
   const auto id = E_MSG_ID(package->iMsgID);
   const bool isAtOnce = manners.takes == 0 && client.waiting.empty();
-  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);  // a hello waits for no feature
-  const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(haste);
+  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);
+  const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(delays);
   int64_t& due = client.due[features[id]];
   due = std::max(manners.overtakes ? 0 : due, Clock::Get().Monotonic() + int64_t(takes * 1e9));
   client.waiting.emplace(due, package);
 }
 
-// What he has asked for is done, also when he has gone.
+// Requests of a closed connection are all answered at once: they still count, even if the reply can't arrive.
 void LobbyServer::AnswerWhatIsDue(LobbyClient& client) {
   auto& waiting = client.waiting;
   while (!waiting.empty() && (client.closing || waiting.begin()->first <= Clock::Get().Monotonic()))
@@ -446,21 +451,22 @@ void LobbyServer::Answer(LobbyClient& client, const Ref<TCSPackage>& package) {
   if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
   const auto answer = answers.find(id);
   if (answer == answers.end()) return unanswered.push_back(package);
-  client.isHeard = true;
+  client.isAnswering = true;
   try {
     answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
-  client.isHeard = false;
-  client.Write(std::exchange(client.following, {}));
+  client.isAnswering = false;
+  client.Write(std::exchange(client.changes, {}));
 }
 
+// Complains about a request that doesn't name its sender correctly, or comes before the player has entered the game.
 void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& package) {
   using enum E_MSG_ID;
-  constexpr E_MSG_ID first[] = {E_MSG_ID_HELLO,         E_MSG_ID_RES_DOWNLOAD,     E_MSG_ID_QUERY_ZONE_LIST,
-                                E_MSG_ID_SYS_NOTICES,   E_MSG_ID_REGISTRY_BY_NAME, E_MSG_ID_REGISTRY_BY_TOURIST,
-                                E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE,   E_MSG_ID_ENTER_GAME};
+  constexpr E_MSG_ID beforeEntry[] = {E_MSG_ID_HELLO,         E_MSG_ID_RES_DOWNLOAD,     E_MSG_ID_QUERY_ZONE_LIST,
+                                      E_MSG_ID_SYS_NOTICES,   E_MSG_ID_REGISTRY_BY_NAME, E_MSG_ID_REGISTRY_BY_TOURIST,
+                                      E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE,   E_MSG_ID_ENTER_GAME};
   const auto id = E_MSG_ID(package.iMsgID);
-  if (std::ranges::find(first, id) != std::end(first)) return;
+  if (std::ranges::find(beforeEntry, id) != std::end(beforeEntry)) return;
   constexpr int zone = 1;
   const LobbyAccount* const account = client.account ? &*client.account : &Account(package.uUin);
   const char* const fault = !client.account && (account->uin == 0 || !account->openId.empty())   ? "before the game"
@@ -478,7 +484,7 @@ void LobbyServer::CheckRequest(E_MSG_ID id, const std::type_info& type) {
 
 void LobbyServer::Settle() {
   using std::chrono::steady_clock;
-  const auto end = steady_clock::now() + std::chrono::seconds(5);  // who waits for something else waits for ever
+  const auto end = steady_clock::now() + std::chrono::seconds(5);  // on a broken connection, some bytes never arrive
   for (Poll(); !HasArrived() && steady_clock::now() < end; Poll()) std::this_thread::yield();
 }
 
@@ -519,6 +525,7 @@ std::string LobbyServer::Framed(const std::string& envelope) {
 
 // --- the features
 
+// Declares List...() for each feature that has requests, and then calls them all.
 #define FEATURE(name) void List##name(LobbyServer& server);
 #define WINDOWS(name)
 #define ANSWERS(name) FEATURE(name)

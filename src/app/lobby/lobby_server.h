@@ -1,12 +1,12 @@
-// A lobby server on this machine, to play against: for tests, scripts and the fast host. It has no thread: whoever
-// holds it polls it once a picture. What it knows of a feature stands in a source of its own:
+// A lobby server on this machine: for tests, and for `play`. It has no thread, so Poll() has to be called once in each
+// rendered frame. Each feature has a source of its own, which keeps the feature's data and answers its requests:
 //
-//   namespace { struct Mails { Records<TMailData> all; }; }  // of one account
+//   namespace { struct Mails { Records<TMailData> all; }; }  // the data of one account
 //
 //   static void OnDelete(LobbyClient& client, const TMsgReqDelMail& request) {
-//     Mails& mails = client.Account().Keeps<Mails>();  // made at first use
+//     Mails& mails = client.Account().Keeps<Mails>();  // empty at the first use
 //     ...
-//     client.Answer(E_MSG_ID_DEL_MAIL, reply);  // once, often or never
+//     client.Answer(E_MSG_ID_DEL_MAIL, reply);
 //   }
 //   void ListMail(LobbyServer& server) { server.On(E_MSG_ID_DEL_MAIL, OnDelete); }
 #pragma once
@@ -29,12 +29,12 @@
 class LobbyClient;
 class LobbyServer;
 
-// One of whatever a feature wants to keep, by its type.
+// The data of all features: one object of each type. The server has some, and so does each account.
 class Notes {
  public:
   template <class T>
   T& Keeps() {
-    static const char key = 0;  // typeid would take two sources' structs of one name for the same
+    static const char key = 0;  // not typeid: two sources may have different structs with the same name
     auto& kept = notes[&key];
     if (!kept) kept = std::make_shared<T>();
     return *static_cast<T*>(kept.get());
@@ -46,36 +46,38 @@ class Notes {
 
 struct LobbyAccount : Object, Notes {
   explicit LobbyAccount(int64_t uin) : uin(uin) {}
+  // The amount of a balance, or of an item in the bag. place: NotifyType_Store stands for the warehouse.
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
-  int RoomInStore() const;  // below 0: it holds more than its level allows
-  int RoomInBag() const;    // free boxes; the places at hand are his own to fill
+  int RoomInStore() const;  // items; below 0: the warehouse has more than its level allows
+  int RoomInBag() const;    // free boxes, without the places of the shortcut bar, which only the player fills
 
   const int64_t uin;
-  std::string openId;                                     // of who has registered; small tests play without
-  std::string nick;                                       // that other players read
-  Weak<LobbyClient> client;                               // who plays on it now
-  std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket
-  std::map<int, Ref<TBagSlot>> bag;                       // by their places
-  std::map<int, int> store;                               // the warehouse
-  int storeLevel = 1;
-  int64_t lastTool = 0;  // they have numbers: each wears by itself
+  std::string openId;                                     // empty: not registered, as in small tests
+  std::string nick;                                       // the player's name for others
+  Weak<LobbyClient> client;                               // that plays on the account now; null: none
+  std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket, by their item ids
+  std::map<int, Ref<TBagSlot>> bag;                       // by place
+  std::map<int, int> store;                               // the warehouse: counts by item id
+  int storeLevel = 1;                                     // of the warehouse
+  int64_t lastTool = 0;                                   // the last number of a tool: each tool wears out by itself
 };
 
-// One connection.
+// A connection to a client, and the account that it plays on.
 class LobbyClient : public Object {
  public:
   LobbyClient(LobbyServer& server, int socket);
   ~LobbyClient() override;
 
-  LobbyAccount& Account();  // who has not logged in, as in small tests, plays on the one whose number he names
-  void Enters(const Ref<LobbyAccount>& account);
+  // Without a login, as in small tests, this is the account whose number the last request named.
+  LobbyAccount& Account();
+  void EnterAccount(const Ref<LobbyAccount>& account);
   void Answer(E_MSG_ID id, const TarsStruct& reply);
   void Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) { Answer(id, *reply); }
-  void Refuse(E_MSG_ID id, int code);
+  void Refuse(E_MSG_ID id, int code);  // also notes a complaint if a sound client never sends such a request
   void Push(E_MSG_ID id, const TarsStruct& news);
-  void PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item);  // of one thing
-  void Close();                                                       // what was said before still arrives
-  bool CameBefore(const LobbyClient& other) const { return number < other.number; }
+  void PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item);  // a notification about a single item
+  void Close();                                                       // after all messages so far are sent
+  bool CameBefore(const LobbyClient& other) const { return number < other.number; }  // connected before it
   LobbyServer& server;
 
  private:
@@ -85,20 +87,22 @@ class LobbyClient : public Object {
   void Write(std::string_view bytes);
   void Flush();
   void Receive();
-  void Leaves();           // his account
-  Ref<TCSPackage> Next();  // that has come as a whole, or none
+  void LeaveAccount();
+  Ref<TCSPackage> Next();  // takes the next complete request from `stream`; null: there is none
 
-  int socket, port;  // of the client's end
-  const int number;  // of those who have come
-  bool closing = false, hasLeft = false;
-  int64_t uin = 0;  // that it named last
-  Ref<LobbyAccount> account;
-  std::string stream, unsent;
-  int64_t received = 0, sent = 0;                   // bytes
-  std::multimap<int64_t, Ref<TCSPackage>> waiting;  // for their answers, by the time that they are due
-  std::map<int, int64_t> due;                       // of the last one of each feature
-  bool isHeard = false;                             // is being answered
-  std::string following;                            // its answer
+  int socket;
+  int port;                                         // the client's
+  const int number;                                 // in the order of the connections
+  bool closing = false;                             // the connection ends when `unsent` is empty
+  bool hasLeft = false;                             // the client has closed the connection
+  int64_t uin = 0;                                  // the account's number in the last request
+  Ref<LobbyAccount> account;                        // null: not logged in
+  std::string stream, unsent;                       // received and not yet decoded; to be sent
+  int64_t received = 0, sent = 0;                   // bytes so far
+  std::multimap<int64_t, Ref<TCSPackage>> waiting;  // requests, by the time when they are to be answered
+  std::map<int, int64_t> due;                       // by feature: the time of its last waiting request
+  bool isAnswering = false;                         // a request is being answered
+  std::string changes;                              // notifications that are sent behind its reply: see newsFollow
 };
 
 class LobbyServer : public Notes {
@@ -107,77 +111,78 @@ class LobbyServer : public Notes {
   ~LobbyServer();
   LobbyServer(const LobbyServer&) = delete;
 
-  void Poll();  // takes who knocks, hears what has come, and answers
-  // Polls until all that was sent either way has arrived: nothing waits to be sent by this program's client, and
-  // nothing has come that it has not taken apart. So a reply is heard in the same frame of every run.
+  void Poll();  // accepts connections, receives requests, and answers them
+  // Polls until all messages between the server and this program's client have arrived and are decoded. So a reply
+  // comes in the same frame of each run.
   void Settle();
-  // The same for a client in another process, by its port and what it has sent and received, in bytes.
+  // Whether the same is true for a client in another process. port: the client's. sent, received: its bytes so far.
   bool HasArrived(int port, int64_t sent, int64_t received) const;
 
-  // The last answer for a number counts: a test's own takes the place of a feature's.
+  // Sets the function that answers a request. It replaces an earlier one, so a test can answer in place of a feature.
   template <class Answer>
   void On(E_MSG_ID id, Answer answer) {
     Add(id, std::function(std::move(answer)));
   }
-  void WhenOneComes(std::function<void(LobbyAccount&)> call) { comes.push_back(std::move(call)); }
-  void WhenOneGoes(std::function<void(LobbyAccount&)> call) { goes.push_back(std::move(call)); }
-  void Beside(std::function<void()> call) { beside.push_back(std::move(call)); }  // in each poll
+  void WhenOneComes(std::function<void(LobbyAccount&)> call) { comes.push_back(std::move(call)); }  // a player enters
+  void WhenOneGoes(std::function<void(LobbyAccount&)> call) { goes.push_back(std::move(call)); }    // a player leaves
+  void Beside(std::function<void()> call) { beside.push_back(std::move(call)); }  // called in each Poll()
 
   bool Knows(int64_t uin) const { return accounts.contains(uin); }
-  LobbyAccount& Account(int64_t uin);                           // made at first use
-  void Push(int64_t uin, E_MSG_ID id, const TarsStruct& news);  // he may not be there
+  LobbyAccount& Account(int64_t uin);                           // makes it at the first use
+  void Push(int64_t uin, E_MSG_ID id, const TarsStruct& news);  // does nothing if the player is away
   void PushToAll(E_MSG_ID id, const TarsStruct& news);
 
   struct Item {
-    int id, count;  // below 0: taken
+    int id;
+    int count;  // below 0: the item is taken away
   };
-  // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
-  // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
+  // Gives and takes items and balances, and notifies the client. If the account has too little of any, nothing changes,
+  // and this returns false. place: the bag, or NotifyType_Store for the warehouse.
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
-  // The same for a price: 0, or the code of the refusal, which names what is missing.
+  // The same. Returns 0, or an error code that tells what is missing.
   [[nodiscard]] int Pay(LobbyAccount& account, const std::vector<Item>& price, EN_NotifyType place = NotifyType_Item);
-  // What he has bought, made or claimed comes to where he can use it, and its price is taken from there: all of it and
-  // 0, or nothing and the code of the refusal. What finds no room in his bag or warehouse stays where it is until there
-  // is some. Only what can't be had a second time lies there beyond: what an ad has paid for or a run has brought.
+  // For purchases and rewards: each item comes to the place where the player can use it, and its price is taken from
+  // there. Returns 0, or an error code, and then nothing has changed. One reason is that the bag or the warehouse lacks
+  // room. hasWatchedAd: gives the items without room, too, because the player can't get them a second time.
   [[nodiscard]] int Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd = false);
-  static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken
-  static int64_t Today();                                   // by its number: whatever is counted by days goes by it
+  static std::vector<Item> PriceOf(std::string_view cell);  // "kind;id;count|…". The counts become negative
+  static int64_t Today();                                   // the number of the day, for all that is counted by days
   static int SecondsToTomorrow();
 
-  // What our client should never have sent, by what it was told and by its own data: a thing that the account does not
-  // have, a level or a count that no row allows, another player's name. The request is refused, too.
+  // Requests that a sound client never sends, because its own data forbid them: for an item that the account doesn't
+  // have, for a level or a count that no table allows, or in another player's name.
   std::vector<std::string> complaints;
 
-  // --- manners: other servers say the same in other ways, and no player may lose or double anything by it
+  // --- manners: allowed differences between servers. With any of them, no player may lose or double anything
   struct Manners {
-    bool newsFollow = false;         // changes come behind the answer that they belong to, not before it
-    std::optional<bool> emptyLists;  // are sent, or left out; none: as each feature has it
-    double takes = 0;                // s, at most: each feature answers by itself, one request after the other
-    bool overtakes = false;          // each request is answered by itself
-  } manners;                         // = {.newsFollow = true, .emptyLists = false, .takes = 3}
+    bool newsFollow = false;         // true: notifications about changed items come behind the reply; false: before it
+    std::optional<bool> emptyLists;  // true: replies contain empty lists; false: they don't; none: as each feature does
+    double takes = 0;        // s: the longest time for a reply. Each feature answers one request after the other
+    bool overtakes = false;  // true: later requests of a feature may be answered first
+  } manners;                 // such as {.newsFollow = true, .emptyLists = false, .takes = 3}
 
-  // --- bad days
-  void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number
-  void Damage(E_MSG_ID id) { damaged.insert(id); }            // the next reply
-  void Forget(E_MSG_ID id) { forgotten.insert(id); }          // the next request, unheard
-  void Drop();                                                // all clients
-  void Close();                                               // the port, too, until
-  void Open();                                                // it is there again
-  bool silent = false;                                        // hears, and answers nobody
-  bool hangsUp = false;                                       // on whoever comes
-  bool losesAnswers = false;                                  // on their way, as a breaking connection does
+  // --- faults
+  void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request with this id
+  void Damage(E_MSG_ID id) { damaged.insert(id); }            // the next reply can't be decoded
+  void Forget(E_MSG_ID id) { forgotten.insert(id); }          // ignores the next request
+  void Drop();                                                // disconnects all clients
+  void Close();                                               // the same, and accepts no new ones
+  void Open();                                                // ends Close()
+  bool silent = false;                                        // ignores all requests
+  bool hangsUp = false;                                       // closes each new connection at once
+  bool losesAnswers = false;                                  // handles requests, but nothing that it sends arrives
 
   int port = 0;
-  int accepted = 0;  // so far
+  int accepted = 0;  // connections so far
 
   // --- for tests of the connection itself
-  std::vector<Ref<TCSPackage>> Take() { return std::exchange(unanswered, {}); }  // what no feature answers
-  void Write(std::string_view bytes);                                            // to the last one who came
+  std::vector<Ref<TCSPackage>> Take() { return std::exchange(unanswered, {}); }  // requests that no feature answers
+  void Write(std::string_view bytes);                                            // to the client that connected last
   static std::string Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE) {
     return Frame(id, record.Encoded(), type);
   }
   static std::string Frame(E_MSG_ID id, const std::string& body, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE);
-  static std::string Framed(const std::string& envelope);
+  static std::string Framed(const std::string& envelope);  // with its length in front
 
  private:
   friend LobbyClient;
@@ -192,7 +197,7 @@ class LobbyServer : public Notes {
       answer(client, *request);
     };
   }
-  static void CheckRequest(E_MSG_ID id, const std::type_info& type);
+  static void CheckRequest(E_MSG_ID id, const std::type_info& type);  // throws a Failure if the id has another record
   void Hear(LobbyClient& client, const Ref<TCSPackage>& package);
   void AnswerWhatIsDue(LobbyClient& client);
   void Answer(LobbyClient& client, const Ref<TCSPackage>& package);
@@ -203,9 +208,9 @@ class LobbyServer : public Notes {
   std::vector<Ref<LobbyClient>> clients;
   std::map<int64_t, Ref<LobbyAccount>> accounts;
   std::map<E_MSG_ID, std::function<void(LobbyClient&, std::string_view body)>> answers;
-  std::map<E_MSG_ID, int> features;  // that they belong to
-  int listed = 0;                    // of these
-  std::minstd_rand haste;
+  std::map<E_MSG_ID, int> features;  // the number of the feature that a request belongs to
+  int listed = 0;                    // features so far
+  std::minstd_rand delays;           // random numbers for Manners::takes
   std::vector<std::function<void(LobbyAccount&)>> comes, goes;
   std::vector<std::function<void()>> beside;
   std::map<E_MSG_ID, int> refused;
@@ -213,4 +218,4 @@ class LobbyServer : public Notes {
   std::vector<Ref<TCSPackage>> unanswered;
 };
 
-void ListAnswers(LobbyServer& server);  // of all features
+void ListAnswers(LobbyServer& server);  // lets the server answer the requests of all features

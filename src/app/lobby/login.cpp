@@ -17,7 +17,7 @@ namespace {
 struct Identity {  // of one account
   std::string name, password;
   int64_t registered = 0;  // Unix seconds
-  Weak<LobbyClient> last;  // who has logged in or entered the game
+  Weak<LobbyClient> last;  // the last client that has logged in or entered the game
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -79,8 +79,8 @@ void OnLoginByPhone(LobbyClient& client, const TMsgReqLoginByPhone& request) {
   LogIn(client, E_MSG_ID_LOGIN_BY_PHONE, request.sPhoneNumber, request.sPasswd);
 }
 
-// Whoever plays on the account already is thrown out, but for who has connected later and logged in or entered last:
-// then this one is done late, and has left.
+// If another client plays on the account already, it is disconnected. The exception is a late request of an old
+// connection: the other client has connected later, and was the last to log in or enter. Then the request is ignored.
 void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   const auto& uins = client.server.Keeps<Names>().uins;
   const auto known = std::ranges::find_if(uins, [&](const auto& one) {
@@ -95,7 +95,7 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
     other->Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     other->Close();
   }
-  client.Enters(Ref(&account));
+  client.EnterAccount(Ref(&account));
   identity.last = &client;
   const auto reply = Make<TMsgResEnterGame>();
   reply->lSvrTime = Now();

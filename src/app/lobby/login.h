@@ -1,10 +1,10 @@
-// Who has registered, and may log in.
+// Registration, login, and the entry into the game.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 
-struct Names {  // of all accounts
-  std::map<std::string, int64_t> uins;
-  int64_t last = 100'000;
+struct Names {                          // of all accounts
+  std::map<std::string, int64_t> uins;  // the account's number, by the name for the login
+  int64_t last = 100'000;               // the last number that was given to an account
 };
-LobbyAccount& AccountOf(LobbyServer& server, const std::string& name);  // throws a Failure when there is none
+LobbyAccount& AccountOf(LobbyServer& server, const std::string& name);  // throws a Failure if there is none

@@ -50,13 +50,14 @@ static void OnRead(LobbyClient& client, const TMsgReqReadMail& request) {
   client.Answer(E_MSG_ID_READ_MAIL, reply);
 }
 
-// --- what came with them
+// --- attached items
 
 static bool CanBeClaimed(const TMailData& mail) {
   return !mail.vecAccessoryData.empty() && mail.iStatus != E_MAIL_STATUS_AWARD;
 }
 
-// All of them or none: the client takes them all for claimed then. 0, or the code of the refusal.
+// Gives the items of all these mails, or of none: after an answer, the client counts all of them as claimed. Returns 0,
+// or an error code.
 static int Claim(LobbyClient& client, const Records<TMailData>& mails, Records<TItemInfo>& rewards) {
   std::vector<LobbyServer::Item> items;
   for (const auto& mail : mails) {

@@ -1,13 +1,13 @@
-// The mails that the lobby server keeps for an account.
+// The mails of an account.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 #include "proto/mail.h"
 
 struct Mails {
-  Records<TMailData> all;  // the last one came last
+  Records<TMailData> all;  // the newest is the last
   int lastId = 0;
 };
 
-// Gives it an id and the time of now.
+// Also gives the mail its id and the present time.
 void SendMail(LobbyAccount& account, const Ref<TMailData>& mail);

@@ -12,10 +12,10 @@ namespace {
 
 struct Shelves {  // of one account
   Ref<TMsgResHHZStore> store;
-  std::size_t offered = 0;  // so many of his goods so far
+  std::size_t offered = 0;  // the number of goods that he has shown so far
 };
 
-// The next ones of what he has.
+// Shows the next three goods of the table, from its start again after the last one.
 void Restock(Shelves& shelves) {
   constexpr std::size_t places = 3;
   std::vector<int> goods;

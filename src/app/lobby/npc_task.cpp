@@ -11,7 +11,7 @@
 
 using enum E_MSG_ID;
 
-// Everybody but the gardener knows a new player a little.
+// At first, the gardener is at level 0 with the player, and all others are at level 1.
 People& PeopleOf(LobbyAccount& account) {
   constexpr int gardener = 2004;
   People& people = account.Keeps<People>();
@@ -93,7 +93,7 @@ void OnRunsEnd(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
   client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
 }
 
-// Somebody new comes to know the player.
+// Adds a person who doesn't know the player yet. Only the testers' panel requests that.
 void OnAdd(LobbyClient& client, const TMsgReqAddNpc& request) {
   auto& known = PeopleOf(client).known;
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(request.iNpcID);
@@ -124,7 +124,7 @@ void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore
 }
 
 void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {
-  constexpr int worth = 10;  // of favour, each
+  constexpr int worth = 10;  // favour for each item
   const auto& known = PeopleOf(client).known;
   const auto person = std::ranges::find(known, request.iNpcID, [](const auto& one) { return one->iNpcID; });
   if (person == known.end() || request.iItemCnt < 1) return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);

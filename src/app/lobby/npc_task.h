@@ -1,4 +1,4 @@
-// Who knows the player of an account, and what they want of him.
+// The people of the town: how well they know the player, and their tasks for him.
 #pragma once
 
 #include "app/lobby/lobby_server.h"

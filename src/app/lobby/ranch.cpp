@@ -22,12 +22,12 @@ int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 // --- how they grow
 
 void BeginToGrow(Ranch::Animal& animal, const TPastureItem& row, int64_t now) {
-  const auto times = CDTMgr::SpliteStrToInt(row.sGrowTime, ';');  // s
+  const auto times = CDTMgr::SpliteStrToInt(row.sGrowTime, ';');  // s, for each stage
   animal.hasEaten = true;
   animal.grows = now + times.at(std::size_t(animal.stage));
 }
 
-// Eats from the store what its age needs.
+// A hungry animal takes its meal from the fodder store, if there is enough.
 void Eat(Ranch& ranch, Ranch::Animal& animal, int64_t now) {
   const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.kind);
   if (!row || animal.hasEaten) return;
@@ -37,14 +37,14 @@ void Eat(Ranch& ranch, Ranch::Animal& animal, int64_t now) {
   BeginToGrow(animal, *row, now);
 }
 
-// Each stage begins hungry.
+// Brings all animals up to date.
 void Grow(Ranch& ranch) {
   const int64_t now = Now();
   for (Ranch::Animal& animal : ranch.animals) {
     Eat(ranch, animal, now);
     while (animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN && animal.grows <= now) {
       ++animal.stage;
-      animal.hasEaten = animal.stage == EN_ANIMAL_STATUS_GROWN;  // and never hungry again
+      animal.hasEaten = animal.stage == EN_ANIMAL_STATUS_GROWN;  // a grown animal never gets hungry
       Eat(ranch, animal, animal.grows);
     }
   }
@@ -100,7 +100,7 @@ void OnRaise(LobbyClient& client, const TMsgReqPastureUp& request) {
   client.Answer(E_MSG_ID_PASTURE_UP, reply);
 }
 
-// Out of an egg comes the animal that its item is of use for.
+// An egg hatches. The item's iUseItemID names the animal.
 void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
   Ranch& ranch = Own(client);
   const auto level = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level);
@@ -120,7 +120,7 @@ void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
 }
 
 void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
-  constexpr int roomForFodder = 2004;
+  constexpr int roomForFodder = 2004;  // a row of Global
   Ranch& ranch = Own(client);
   const int room = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
   if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
@@ -135,7 +135,8 @@ void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
   client.Answer(E_MSG_ID_PASTURE_ADD_FODDER, reply);
 }
 
-// What it likes stills its hunger, and lets it grow sooner by so many seconds.
+// The player feeds an animal with an item that it likes. It isn't hungry any more, and reaches the next stage earlier:
+// sFeedEffect lists the items, and the seconds that each saves.
 void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
   Ranch& ranch = Own(client);
   Ranch::Animal* const animal = Find(ranch, request.iSlotID);
@@ -181,14 +182,14 @@ void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   client.Answer(E_MSG_ID_PASTURE_REAP, reply);
 }
 
-// --- midnight: each animal has left something behind
+// --- midnight: each animal leaves dung
 
-struct Ranches {
+struct Ranches {  // of the server
   int64_t day = 0;
-  std::set<int64_t> owners;
+  std::set<int64_t> owners;  // accounts that have entered the game
 };
 
-void LookAtTheClock(LobbyServer& server) {
+void AddDungAtMidnight(LobbyServer& server) {
   Ranches& ranches = server.Keeps<Ranches>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(ranches.day, today) == today) return;
@@ -208,7 +209,7 @@ Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account) {
   Grow(ranch);
   const auto reply = Make<TMsgResQueryPastureInfo>();
   reply->usLevel = ranch.level;
-  reply->vAnimal = std::initializer_list<Ref<TAnimalSlot>>{};  // also when it is empty
+  reply->vAnimal = std::initializer_list<Ref<TAnimalSlot>>{};  // sent even if it is empty
   for (const Ranch::Animal& animal : ranch.animals) reply->vAnimal.push_back(Tell(animal));
   reply->usShitNum = ranch.droppings;
   reply->iFodderNum = ranch.fodder;
@@ -225,5 +226,5 @@ void ListRanch(LobbyServer& server) {
   server.On(E_MSG_ID_PASTURE_PICKUP_SHIT, OnPickUp);
   server.On(E_MSG_ID_PASTURE_REAP, OnReap);
   server.WhenOneComes([&server](const LobbyAccount& account) { server.Keeps<Ranches>().owners.insert(account.uin); });
-  server.Beside([&server] { LookAtTheClock(server); });
+  server.Beside([&server] { AddDungAtMidnight(server); });
 }

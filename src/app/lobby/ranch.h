@@ -1,4 +1,4 @@
-// The ranch that the lobby server keeps for an account.
+// The ranch of an account, where animals grow in stages. Each stage begins with a meal.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
@@ -6,13 +6,15 @@
 
 struct Ranch {
   struct Animal {
-    int slot, kind;  // a row of the pasture's animals
-    int stage = 0;
-    bool hasEaten = false;
-    int64_t grows = 0;  // to its next stage, in Unix seconds; who is hungry does not
+    int slot;               // the animal's number on this ranch
+    int kind;               // a row of TPastureItem
+    int stage = 0;          // EN_ANIMAL_STATUS_GROWN is the last one
+    bool hasEaten = false;  // false: it is hungry, and doesn't grow
+    int64_t grows = 0;      // when it reaches the next stage, in Unix seconds
   };
-  int level = 1, droppings = 0, fodder = 0, lastSlot = 0;
+  int level = 1, droppings = 0, fodder = 0;
+  int lastSlot = 0;  // the number of the newest animal
   std::vector<Animal> animals;
 };
 
-Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account);  // as it is now
+Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account);  // also lets the animals grow until now

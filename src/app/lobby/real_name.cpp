@@ -7,7 +7,7 @@ using enum E_MSG_ID;
 namespace {
 
 struct AgeCheck {  // of one account
-  int status = 0;  // 0: nobody has checked
+  int status = 0;  // 0: not checked yet
 };
 
 void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
@@ -27,7 +27,7 @@ void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
 void EndPlayTime(LobbyServer& server) {
   const auto notice = Make<TMsgNotifyAnti>();
   notice->iType = RealName_Module::MayNot;
-  notice->iTips = 10003;  // a row of Global
+  notice->iTips = 10003;  // the row of Global with the text
   server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
 }
 

@@ -1,4 +1,4 @@
-// Who fell in a run comes back for an ad, or for coins.
+// A hero who has died in a run is revived for an ad, or for coins.
 #include "app/lobby/lobby_server.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
@@ -8,7 +8,7 @@ using enum E_MSG_ID;
 
 static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
   constexpr int forCoins = 1;
-  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);  // the price in coins
   const auto price = row ? LobbyServer::PriceOf(row->sParam1) : std::vector<LobbyServer::Item>();
   const bool isPaid =
       request.iRebirthWay != forCoins || (!price.empty() && client.server.Change(client.Account(), price));

@@ -1,5 +1,5 @@
-// What the server sells: the rows of the sale table, by the types of their shops. Each account has its own purchases,
-// which count until the end of the day.
+// The shops. Each row of the sale table is an offer of one shop. The limits of purchases count for an account and a
+// day.
 #include <algorithm>
 
 #include "app/lobby/heroes.h"
@@ -14,10 +14,10 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Purchases {  // of an account
-  std::map<int, int> bought;
+struct Purchases {            // of an account
+  std::map<int, int> bought;  // counts by offer
   int64_t day = 0;
-  int newAdLists = 3;  // that an ad still brings today
+  int newAdLists = 3;  // how often the player can still renew the offers of the ad shop today
 };
 Purchases& Of(LobbyClient& client) {
   auto& purchases = client.Account().Keeps<Purchases>();
@@ -26,7 +26,7 @@ Purchases& Of(LobbyClient& client) {
   return purchases;
 }
 
-// So many of it so far. A hero whom he has is sold out for good.
+// How often the player has bought this today. A hero that he owns counts as sold out.
 int Bought(LobbyClient& client, const TSaleItem& row) {
   const bool isKnown = row.iItemType == E_SERVER_ITEM_TYPE_ROLE && HasHero(client.Account(), row.iItemId);
   return isKnown ? row.iLimitBuyNum : Of(client).bought[row.iID];
@@ -79,13 +79,13 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
 
-// An ad has paid for what costs nothing: the free goods of the ad shop, and what the town's merchant gives for it.
+// If the price is 0, the player has watched an ad for it: in the ad shop, or at the merchant (bAdFree).
 static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
   if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
   const int bought = Bought(client, *row);
-  constexpr int most = 9999;  // at once: all of it has to be a number still
+  constexpr int most = 9999;  // at once, or the products below may overflow
   const int times = request.iBuyNum;
   if (times < 1 || times > most || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought))
     return refuse(E_SVR_RET_SALE_INVALID);
@@ -111,7 +111,7 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
 }
 
 static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
-  constexpr int ticket = 12, perAd = 2008;
+  constexpr int ticket = 12, perAd = 2008;  // perAd: the row of Global with the number of tickets
   client.server.Change(client.Account(), {{ticket, CDTMgr::Instance().DT_Global.Number(perAd).value_or(0)}});
   client.Answer(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
 }

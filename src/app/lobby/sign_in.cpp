@@ -12,8 +12,8 @@ using enum E_MSG_ID;
 namespace {
 
 struct SignIns {
-  int days = 0;
-  int64_t last = 0;  // on which he claimed
+  int days = 0;      // claimed so far
+  int64_t last = 0;  // the day of the last claim
 };
 
 template <class Reply>
@@ -27,7 +27,7 @@ void Answer(LobbyClient& client, E_MSG_ID id) {
 
 void OnState(LobbyClient& client, const TMsgReqSignPanel&) { Answer<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL); }
 
-void Bring(LobbyClient& client, int hero) {
+void GiveAndNotify(LobbyClient& client, int hero) {
   GiveHero(client.Account(), hero);
   const auto item = Make<TChangeItem>();
   item->iID = hero;
@@ -50,7 +50,7 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
   }
   if (const int refusal = client.server.Give(client.Account(), award))
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);
-  for (const int hero : heroes) Bring(client, hero);
+  for (const int hero : heroes) GiveAndNotify(client, hero);
   signIns = {signIns.days + 1, LobbyServer::Today()};
   Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }

@@ -1,6 +1,6 @@
-// The seven days on which an account gets something for coming.
+// The sign-in: a reward on each of the first seven days on which the player comes.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 
-void ClaimTodaysSignIn(LobbyAccount& account);  // or its window opens by itself in the town
+void ClaimTodaysSignIn(LobbyAccount& account);  // without a reward. Keeps the window from opening in the town

@@ -37,13 +37,14 @@ Ref<TUserTaskInfo> TaskOf(int id) {
   return task;
 }
 
-static void Judge(TUserTaskInfo& task) {
+// The task is finished if all its desires are. It can also become unfinished again, when the player uses up items.
+static void UpdateState(TUserTaskInfo& task) {
   if (task.bTaskState != E_TASK_STATE_PROGRESS && task.bTaskState != E_TASK_STATE_FINISHED) return;
   const auto isDone = [](const auto& desire) { return desire->iCurrentNum >= desire->iDesireNum; };
   task.bTaskState = std::ranges::all_of(task.vecDesire, isDone) ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
 }
 
-// The last of its conditions.
+// The monster is the last number of sConditions, such as "1002&2&101106".
 static bool IsVictim(const TSimpleDesire& desire, int victim) {
   const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(desire.iDesireId);
   return row && CDTMgr::SpliteStrToInt(row->sConditions, '&').back() == victim;
@@ -51,23 +52,23 @@ static bool IsVictim(const TSimpleDesire& desire, int victim) {
 
 void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
   if (task.bTaskState != E_TASK_STATE_PROGRESS) return;
-  for (const auto& one : task.vecDesire) {
-    const bool isMeant = one->iCommonId == kind && (desire == 0 || one->iDesireId == desire);
-    if (!isMeant || one->iCurrentNum >= one->iDesireNum || (kind == E_TASK_TARGET_KILL && !IsVictim(*one, victim)))
-      continue;
-    ++one->iCurrentNum;
+  for (const auto& wanted : task.vecDesire) {
+    const bool isMeant = wanted->iCommonId == kind && (desire == 0 || wanted->iDesireId == desire);
+    const bool isDone = wanted->iCurrentNum >= wanted->iDesireNum;
+    if (!isMeant || isDone || (kind == E_TASK_TARGET_KILL && !IsVictim(*wanted, victim))) continue;
+    ++wanted->iCurrentNum;
   }
-  Judge(task);
+  UpdateState(task);
 }
 
 void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
-  if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // he has handed them in
+  if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // the reward is claimed, and the items are delivered
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
     const int owned = account.Owns(one->iItemId) + account.Owns(one->iItemId, NotifyType_Store);
     one->iCurrentNum = std::min(owned, one->iDesireNum);
   }
-  Judge(task);
+  UpdateState(task);
 }
 
 int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd) {
@@ -80,7 +81,7 @@ int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, b
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
     const int inBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
     fromBag.push_back({one->iItemId, -inBag});
-    trade.push_back({one->iItemId, inBag - one->iDesireNum});  // the rest lies in the warehouse
+    trade.push_back({one->iItemId, inBag - one->iDesireNum});  // the rest comes from the warehouse
   }
   for (const auto& award : task.vecAwardInfo) {
     const auto item = Make<TItemInfo>();

@@ -1,17 +1,23 @@
-// What people and the day's board want of a player, as the tables have it, and how far he is.
+// Tasks of the people in the town, and the bounties of the day. A task has one or more desires, such as "defeat 10
+// chasers", and is finished when all of them are.
 #pragma once
 
 #include "app/lobby/lobby_server.h"
 #include "proto/enums.h"
 #include "proto/task.h"
 
-struct RunAlone {     // of one account
-  bool isOn = false;  // until the town asks for his weapons: its end may have been lost
+struct RunAlone {  // of one account
+  // The player is in a run. Ends when the client requests his weapons for the town: the message about the run's end may
+  // get lost.
+  bool isOn = false;
 };
 
-Ref<TUserTaskInfo> TaskOf(int id);
-void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);  // 0: whatever it wants of that kind
-void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);            // for what is to be delivered
-// Takes what was to be delivered, and gives the reward, twice for an ad: in a run alone the hero finds it at his feet,
-// and the client asks for what he picks up. 0, or the code of the refusal.
+Ref<TUserTaskInfo> TaskOf(int id);  // a new one, from the tables
+// Counts one event for the task's desires. kind: an E_TASK_TARGET_…. desire: the id of a single one; 0: all of this
+// kind. victim: the monster, for kills.
+void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);
+// For desires to deliver items: their progress is the number of items that the player owns.
+void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);
+// Takes the items that were to be delivered, and gives the reward, doubled for an ad. In a run alone, the reward lies
+// on the ground instead, and the client reports what the hero picks up. Returns 0, or an error code.
 int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd = false);

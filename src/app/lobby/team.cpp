@@ -12,8 +12,8 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int lasts = 30 * 60;  // s, until a room is dismissed
-constexpr std::size_t most = 4;
+constexpr int lifetime = 30 * 60;  // s, until a room is dismissed
+constexpr std::size_t most = 4;    // players in a room
 struct Room {
   Ref<TMatchRoomInfo> info;
   int64_t end = 0;  // Unix seconds
@@ -21,10 +21,11 @@ struct Room {
 struct Rooms {  // of all accounts
   std::vector<Room> all;
   int64_t lastId = 0;
-  std::map<int64_t, int64_t> lost;  // when an account has lost its connection, ns; it may be back
+  std::map<int64_t, int64_t> lost;  // by account: when it lost its connection, ns. It may be back by now
 };
-enum Change { Joined = 1, Left };
+enum Change { Joined = 1, Left };  // as TMsgNotifyPVPMatchTempTeam::bChangeType names them
 
+// Also dismisses the rooms whose time is over.
 std::vector<Room>& AllRooms(LobbyServer& server) {
   auto& rooms = server.Keeps<Rooms>().all;
   std::erase_if(rooms, [](const Room& room) { return room.end <= GlobalTimer::GetGlobalTimeStamp(); });
@@ -71,7 +72,7 @@ void Tell(LobbyServer& server, const TMatchRoomInfo& room, Change change, const 
   }
 }
 
-// The next one in line becomes the captain; an empty room goes.
+// Removes an account from its room. The next member becomes the captain. An empty room is dismissed.
 void Leave(LobbyServer& server, int64_t uin) {
   Room* const room = RoomOf(server, uin);
   if (!room) return;
@@ -87,7 +88,7 @@ void Leave(LobbyServer& server, int64_t uin) {
   Tell(server, info, Left, member);
 }
 
-// Who has closed the game would hold up all others.
+// Removes members who have been away for two minutes. Otherwise, a player who has closed the game keeps his place.
 void RemoveLost(LobbyServer& server) {
   constexpr int64_t patience = 120'000'000'000;  // ns
   std::erase_if(server.Keeps<Rooms>().lost, [&](const auto& one) {
@@ -97,7 +98,7 @@ void RemoveLost(LobbyServer& server) {
   });
 }
 
-// 0, or the code of the refusal.
+// Returns 0, or an error code.
 int Enter(LobbyClient& client, Room* room) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   const Ref<TMatchRoomMemInfo> member = MemberOf(client.Account());
@@ -111,7 +112,7 @@ int Enter(LobbyClient& client, Room* room) {
 }
 
 template <class Reply>
-void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // that he is in
+void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // with the room that the player is in
   const Room* const room = RoomOf(client.server, client.Account().uin);
   if (!room) return client.Refuse(id, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
   const auto reply = Make<Reply>();
@@ -120,7 +121,7 @@ void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // that he is in
   client.Answer(id, reply);
 }
 
-// What only the captain may do: 0, or the code of the refusal.
+// Whether the account is the captain: returns 0, or an error code.
 int CheckCaptain(const Room* room, int64_t uin) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
   return room->info->lRoomOwner == uin ? 0 : int(E_SVR_RET_PVP_MATCH_NOT_LEADER);
@@ -143,7 +144,7 @@ void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
   AnswerRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
 }
 
-// Himself, or whom the captain removes, who hears of it unless he has left before.
+// The player leaves the room, or the captain removes another member. That member gets a notification.
 void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request) {
   const int64_t own = client.Account().uin;
   const Room* const room = RoomOf(client.server, own);
@@ -176,7 +177,7 @@ void OnReEnter(LobbyClient& client, const TMsgReqReAddTempTeam&) {
   AnswerRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
 }
 
-// --- finding one
+// --- finding a room
 
 void OnFind(LobbyClient& client, const TMsgReqPvpMatchFindRoom& request) {
   const Room* const room = Find(client.server, request.lRoomID);
@@ -268,7 +269,7 @@ Ref<TMatchRoomInfo> MakeRoom(LobbyServer& server, int64_t captain) {
   room->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   room->lRoomOwner = captain;
   room->vecMemInfo.push_back(MemberOf(server.Account(captain)));
-  AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + lasts});
+  AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + lifetime});
   return room;
 }
 

@@ -1,4 +1,5 @@
-// The traveller of the town: how long she is away, whom she brings along, and what she has for the player each day.
+// The traveller of the town. The player sends her on a tour, and she comes back with an animal that lets him choose a
+// reward. She also has a present for him every day.
 #include "app/lobby/lobby_server.h"
 #include "config/cells.h"
 #include "config/data_table_mgr.h"
@@ -13,8 +14,8 @@ namespace {
 
 struct Traveller {  // of one account
   Ref<TTumeimeiInfo> tour;
-  std::size_t animals = 0;  // so many came with her
-  int64_t day = 0;          // of the last look
+  std::size_t animals = 0;  // the number that she has brought so far
+  int64_t day = 0;          // of the client's last query
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -42,7 +43,7 @@ Traveller& Of(LobbyClient& client) {
   return traveller;
 }
 
-// Each time another animal comes home with her.
+// Takes the next animal of the table.
 void BringAnimal(Traveller& traveller) {
   const auto events = DataTableMgr::Instance().GetAllAnimalTasks();
   if (events.empty()) return;
@@ -58,6 +59,7 @@ void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     tour.Status = 0;
     BringAnimal(traveller);
   }
+  // On a new day, there is a new present.
   if (std::exchange(traveller.day, LobbyServer::Today()) != LobbyServer::Today()) tour.AwardStatus = 0;
   tour.uLastRefreshTM = Now();
   const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();

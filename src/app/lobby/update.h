@@ -1,4 +1,4 @@
-// The files that the lobby server calls current. None, unless somebody names some:
+// The newest data files of the game. Clients with other versions download them. There are none by default:
 //   server.Keeps<CurrentFiles>().all = {file};
 #pragma once
 
@@ -13,5 +13,5 @@ struct CurrentFiles {
   Records<TResFileData> all;
 };
 
-// These data of the game are current from now on, and the web server has them.
+// Makes these tables the newest ones, and puts them on the web server.
 void Publish(LobbyServer& lobby, WebServer& web, const std::string& data);

@@ -1,4 +1,4 @@
-// An account's warehouse, which grows by levels.
+// An account's warehouse. Each level has more room.
 #include "app/lobby/lobby_server.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
@@ -44,6 +44,7 @@ void OnDelete(LobbyClient& client, const TMsgReqStoreDelete& request) {
   client.Answer(E_MSG_ID_STORE_DELETE, reply);
 }
 
+// Moves items from the warehouse into the bag.
 void OnExtract(LobbyClient& client, const TMsgReqStoreExtract& request) {
   LobbyAccount& account = client.Account();
   const int item = request.iItemID, count = request.iItemCount;

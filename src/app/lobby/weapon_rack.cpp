@@ -7,7 +7,7 @@
 
 using enum E_MSG_ID;
 
-// The one in the middle stays free.
+// The place in the middle (3) stays free.
 int TownWeapons::FreePlace() const {
   for (const int place : {1, 2, 4, 5}) {
     if (rack[std::size_t(place)] == 0) return place;
@@ -37,15 +37,15 @@ static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
   client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
 }
 
-// Who has no hand free gives up his first weapon for it.
+// The hero takes a weapon from the rack. If he carries two already, the first one takes its place there.
 static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
-  constexpr std::size_t hands = 2;
+  constexpr std::size_t most = 2;  // weapons that he carries
   auto& [bar, rack] = Of(client);
   const auto place = std::size_t(request.iID);
   if (place >= rack.size() || rack[place] == 0)
     return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
   const int weapon = std::exchange(rack[place], 0);
-  if (bar.size() < hands)
+  if (bar.size() < most)
     bar.insert(bar.begin(), weapon);
   else
     rack[place] = std::exchange(bar[0], weapon);

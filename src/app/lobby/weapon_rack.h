@@ -1,4 +1,4 @@
-// The weapons of the town: those that an account's hero carries there, and those that wait for him on the rack.
+// An account's weapons in the town: those that the hero carries, and those on the rack.
 #pragma once
 
 #include <array>
@@ -6,7 +6,7 @@
 #include "app/lobby/lobby_server.h"
 
 struct TownWeapons {          // of one account
-  std::vector<int> bar;       // slot by slot, without the free ones
-  std::array<int, 6> rack{};  // from 1 on; 0: nothing lies there
-  int FreePlace() const;      // on the rack, for what the smithy makes; 0: none
+  std::vector<int> bar;       // that the hero carries, without empty slots
+  std::array<int, 6> rack{};  // places 1 to 5; 0: empty
+  int FreePlace() const;      // on the rack, for a new weapon of the smithy; 0: none
 };

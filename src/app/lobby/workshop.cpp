@@ -1,4 +1,4 @@
-// An account's workshops. The smithy's weapons wait on the rack.
+// An account's workshops. The player raises their levels, unlocks formulas, and makes items.
 #include <algorithm>
 #include <array>
 
@@ -15,7 +15,7 @@ namespace {
 struct Workshops {
   struct Workshop {
     int level = 0;
-    std::vector<int64_t> unlocked;
+    std::vector<int64_t> unlocked;  // formulas, by the item that they make
   };
   std::array<Workshop, E_WORKSHOP_TYPE_MAX> all;
 };
@@ -51,12 +51,14 @@ void OnRaise(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
   client.Answer(E_MSG_ID_WORKSHOP_UP_LEVEL, reply);
 }
 
+// sMakeCondition is "workshop;level|…": the lowest level of each workshop that has the formula.
 bool IsOffered(const TFormula& formula, int type, int level) {
   return std::ranges::any_of(CellEntries(formula.sMakeCondition, 2),
                              [=](const auto& condition) { return condition[0] == type && condition[1] <= level; });
 }
 
-// Who unlocks a formula gets its first item, too; only the smithy's weapons are bought one by one.
+// The first request for a formula unlocks it. In the smithy, that gives no weapon yet: each later request buys one,
+// which is put on the rack. The other workshops make an item with each request, also with the first one.
 void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   Workshops::Workshop* const shop = Find(client, request.shType);
   const auto formula = CDT_Formula::Instance().GetItemByID(request.iItemID);

@@ -105,10 +105,10 @@ TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   EXPECT_EQ(comes, 2);
   EXPECT_EQ(goes, 1);
   LobbyAccount& first = server.Account(77);
-  first.client->Enters(Ref(&server.Account(78)));  // who logs in as somebody else leaves his account
+  first.client->EnterAccount(Ref(&server.Account(78)));  // who logs in as somebody else leaves his account
   EXPECT_EQ(goes, 2);
   EXPECT_FALSE(first.client);
-  server.Account(78).client->Enters(Ref(&first));
+  server.Account(78).client->EnterAccount(Ref(&first));
 
   server.Close();  // for a minute
   Pass(60);
