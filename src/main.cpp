@@ -1,4 +1,5 @@
-// The host without a screen: plays the packed game by itself and tells what happens.
+// The program `play`: a scripted player plays the packed game, without a screen. It prints a line for each event. Exit
+// codes: 0 the run is over, 2 the game can't run, 3 the run was stopped, 4 a team lost a player or had other faults.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -32,10 +33,10 @@ static const char* const usage =
     "  --frames   stops after so many logic frames\n";
 
 template <class Number>
-static Number Read(std::string_view option, std::string_view text, Number last) {
+static Number Read(std::string_view option, std::string_view text, Number highest) {
   Number number{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size() || number > last) {
+  if (error != std::errc() || end != text.data() + text.size() || number > highest) {
     throw Failure("bad value for " + std::string(option) + ": " + std::string(text));
   }
   return number;
@@ -43,19 +44,20 @@ static Number Read(std::string_view option, std::string_view text, Number last) 
 
 static void Tell(const std::string& line) {
   if (std::puts(line.c_str()) >= 0 && std::fflush(stdout) == 0) return;
-  Engine::quitRequested = true;  // a battle survives what fails in it, and would go on for ever
+  Engine::quitRequested = true;  // a battle catches the Failure, and would go on without an end
   throw Failure("cannot write what happens");
 }
 
-// A folder of its own for what it stores: of several games at a time each takes the next one.
+// Each running game stores its data in a folder of its own. The first one gets Folders::persistent, the next ones get
+// its subfolders "2", "3" and so on.
 static void TakeFolder() {
-  constexpr int64_t room = 4 << 20;
+  constexpr int64_t room = 4 << 20;  // bytes that have to be free
   const std::string first = Folders::persistent;
   for (int game = 2;; ++game) {
     const std::string taken = Folders::persistent + "/taken";
     std::error_code error;
     std::filesystem::create_directories(Folders::persistent, error);
-    const int file = open(taken.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);  // until the game ends
+    const int file = open(taken.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);  // stays open and locked for this game
     if (file < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
     if (FreeSpace(Folders::persistent) < room) throw Failure("the disk of " + Folders::persistent + " is full");
     if (flock(file, LOCK_EX | LOCK_NB) == 0) return;

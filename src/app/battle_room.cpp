@@ -23,8 +23,8 @@ static Ref<Record> Read(const BattleServer::Message& message) {
   return record;
 }
 
-BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> told, Link link)
-    : room(std::move(told)), server(std::move(link)), opened(Now()) {
+BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> info, Link link)
+    : room(std::move(info)), server(std::move(link)), opened(Now()) {
   for (const auto& member : room->PVPRoomMemInfo) members.push_back({.uin = member->lMemGid, .pos = member->cMemPos});
 }
 
@@ -51,11 +51,12 @@ Ref<TMsgResPVPEnterRoom> BattleRoom::Of(const TMatchRoomInfo& lobby, int seed) {
 }
 
 template <class Test>
-bool BattleRoom::All(Test test) const {
+bool BattleRoom::AllPresent(Test test) const {
   return !IsOver() && std::ranges::all_of(members, [&](const Member& member) { return member.out || test(member); });
 }
 bool BattleRoom::IsOver() const { return std::ranges::all_of(members, &Member::out); }
 
+// A packet names only the lower half of the account's number.
 BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
   const auto found = std::ranges::find(members, peer.uin, [](const Member& member) { return uint32_t(member.uin); });
   return found == members.end() ? nullptr : &*found;
@@ -67,49 +68,52 @@ void BattleRoom::Close() {
 
 void BattleRoom::Poll() {
   server.Poll();
-  const bool signs = Now() - lastSign >= 1'000'000'000;
-  if (signs) lastSign = Now();
+  const bool isKeepAliveDue = Now() - lastKeepAlive >= 1'000'000'000;
+  if (isKeepAliveDue) lastKeepAlive = Now();
   for (auto& [port, peer] : server.peers) {
     for (const auto& message : std::exchange(peer.received, {})) {
       try {
         Serve(peer, message);
-      } catch (const Failure&) {}  // an unreadable record asks for nothing
+      } catch (const Failure&) {}  // ignores a record that can't be decoded
     }
-    if (signs && !peer.gone) server.Control(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastSign), 8));
+    if (isKeepAliveDue && !peer.gone)
+      server.Control(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastKeepAlive), 8));
   }
+  // Remove the members who have left, are silent, or load for too long.
   for (Member& member : members) {
     if (member.out) continue;
     const auto peer = server.peers.find(member.port);
-    const bool came = peer != server.peers.end();
-    const bool isSilent = Now() - (came ? peer->second.heard : opened) > silence;
-    if ((came && peer->second.gone) || isSilent || (!member.loaded && Now() - opened > loading)) PutOut(member);
+    const bool hasEntered = peer != server.peers.end();
+    const bool isSilent = Now() - (hasEntered ? peer->second.heard : opened) > silence;
+    if ((hasEntered && peer->second.gone) || isSilent || (!member.loaded && Now() - opened > loading)) Remove(member);
   }
   SendFrames();
 }
 
+// Tells the clients that the member at this place has left.
 static std::string LeavingOf(uint8_t pos) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = pos;
   return notice->Encoded();
 }
 
-void BattleRoom::PutOut(Member& member) {
+void BattleRoom::Remove(Member& member) {
   member.out = true;
   if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) {
     peer->second.gone = true;
-    peer->second.waiting.clear();  // he would take it for a battle that goes on
+    peer->second.waiting.clear();  // repeated packets would look to his client like a battle that goes on
   }
   server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member.pos));
-  StartWhenReady();
+  StartWhenReady();  // the others may have waited for this member only
 }
 
-// --- what members ask
+// --- requests of the members
 
 void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& message) {
   Member* const member = Find(peer);
   if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) return EnterRoom(peer);
   if (!member) return;
-  if (member->out) {  // he has loaded for too long, and doesn't know
+  if (member->out) {  // loaded for too long, and the client hasn't noticed its removal
     if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS)
       server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member->pos));
     return;
@@ -133,7 +137,7 @@ void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
   if (member && !member->out) {
     member->port = peer.address.sin_port;
     server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, room->Encoded());
-    for (const Member& other : members) {  // the room lists those who have left it, too
+    for (const Member& other : members) {  // the reply lists all members, also those who have left
       if (other.out) server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(other.pos));
     }
     return;
@@ -155,13 +159,13 @@ void BattleRoom::GetReady(Member& member, BattleServer::Peer& peer) {
 }
 
 void BattleRoom::StartWhenReady() {
-  if (!told && All([](const Member& member) { return member.loaded; })) {
-    told = true;
+  if (!allLoaded && AllPresent([](const Member& member) { return member.loaded; })) {
+    allLoaded = true;
     const auto push = Make<TNotifyPopLoadingProgress>();
     push->StartFlag = 1;
     server.SendAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
   }
-  if (started || !All([](const Member& member) { return member.ready; })) return;
+  if (started || !AllPresent([](const Member& member) { return member.ready; })) return;
   started = true;
   lastFrame = Now();
   server.SendAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
@@ -169,7 +173,7 @@ void BattleRoom::StartWhenReady() {
 
 // --- frames
 
-// A press counts in the next frame, too.
+// Copies the button presses of an input that is dropped into the next one. Otherwise they would be lost.
 static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayerInput& next) {
   if (!dropped.PlayerInput || !next.PlayerInput) return;
   const auto &from = dropped.PlayerInput->playerInputAction, &to = next.PlayerInput->playerInputAction;
@@ -180,39 +184,43 @@ static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayer
   if (from->touchState == pressedDown) to->touchState = pressedDown;
 }
 
+// Needs two inputs: the second one takes over the presses of the first.
 void BattleRoom::DropOldest(Member& member) {
   KeepPress(*member.inputs[0], *member.inputs[1]);
   member.inputs.pop_front();
 }
 
-// It counts when it comes: its number says how long his own battle has been standing, and nothing about the others'.
+// An input belongs to the next frame that is sent, whatever frame number it has. Each client counts the frames since
+// its own start, so these numbers can't be compared.
 void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message) {
-  constexpr std::size_t most = 3;  // that wait. Each makes his hero obey a frame later
+  constexpr std::size_t most = 3;  // queued inputs. Each delays the hero's reaction by a frame
   const auto input = Read<TMsgReqSync>(message)->FrameData;
   if (!started || !input) return;
-  input->PlayerId = member.uin;  // for nobody else
+  input->PlayerId = member.uin;  // nobody can play for another member
   member.inputs.push_back(input);
   if (member.inputs.size() > most) DropOldest(member);
 }
 
 void BattleRoom::SendFrames() {
   constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
-  lastFrame = std::max(lastFrame, Now() - silence);                 // this machine has slept, and all are out
+  lastFrame = std::max(lastFrame, Now() - silence);                 // after a long sleep of this machine
   for (; started && Now() - lastFrame >= length; lastFrame += length) SendFrame();
 }
 
 void BattleRoom::SendFrame() {
-  constexpr int longest = 60;  // frames. What is left over in each of them was late once, and delays all that follows
+  // After a delay on the network, a member's queue never gets empty again, and his hero reacts late for the rest of the
+  // battle. So an input is dropped after this many frames in a row with a queue.
+  constexpr int longest = 60;
   const auto group = Make<TOneGroupFrameData>();
   group->FrameID = int(frames.size());
   for (Member& member : members) {
     if (member.out) continue;
-    if (member.waiting >= longest && member.inputs.size() > 1) {
+    if (member.framesBehind >= longest && member.inputs.size() > 1) {
       DropOldest(member);
-      member.waiting = 0;
+      member.framesBehind = 0;
     }
     if (member.inputs.empty()) {
-      const auto missing = Make<TFrameOnePlayerInput>();  // which is what it says, too
+      const auto missing = Make<TFrameOnePlayerInput>();  // IsMiss is true by default
       missing->PlayerId = member.uin;
       missing->FrameID = group->FrameID;
       group->FrameData.push_back(missing);
@@ -220,7 +228,7 @@ void BattleRoom::SendFrame() {
       group->FrameData.push_back(member.inputs.front());
       member.inputs.pop_front();
     }
-    member.waiting = member.inputs.empty() ? 0 : member.waiting + 1;
+    member.framesBehind = member.inputs.empty() ? 0 : member.framesBehind + 1;
   }
   frames.push_back(group);
   const auto push = Make<TNotifySync>();
@@ -230,7 +238,7 @@ void BattleRoom::SendFrame() {
 }
 
 void BattleRoom::Repair(BattleServer::Peer& peer, const BattleServer::Message& message) {
-  constexpr int most = 10;  // that fit into one datagram
+  constexpr int most = 10;  // frames that fit into one datagram
   const auto request = Read<TMsgReqFrame>(message);
   const int end = std::min(request->iEndFrameID, int(frames.size()) - 1);
   for (int first = std::max(request->iBeginFrameID, 0); first <= end; first += most) {

@@ -1,5 +1,5 @@
-// The battle of a team on its server. Its members come in, load and play: a frame goes out each 66 ms with what has
-// come from them by then, and nobody is waited for. Whoever holds it polls it.
+// The rules of a team's battle on its server. The members enter the room and load. Then the server sends a frame each
+// 66 ms, with the inputs that have arrived by then. It never waits for a late input. Poll() does all the work.
 #pragma once
 
 #include <deque>
@@ -13,25 +13,26 @@
 class BattleRoom {
  public:
   explicit BattleRoom(Ref<TMsgResPVPEnterRoom> room, Link link = {});
-  static Ref<TMsgResPVPEnterRoom> Of(const TMatchRoomInfo& room, int seed);  // as its members stand in the lobby's room
+  static Ref<TMsgResPVPEnterRoom> Of(const TMatchRoomInfo& room, int seed);  // the members of the lobby's room
 
   int Port() const { return server.Port(); }
   void Poll();
-  void Close();                                      // turns everybody out
-  bool IsOver() const;                               // nobody is left in it
-  int Frames() const { return int(frames.size()); }  // that went out
+  void Close();                                      // disconnects all members
+  bool IsOver() const;                               // no member is left in the room
+  int Frames() const { return int(frames.size()); }  // sent so far
 
-  // ns, after which a member is out
-  int64_t silence = 20'000'000'000, loading = 60'000'000'000;
+  int64_t silence = 20'000'000'000;  // ns: a member who sends nothing for longer is removed
+  int64_t loading = 60'000'000'000;  // ns since the room was opened: a member who still loads then is removed
 
  private:
   struct Member {
     int64_t uin;
     uint8_t pos;
-    int port = 0;  // of his client, once he has come in
-    bool loaded = false, ready = false, out = false;
-    std::deque<Ref<TFrameOnePlayerInput>> inputs;  // that no frame has taken yet
-    int waiting = 0;                               // frames, since the last one that took all of them
+    int port = 0;  // of the member's client; 0: not in the room yet
+    bool loaded = false, ready = false;
+    bool out = false;                              // has left the battle, or was removed from it
+    std::deque<Ref<TFrameOnePlayerInput>> inputs;  // received, and in no frame yet
+    int framesBehind = 0;                          // in a row after which inputs were left
   };
   void Serve(BattleServer::Peer& peer, const BattleServer::Message& message);
   void EnterRoom(BattleServer::Peer& peer);
@@ -39,20 +40,20 @@ class BattleRoom {
   void GetReady(Member& member, BattleServer::Peer& peer);
   void TakeInput(Member& member, const BattleServer::Message& message);
   static void DropOldest(Member& member);
-  void Repair(BattleServer::Peer& peer, const BattleServer::Message& message);
-  void PutOut(Member& member);
+  void Repair(BattleServer::Peer& peer, const BattleServer::Message& message);  // sends lost frames again
+  void Remove(Member& member);
   void StartWhenReady();
   void SendFrames();
   void SendFrame();
-  Member* Find(const BattleServer::Peer& peer);
+  Member* Find(const BattleServer::Peer& peer);  // null: a stranger
   template <class Test>
-  bool All(Test test) const;  // who are still in it; false for nobody
+  bool AllPresent(Test test) const;  // of the members who are still in the room; false for an empty room
 
   const Ref<TMsgResPVPEnterRoom> room;
   std::vector<Member> members;
   BattleServer server;
-  std::vector<Ref<TOneGroupFrameData>> frames;  // that went out
-  bool told = false, started = false;           // that all have loaded, and are ready
-  const int64_t opened;                         // ns, as below
-  int64_t lastFrame = 0, lastSign = 0;
+  std::vector<Ref<TOneGroupFrameData>> frames;  // all that were sent; the index is the frame's number
+  bool allLoaded = false, started = false;      // the members have been told so
+  const int64_t opened;                         // ns of the clock, as below
+  int64_t lastFrame = 0, lastKeepAlive = 0;
 };

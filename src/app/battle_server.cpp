@@ -93,18 +93,21 @@ static std::string Packet(const BattleServer::Peer& peer, int kind, const std::s
 }
 
 void BattleServer::Transmit(Peer& peer, const std::string& datagram) {
-  for (const auto& one : link.Through(peer.address.sin_port, false, datagram)) {
-    sendto(socket, one.data(), one.size(), 0, reinterpret_cast<sockaddr*>(&peer.address), sizeof peer.address);
+  for (const auto& arriving : link.Through(peer.address.sin_port, false, datagram)) {
+    sendto(socket, arriving.data(), arriving.size(), 0, reinterpret_cast<sockaddr*>(&peer.address),
+           sizeof peer.address);
   }
 }
 void BattleServer::Control(Peer& peer, int kind, const std::string& body) { Transmit(peer, Packet(peer, kind, body)); }
 
+// A RUDP_SC_Syn2Packet: version 1, result 0, segments of 1024 bytes, this server's id 77, and the first data number.
 void BattleServer::Greet(Peer& peer) {
   peer.greeted = Clock::Get().Monotonic();
   Control(peer, eRUDP_SC_SYN2,
           Number(1, 1) + Number(0, 1) + Number(1024, 2) + Number(77, 4) + Number(peer.last + 1, 8) + Number(0, 16));
 }
 
+// A RUDP_SC_Data. The sizes 17 and 13 count the bytes between each of these numbers and the record.
 void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
   const std::string body = Number(peer.next - 1, 8) + Number(++peer.last, 8) + Number(17 + record.size(), 4) +
                            Number(13 + record.size(), 4) + Number(uint64_t(id), 4) + Number(2, 1) + Number(0, 4) +
@@ -114,15 +117,17 @@ void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
 }
 void BattleServer::SendAll(E_MSG_ID id, const std::string& record) {
   for (auto& [port, peer] : peers) {
-    if (peer.uin != 0 && !peer.gone) Send(peer, id, record);  // a greeting that is late names an earlier number
+    // A client without data may still wait for its SYN2. If that is repeated, it names peer.last + 1 as the first
+    // number, so no data may be sent before.
+    if (peer.uin != 0 && !peer.gone) Send(peer, id, record);
   }
 }
 
-// --- what comes
+// --- received packets
 
 void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) try {
   const int kind = int(Read(datagram, 1, 1));
-  if (kind == eRUDP_CS_SYN) return Knock(from, datagram);
+  if (kind == eRUDP_CS_SYN) return Connect(from, datagram);
   const auto found = peers.find(from.sin_port);
   if (found == peers.end() || found->second.check != uint16_t(Read(datagram, 2, 2))) return;
   Peer& peer = found->second;
@@ -140,14 +145,15 @@ void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) 
     case eRUDP_SC_DataAck: peer.waiting.erase(Read(datagram, 8, 8)); break;
     case eRUDP_DataNAck: return SendAgain(peer, datagram);
   }
-} catch (const Failure&) {}  // no packet of the channel: whoever sent it hears nothing
+} catch (const Failure&) {}  // ignores a datagram that is too short
 
-void BattleServer::Knock(const sockaddr_in& from, const std::string& datagram) {
+// The offsets are those of RUDP_CS_SynPacket.
+void BattleServer::Connect(const sockaddr_in& from, const std::string& datagram) {
   ++syns;
   const auto id = int32_t(Read(datagram, 11, 4));
   const auto known = peers.find(from.sin_port);
   const uint64_t time = Read(datagram, 23, 8);
-  if (known != peers.end() && time < known->second.came) return;  // of an earlier connection, held back
+  if (known != peers.end() && time < known->second.came) return;  // a delayed SYN of an earlier connection
   if (known == peers.end() || known->second.id != id) {
     peers[from.sin_port] = {.address = from,
                             .id = id,
@@ -160,11 +166,12 @@ void BattleServer::Knock(const sockaddr_in& from, const std::string& datagram) {
   Greet(peers[from.sin_port]);
 }
 
+// The offsets are those of RUDP_CS_Data and its CSRudpCorePacket.
 void BattleServer::Receive(Peer& peer, const std::string& datagram) {
   peer.waiting.erase(peer.waiting.begin(), peer.waiting.upper_bound(Read(datagram, 8, 8)));
   const uint64_t seq = Read(datagram, 16, 8);
   if (seq > peer.next) {
-    constexpr uint64_t most = 400;  // that one packet can name
+    constexpr uint64_t most = 400;  // missing numbers in one packet
     std::string missing;
     for (uint64_t lost = peer.next; lost < seq && lost - peer.next < most; ++lost)
       missing += Number(lost - peer.next + 1, 2);
@@ -179,6 +186,7 @@ void BattleServer::Receive(Peer& peer, const std::string& datagram) {
   Control(peer, eRUDP_SC_DataAck, Number(seq, 8));
 }
 
+// The client reports missing packets: see RUDP_SC_DataNAck.
 void BattleServer::SendAgain(Peer& peer, const std::string& datagram) {
   for (std::size_t i = 0; i < Read(datagram, 16, 2); ++i) {
     const auto lost = peer.waiting.find(Read(datagram, 8, 8) + Read(datagram, 18 + 2 * i, 2));

@@ -39,8 +39,8 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/objects/npc_views.h"
 
-// Answers the windows that a battle opens, by their own buttons. It does so between two frames, so that it finds the
-// battle in the same state when the run is played again.
+// Answers the windows that a battle opens, by their own buttons. This happens between two logic frames, and the answers
+// are recorded. So a replay gives them in the same state of the battle.
 class BattleWindows : public Object, public IGEventListener {
  public:
   BattleWindows(const RunOptions& options, std::vector<RunRecord::Answer>& answers, std::function<void()> picture,
@@ -58,9 +58,9 @@ class BattleWindows : public Object, public IGEventListener {
       if (bridge) bridge->DetachListener(key, this);
     }
   }
-  std::string result;
+  std::string result;  // "won", "lost" or "stopped"; empty: the run goes on
 
-  int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which is done with some
+  int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which consumes some events
 
   bool HandleEvent(BaseEvent& event) override {
     if (event.EventKey() == LMEvent_OnGameOver::Key) {
@@ -79,7 +79,8 @@ class BattleWindows : public Object, public IGEventListener {
 
   void NextFrame() {
     ++frame;
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);  // the battle waits for it, answered or not
+    // The battle stands still as long as this window is open. isDead remembers to revive the hero.
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     if (replay) {
       for (; sent < replay->answers.size() && replay->answers[sent].frame <= frame; ++sent) {
         Answer(replay->answers[sent].what);
@@ -93,26 +94,27 @@ class BattleWindows : public Object, public IGEventListener {
     if (isDead && Answer(RunRecord::Answer::Live)) isDead = false;
   }
 
-  bool Choose() {              // a skill; false when nobody asks
-    constexpr int spins = 40;  // frames: then the columns stand still, however many pictures a device shows
+  // Chooses a new skill, as soon as the columns on offer have stopped spinning. False: the window isn't open.
+  bool Choose() {
+    constexpr int spinning = 40;  // frames
     const bool isAsked = Open(PanelType::WindowID_ChooseSkill);
     chooseFor = isAsked ? chooseFor + 1 : 0;
-    if (chooseFor >= spins && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
+    if (chooseFor >= spinning && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
     return isAsked;
   }
 
  private:
-  // false: another window lies in front, and has its turn first.
+  // False: another window covers this one, and has to be answered first.
   bool Answer(RunRecord::Answer::What what) {
     try {
       Do(what);
     } catch (const Failure&) { return false; }
-    MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
+    MLogicCore::Settle();  // the answer has to reach the battle before the next frame
     if (!replay) answers.push_back({frame, what});
     return true;
   }
 
-  // With other inputs nobody may be asked.
+  // In a replay with changed inputs, the window may not be open. Then this does nothing.
   void Do(RunRecord::Answer::What what) {
     Hand hand(picture);
     switch (what) {
@@ -146,8 +148,8 @@ class BattleWindows : public Object, public IGEventListener {
     }
   }
 
-  // A new player tries the stick once, before he is shown it, and later presses the buttons that he is shown. The
-  // battle stands still until he does.
+  // The tutorial: the player drags the stick once, and later presses the buttons that the guide shows. The battle
+  // stands still until he has pressed them.
   void FollowGuide() try {
     const auto& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
@@ -158,7 +160,7 @@ class BattleWindows : public Object, public IGEventListener {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
       Hand(picture).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
     }
-  } catch (const Failure&) {}  // he is asked something else first
+  } catch (const Failure&) {}  // another window covers the buttons: the next frame tries again
 
   static bool Open(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
   template <class T>
@@ -167,7 +169,7 @@ class BattleWindows : public Object, public IGEventListener {
     return CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj->Below<T>();
   }
 
-  // The skills on offer are drawn by chance that other sights share.
+  // Effects on the screen use the same random source as the skills on offer. So it gets a new seed before each offer.
   void SeedOffers() { Chance::Seed(seed + uint64_t(++offers)); }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
@@ -175,24 +177,26 @@ class BattleWindows : public Object, public IGEventListener {
   const uint64_t seed;
   const RunRecord* const replay;
   std::vector<RunRecord::Answer>& answers;
-  const std::function<void()> picture;  // the time stands still meanwhile
+  const std::function<void()> picture;  // renders a frame without time passing
   const std::function<void(const std::string&)> tell;
-  int frame = 0, chooseFor = 0, offers = 0;
+  int frame = 0, offers = 0;
+  int chooseFor = 0;  // frames since the window with the skills has opened
+  // He waits for a revival; he has used a cage, and its window is to come; he has tried the stick.
   bool isDead = false, isAtCage = false, triesStick = false;
-  size_t sent = 0;
+  size_t sent = 0;  // answers of the replay
 };
 
 Client::Client(const RunOptions& options, Tell tell, std::function<void()> settle)
     : options(options), tell(tell), settle(std::move(settle)), pilot(std::move(tell)) {
   Clock::Set(&clock);
-  IsNetworkReachable = [] { return true; };  // his servers are on this machine
+  IsNetworkReachable = [] { return true; };  // the servers are on this machine
   LMDataOcean::raisePriority = false;
-  Requests::Take();  // those of the run before
+  Requests::Take();  // clears the log of the run before
   SceneLauncher::SelectThreadMode = options.threads;
   FrameSyncMgr::battleSeed = options.seed;
   CMapMgr::onlyMap = options.map;
   FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
-    if (!BattleRun::Get().InBattle()) isOver = false;  // the town's frames do not count
+    if (!BattleRun::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
     if (isOver || !BattleRun::Get().InBattle()) return;
     pilot.Watch();
     if (!replay) {
@@ -204,7 +208,7 @@ Client::Client(const RunOptions& options, Tell tell, std::function<void()> settl
   };
   CGameBoot::Randoms().Seed(options.seed);
   Build::platform = Build::Platform::Editor;
-  UpdateConfig::skipDataTableUpdate = !options.fromTheFirstScreen;  // nobody to ask for them
+  UpdateConfig::skipDataTableUpdate = !options.fromTheFirstScreen;  // no server has newer tables
   Start();
 }
 
@@ -233,18 +237,18 @@ void Client::Frame() {
   for (int i = 0; i < options.pictures; ++i) {
     clock.Advance(length);
     Picture();
-    if (!options.fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
+    if (!options.fast) std::this_thread::sleep_until(nextPicture += std::chrono::nanoseconds(length));
   }
   TryToReconnect();
 }
 
-// Whatever he does: the question whether to try again lies in front of everything, and so does the word that a battle's
-// server has turned him out.
+// Confirms the messages about a lost connection: "try again?", and that the battle's server has removed the player.
+// They can come at any time, and cover all other windows.
 void Client::TryToReconnect() {
-  constexpr int pause = 100;  // frames: as long as the server is away, it asks again at once
+  constexpr int pause = 100;  // frames: without a server, the same message comes back at once
   if (untilRetry > 0) --untilRetry;
   if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
-  Hand other([this] { Picture(); }, 1);  // the first finger may hold something
+  Hand other([this] { Picture(); }, 1);  // a second finger, because the first one may hold something
   const auto texts = other.Read();
   if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
       !std::ranges::count(texts, "网络不稳定，游戏已掉线"))
@@ -252,7 +256,7 @@ void Client::TryToReconnect() {
   try {
     other.Press("确定");
     untilRetry = pause;
-  } catch (const Failure&) {}  // it is still on its way in or out
+  } catch (const Failure&) {}  // the window is still opening or closing
 }
 
 void Client::Picture() {
@@ -263,7 +267,7 @@ void Client::Picture() {
 }
 
 bool Client::Fight(const std::function<bool()>& until) {
-  constexpr int framesToBuildALevel = 150, patience = 300;
+  constexpr int framesToBuildALevel = 150, patience = 300;  // patience: idle frames
   if (!windows) {
     windows = Make<BattleWindows>(
         options, record.answers, [this] { Picture(); }, tell);
@@ -276,7 +280,7 @@ bool Client::Fight(const std::function<bool()>& until) {
       windows->result = "stopped";
     }
     if (pilot.frames == framesToBuildALevel && pilot.maps == 0) throw Failure("no level to play in " + options.content);
-    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // he was turned out
+    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // the battle's server has removed him
     if (Engine::quitRequested || (options.frames > 0 && before.frames + pilot.frames >= options.frames))
       windows->result = "stopped";
   }
@@ -290,7 +294,7 @@ void Client::Collect() {
       Hand([this] { Picture(); }).Press("领取");
     } catch (const Failure&) {
       if (!windows->Choose()) throw;
-      return false;  // who has risen in his last moment is asked before he sees what he has
+      return false;  // he rose a level at the very end: first he chooses a skill
     }
     return true;
   };
@@ -302,7 +306,7 @@ void Client::Collect() {
   windows = nullptr;
   pilot = Pilot(tell);
   pilot.hash = before.hash;
-  ++*FrameSyncMgr::battleSeed;  // the next run is another one
+  ++*FrameSyncMgr::battleSeed;  // the next run is a different one
 }
 
 RunResult Client::Result() const {

@@ -1,6 +1,6 @@
-// The client without a screen: its clock moves one logic frame at a time, so that nothing depends on the machine's
-// haste, and a scripted player fights its battles. The stick and the buttons are his pilot's; what else a battle asks
-// he answers in its windows.
+// The whole client without a screen, and a scripted player for its battles. Its clock only moves with the rendered
+// frames, so the result doesn't depend on the speed of the machine. The Pilot uses the stick and the buttons.
+// BattleWindows answers the windows that a battle opens.
 #pragma once
 
 #include <atomic>
@@ -18,35 +18,37 @@ class BattleWindows;
 class Client {
  public:
   using Tell = std::function<void(const std::string& line)>;
-  // Before each picture it waits until all that was sent has arrived: settle does so for what is beside it.
+  // settle: called before each rendered frame. It waits until all messages between the client and its servers have
+  // arrived, so that each run receives them in the same frame.
   Client(const RunOptions& options, Tell tell, std::function<void()> settle = {});
   ~Client();
   Client(const Client&) = delete;
 
-  void Frame();
-  void Picture();  // another one, while the time stands still
-  void Restart();  // as who closes the game and comes back
+  void Frame();    // one logic frame, with its rendered frames
+  void Picture();  // one more rendered frame, without time passing
+  void Restart();  // the player closes the game and starts it again
 
-  // Until the run is over, or that is so. True when it is over: Result tells how.
+  // Plays until the run is over, or `until` returns true. Returns whether the run is over: Result() tells how.
   bool Fight(const std::function<bool()>& until = [] { return false; });
-  void Collect();  // what the run has brought, and back into the town
+  void Collect();  // after a run: the player takes his rewards, and returns to the town
   const Pilot& Played() const { return pilot; }
-  RunResult Result() const;  // of all runs so far, with the record of the last one
+  RunResult Result() const;  // the sums of all runs so far, and the record of the last one
 
  private:
   void Start();
   void TryToReconnect();
-  int untilRetry = 0;  // frames
+  int untilRetry = 0;  // frames for which TryToReconnect() does nothing
   const RunOptions options;
   const Tell tell;
   const std::function<void()> settle;
-  // Today's date, for the log, and a whole second: hellos go out by the seconds of the day, and whatever the server
-  // says beside them comes a picture later.
+  // Starts at the present date, which the log shows, and at a whole second. The client sends its hellos by the seconds
+  // of the day, and other replies that come with that to a hello are handled a rendered frame later. So each run has to
+  // start at the same part of a second.
   ManualClock clock{Clock::Get().UtcTicks() / 10'000'000 * 10'000'000};
-  std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+  std::chrono::steady_clock::time_point nextPicture = std::chrono::steady_clock::now();  // in real time
   Pilot pilot;
-  Ref<BattleWindows> windows;        // while he fights
-  std::atomic<bool> isOver = false;  // his run, and it still goes on behind the last window
-  RunResult before;                  // of the runs that he has come back from
-  RunRecord record;                  // of this one
+  Ref<BattleWindows> windows;        // null: no run
+  std::atomic<bool> isOver = false;  // the run has its result. Its frames go on behind the last window, and don't count
+  RunResult before;                  // the sums of the earlier runs
+  RunRecord record;                  // of this run
 };

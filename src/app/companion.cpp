@@ -20,7 +20,7 @@
 
 void Seat::Report(const PlayerReport& report, const std::string& text) const {
   const std::string message = std::string(reinterpret_cast<const char*>(&report), sizeof report) + text;
-  send(socket, message.data(), message.size(), MSG_NOSIGNAL);  // without a team he ends at his next picture
+  send(socket, message.data(), message.size(), MSG_NOSIGNAL);  // if the team is gone, Settle() fails
 }
 
 void Companion::Settle() {
@@ -42,15 +42,15 @@ void Companion::Settle() {
     if (recv(seat.socket, &word, sizeof word, 0) != sizeof word) throw Failure("the others are gone");
     if (word.goesOn) break;
   }
-  MLogicCore::Settle();  // what they have sent is here, for every core
+  MLogicCore::Settle();  // all cores handle what has arrived
 }
 
-// What happens to him stands below the step that he takes.
+// Indented, because the line belongs to the step that was told before.
 void Companion::Tell(const std::string& line) const {
   seat.Report({.kind = PlayerReport::Tells}, "  " + seat.Name() + " " + line);
 }
 
-// --- his way
+// --- the steps
 
 Companion::Companion(const Seat& seat, const RunOptions& options)
     : seat(seat),
@@ -108,7 +108,7 @@ void Companion::ChooseHero() {
                   [] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); });
 }
 
-// For what others do, who may still be on their way.
+// Waits for something that the other players do. They may be far behind, so this waits for up to an hour of the game.
 void Companion::WaitUntil(const char* what, const std::function<bool()>& isSo) {
   constexpr int patience = 50'000;  // frames
   for (int frame = 0; !isSo(); ++frame) {
@@ -126,7 +126,7 @@ void Companion::LookForFriends() {
   tour.Press("添加好友");
 }
 
-// The first of them leads. He tells the others his number, by which they find him.
+// All players make friends with the first one. They know his account's number from the TeamWord.
 void Companion::Befriend() {
   leader = word.first;
   if (leader != seat.player) {
@@ -153,7 +153,7 @@ bool Companion::HasMatch() {
   return match && match->stage != TeamMatch::Stage::Over;
 }
 
-// Whoever leads may be lost on the way: then it is the next one.
+// If the leader is lost on the way, the next player leads.
 void Companion::SetOut() {
   while (!HasMatch()) {
     if (word.first != leader) {
@@ -182,7 +182,8 @@ void Companion::LeaveRoom() {
   WaitUntil("the door", [] { return !TeamUp_Module::GetModule().IsInTeam(); });
 }
 
-// Who is not in the town yet hears no invitation, and gets another one.
+// Opens a room, invites the friends until all are in it, and starts the battle. Invitations are repeated: a friend who
+// isn't in the town yet doesn't get them.
 void Companion::Lead() {
   constexpr int again = 100;  // frames
   const TeamUp_Module& team = TeamUp_Module::GetModule();
@@ -204,15 +205,16 @@ void Companion::Lead() {
   Tell("has them around him");
   int frame = 0;
   WaitUntil("the way into the battle", [&] {
-    if (!HasMatch() && frame++ % again == 0) tour.Use("Entrance/50000");  // or again: it may have got lost
+    if (!HasMatch() && frame++ % again == 0) tour.Use("Entrance/50000");  // repeats a request that may be lost
     return HasMatch();
   });
 }
 
+// Accepts the leader's invitation, and waits for the battle. Also returns if another player leads now.
 void Companion::Follow() {
   const auto isOver = [this] { return HasMatch() || word.first != leader; };
   const auto isIn = [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); };
-  while (!isIn()) {  // what he answers may get lost, and he is invited again
+  while (!isIn()) {  // his reply may get lost. Then he is invited again
     WaitUntil("an invitation", [&] {
       const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
       return isIn() || std::ranges::count(invitations, word.uin, &TeamUp_Module::Invitation::From) > 0;

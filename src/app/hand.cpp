@@ -20,6 +20,7 @@ struct Reading {
   Node* node;
 };
 
+// Front to back: the last child is in front of its siblings, and children are in front of their parent.
 void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readings) {
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
     if (!(*node)->Active()) continue;
@@ -46,8 +47,8 @@ std::string ReadOut(const std::vector<Reading>& readings) {
   return all;
 }
 
-// How deep in the scene the closest thing stands that holds both; -1 when they are in two lines of one list, which are
-// copies and have one name.
+// The depth in the scene of the closest node that holds both. -1: they are in two lines of the same list. The lines of
+// a list are copies of one node, so they have the same name.
 int DepthOfLine(const Node& a, const Node& b) {
   const auto wayTo = [](const Node& node) {
     std::vector<const Node*> way;
@@ -87,16 +88,17 @@ Node& Hand::Find(std::string_view text, std::string_view inLine) const {
 }
 
 void Hand::Put(Node& thing, Vector2 at) {
-  const std::string name = thing.name;  // it may go under the finger
+  const std::string name = thing.name;  // the press may remove the node
   touched = &thing;
   Input::PointerDown(thing, position = at, finger);
   nextFrame();
   const Node* const under = Input::UnderPointer(finger);
   if (under && under == touched.Get()) return;
+  // Something covers the node. Tell which window, with its texts.
   const Node* window = under;
   while (window && window->Parent() && window->Parent()->Parent()) window = window->Parent();
   const std::string front = window ? window->name + ":" + ReadOut(ReadAll(window->Children())) : "";
-  Lift();  // which may close it
+  Lift();  // may close that window, so its texts were read before
   throw Failure(name + " lies behind " + front);
 }
 
@@ -110,7 +112,7 @@ void Hand::Move(Vector2 by, Node* over) {
   position = position + by;
 }
 
-// A button clicks in the second frame after it is let go.
+// Also waits for the click, which a button raises in the second frame after it was released.
 void Hand::Lift() {
   Input::PointerUp(finger);
   for (int i = 0; i < 4; ++i) nextFrame();
@@ -131,7 +133,8 @@ void Hand::Drag(Node& thing, Vector2 by, Node* over) {
   Lift();
 }
 
-// The field itself reads so, or it is the closest one to a text that does: of several side by side the next one.
+// The label is a text in the field, such as its placeholder, or a text near the field. Of several fields near the text,
+// the next one behind it is meant.
 void Hand::Type(std::string_view label, std::string_view text) {
   const Node& reading = Find(label);
   for (const Node* node = &reading; node; node = node->Parent()) {
@@ -144,10 +147,10 @@ void Hand::Type(std::string_view label, std::string_view text) {
     Press(field->GetNode());
     if (!field->IsSelected()) throw Failure("nothing can be typed into " + std::string(label));
     field->Set("");
-    const std::u16string signs = ToUtf16(text);
-    for (std::size_t i = 0, length = 1; i < signs.size(); i += length) {
-      length = (signs[i] & 0xFC00) == 0xD800 ? 2 : 1;
-      field->Insert(ToUtf8(signs.substr(i, length)));
+    const std::u16string characters = ToUtf16(text);  // typed one by one
+    for (std::size_t i = 0, length = 1; i < characters.size(); i += length) {
+      length = (characters[i] & 0xFC00) == 0xD800 ? 2 : 1;  // 2: a surrogate pair
+      field->Insert(ToUtf8(characters.substr(i, length)));
     }
     field->Deselect(true);
     return nextFrame();
@@ -159,12 +162,13 @@ void Hand::WalkTo(Vector3 place) {
   Walk([place] { return place; });
 }
 
+// to: called in each frame, because the goal may move.
 void Hand::Walk(const std::function<Vector3()>& to) {
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
   if (!views.HostView()) throw Failure("there is no hero to walk");
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
-  for (int idle = 0; views.HostView() && idle < patience; ++idle) {  // a run may end on his way
+  for (int idle = 0; views.HostView() && idle < patience; ++idle) {  // the hero is gone if the run ends meanwhile
     const Vector3 way = to() - views.HostView()->GetNode().World().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);
@@ -178,9 +182,8 @@ void Hand::Walk(const std::function<Vector3()>& to) {
   nextFrame();
 }
 
-// The button belongs to the nearest of all things.
+// The context button belongs to the thing that is nearest to the hero.
 void Hand::Use(const Node& thing) {
-  // People go on meanwhile, or away.
   Walk([there = Weak<Node>(const_cast<Node*>(&thing))] { return there->World().position; });
   PressButton();
 }

@@ -1,9 +1,9 @@
-// The hand of a player: it presses what it can read, and fails when there is nothing of the kind.
+// The hand of a scripted player. It finds buttons and fields by the texts on the screen, and uses them. If there is no
+// match, or something covers the match, it throws a Failure.
 //   Hand hand([&] { Engine::Frame(); });
 //   hand.Type("账号", "abc_def");
 //   hand.Press("登录");
-//   hand.Press("删除", "欢迎");  // in the line that also reads so
-// A second one is another finger: what the first holds stays held.
+//   hand.Press("删除", "欢迎");  // of several "删除", the one in the same line of a list as "欢迎"
 #pragma once
 
 #include <functional>
@@ -15,29 +15,33 @@
 
 class Hand {
  public:
+  // nextFrame: lets the game render its next frame. finger: two hands with different numbers are two fingers.
   explicit Hand(std::function<void()> nextFrame, int finger = 0) : nextFrame(std::move(nextFrame)), finger(finger) {}
 
   std::vector<std::string> Read() const;  // all texts on the screen, front to back
-  // The front-most thing that reads so, alone or in the line of a list where something else does.
+  // The front-most node with exactly this text. inLine: another text in the same line of a list; empty: anywhere.
   Node& Find(std::string_view text, std::string_view inLine = {}) const;
-  void Press(std::string_view text, std::string_view inLine = {});  // until its click has come
-  void Press(Node& thing);                                          // one without a text
-  void Hold(Node& thing, int frames);                               // presses it that long
-  void Drag(Node& thing, Vector2 by, Node* over = nullptr);         // pixels; and lets go over something else
-  void Type(std::string_view field, std::string_view text);  // sign by sign; found by what stands in it or beside it
-  void WalkTo(Vector3 place);                                // with the hero, straight, and as close as it lets him
-  void Use(const Node& thing);                               // walks to it, and presses his button
-  void PressButton();                                        // again, where he stands
+  void Press(std::string_view text, std::string_view inLine = {});  // also waits for the click
+  void Press(Node& thing);
+  void Hold(Node& thing, int frames);
+  // by: pixels. over: the node under the finger at the end; null: still the dragged one.
+  void Drag(Node& thing, Vector2 by, Node* over = nullptr);
+  void Type(std::string_view field, std::string_view text);  // field: a text in the input field, or beside it
 
-  // The steps of the above.
-  void Put(Node& thing, Vector2 position = {});  // the finger, where it stays
-  void Move(Vector2 by, Node* over = nullptr);   // within what it was put on, or to something else
+  // --- the hero in the town and in battles
+  void WalkTo(Vector3 place);   // straight on, until he is there or stuck
+  void Use(const Node& thing);  // walks there, and presses the context button
+  void PressButton();           // the context button; throws a Failure if it does nothing here
+
+  // --- the steps of Press(), Hold() and Drag()
+  void Put(Node& thing, Vector2 position = {});  // the finger stays down
+  void Move(Vector2 by, Node* over = nullptr);
   void Lift();
 
  private:
   void Walk(const std::function<Vector3()>& to);
   std::function<void()> nextFrame;
   const int finger;
-  Weak<Node> touched;
-  Vector2 position;
+  Weak<Node> touched;  // the node under the finger since Put()
+  Vector2 position;    // of the finger
 };

@@ -1,5 +1,4 @@
-// The way from the first screen into the town, by the client's own buttons: for scripts, for the fast host and for
-// tests that begin there.
+// Leads from the first screen into the town, by the client's own buttons. For tests that begin in the town.
 #pragma once
 
 #include <functional>
@@ -10,9 +9,9 @@ class LobbyServer;
 
 struct IntoTown {
   std::string account = "player_1", password = "password";
-  bool isNew = false;  // with the intro, his first hero and the tutorial before him, which are the caller's
+  bool isNew = false;  // true: stops at the intro. Then the caller has to choose a hero and play the tutorial
 
-  // Registers, logs in and comes back when he stands in the town, or in what comes before it. Throws a Failure when he
-  // does not get there.
+  // Registers and logs in. Returns when the player is in the town, or in the intro. Throws a Failure if he doesn't get
+  // there.
   void Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const;
 };

@@ -30,14 +30,15 @@
 
 namespace {
 
-// What each button is for.
+// The buttons, as PlayerInput::skillId names them.
 constexpr int useThing = SkillBtns::Interaction, castSkill = SkillBtns::ActiveSkill, changeWeapon = SkillBtns::Weapon;
 
 void Push(PlayerInput& input, TSVector direction) { input.inputDir = TSVector2{direction.x, direction.z}.Normalized(); }
 
+// Whether two ranges of cells overlap.
 bool Touch(int startA, int sizeA, int startB, int sizeB) { return startA < startB + sizeB && startB < startA + sizeA; }
 
-// Side by side, with a corridor between them.
+// Whether a corridor leads from one room straight to the other.
 bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
   const CRoomTmxInfo &from = *a.TmxInfo(), &to = *b.TmxInfo();
   const bool sameColumn = Touch(from.RoomStartX, from.RoomWidth, to.RoomStartX, to.RoomWidth);
@@ -48,7 +49,8 @@ bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
          (sameRow && from.Corridor_W > 0 && from.RoomStartX == to.RoomStartX + to.RoomWidth + from.Corridor_W);
 }
 
-// The first step on the way to the end, or to the nearest room that is still to be seen or cleared, the boss's last.
+// The neighbour of `from` through which the shortest way leads to `end`. If `end` is null, the way leads to the nearest
+// room that he hasn't seen, or hasn't cleared of its monsters, and to the boss only if no other is left. Null: no way.
 CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end, const std::set<int>& seen) {
   std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&from, nullptr}};
   std::deque<CRoomInstance*> open{&from};
@@ -76,15 +78,15 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 }  // namespace
 
 void Pilot::Watch() {
-  constexpr int rarely = 8;  // frames; where friends compare theirs, each tells from which one on they differ
+  constexpr int interval = 8;  // frames between two hashes of the state
   WorldMgr& world = *WorldMgr::Get();
-  if (BattleRun::Get().team || world.CurTick % rarely == 0) {
+  if (BattleRun::Get().team || world.CurTick % interval == 0) {  // a team compares the states of each frame
     tick = world.CurTick;
     state = StateHash(world);
     hash = (hash ^ state) * 1099511628211u;
   }
   ++frames;
-  if (world.EntHost()) Note(*world.EntHost());
+  if (world.EntHost()) TellChanges(*world.EntHost());
 }
 
 void Pilot::Play(PlayerInput& input) {
@@ -102,7 +104,7 @@ void Pilot::Play(PlayerInput& input) {
   KeepCharmOnBack(*hero, input);
 }
 
-// There it helps as well, and he has something to fight with.
+// A charm is a weapon without an attack. It also works on the hero's back, so he takes his other weapon in his hand.
 void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
   const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
   if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
@@ -113,13 +115,13 @@ void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
   }
 }
 
-// Tells what a player would notice.
-void Pilot::Note(const Player& hero) {
+// Updates the numbers of the run, and tells what a player would notice: a new room, a wave, a weapon.
+void Pilot::TellChanges(const Player& hero) {
   const CMapMgr& level = *CMapMgr::Get();
   const CBattleData& run = const_cast<Player&>(hero).BattleData();
   kills = run.KillMonsterCount;
-  const int had = std::exchange(gold, run.GetGold().Floor());
-  if (gold < had) tell(Format("pays {0}", had - gold));
+  const int before = std::exchange(gold, run.GetGold().Floor());
+  if (gold < before) tell(Format("pays {0}", before - gold));
   if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
     maps = map = level.CurMapIndex;
     room = wave = -1;
@@ -134,16 +136,17 @@ void Pilot::Note(const Player& hero) {
     room = at->index;
     seen.insert(room);
     wave = -1;
-    onHisWay = 0;
-    const std::string& name = at->TmxInfo()->RoomName;  // with the room's numbers behind it
+    framesToDoor = 0;
+    const std::string& name = at->TmxInfo()->RoomName;  // only the part before the first "_" is told
     tell(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
   }
   const bool fighting = at->RoomState() == ERoomState::eFight;
   if (fighting && at->CurLayer != wave) {
     wave = at->CurLayer;
     const int monsters = at->GetCurRoomMonsterCount();
-    tell(wave <= at->TotalLayer ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
-                                : Format("another fight: {0} monsters", monsters));  // after its last wave
+    tell(wave <= at->TotalLayer
+             ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
+             : Format("another fight: {0} monsters", monsters));  // a trap, an animal or a guest began it
   }
   if (fights && !fighting && at->RoomState() == ERoomState::ePassed) tell("room cleared");
   fights = fighting;
@@ -165,18 +168,20 @@ void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   const auto path = CMapMgr::Get()->WayFinding().FindingPath(here, target);
   if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
   const TSVector way = target - here;
-  // Not all that stands in his way is on the map. He tries to pass on one side, and then on the other.
-  if (frames % 8 == 0 && here.DistanceTo(std::exchange(place, here)) < 0.4_fp) sidesteps = 8, side = -side;
+  // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for 8 frames, and the
+  // next time to the other side.
+  if (frames % 8 == 0 && here.DistanceTo(std::exchange(lastPlace, here)) < 0.4_fp) sidesteps = 8, side = -side;
   if (sidesteps == 0) return Push(input, way);
   --sidesteps;
   Push(input, TSVector{way.z * side, 0, -way.x * side});
 }
 
-// Until it has the button. Where something beside it has it, as what a merchant sells, he goes to the other side.
+// Walks to a thing until the context button belongs to it. If it belongs to a neighbour, such as another ware of a
+// merchant, he goes to the side that is farther from the neighbour.
 void Pilot::GoTo(const Player& hero, const BaseEntity& thing, PlayerInput& input) {
   TSVector target = thing.Position();
-  const bool there = target.DistanceTo(hero.Position()) < 4;  // what he passes on his way does not matter
-  if (there && hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
+  const bool isNear = target.DistanceTo(hero.Position()) < 4;  // on the way there, the button may belong to anything
+  if (isNear && hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
   WalkTo(hero, target, input);
 }
 
@@ -187,12 +192,13 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   for (const auto& monster : monsters) {
     if (!monster->IsDead() && (!target || distance(*monster) < distance(*target))) target = monster.Get();
   }
-  if (!target) {  // a trap holds the doors
+  if (!target) {  // a trap may keep the doors closed until it is destroyed
     BreakThings(hero, at, input);
     return;
   }
   const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
-  const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon(), d = distance(*target);  // of fists without energy
+  const FP d = distance(*target);
+  const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon();  // of his fists if the weapon lacks energy
   const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
   const TSVector towards = target->Position() - hero.Position();
   if (d > reach * 0.8_fp || hidden) {
@@ -203,12 +209,13 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
     Push(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
-  // Also where fists are too short: a boss is wider than they reach, and only who fires takes his gun up again.
+  // He attacks within the range of his weapon, even if he only has his fists for the moment. A boss is so wide that
+  // fists seem too short, and the hero takes his gun up again only when he attacks.
   if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
   const int64_t health = target->HPValue();
   if (std::exchange(targetHealth, health) != health) lastHit = frames;
-  constexpr int inVain = 200;
-  if (frames > lastHit + inVain) {  // not every weapon hurts
+  constexpr int inVain = 200;       // frames
+  if (frames > lastHit + inVain) {  // this weapon doesn't hurt the monster
     input.skillId = changeWeapon;
     lastHit = frames;
   } else if (frames % 90 == 0) {
@@ -220,17 +227,20 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   }
 }
 
+// Holds the attack button for some frames, and releases it for 4. A bow only shoots when the button is released, and
+// bare hands only go on after a new press.
 void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
-  const bool draws = inHand && inHand->IsCumulateWeapon();
-  const int held = draws ? 20 : 40, beat = frames % (held + 4);
-  if (beat >= held) return;  // a bow is let go, and who strikes with bare hands has to press again
+  const bool isCharged = inHand && inHand->IsCumulateWeapon();
+  const int held = isCharged ? 20 : 40, beat = frames % (held + 4);
+  if (beat >= held) return;
   input.isInputFire = beat == 0;
-  input.isLongPress = true;  // from the first frame on, as the button tells
-  if (input.isInputFire) input.touchState = int(InputUIEventType::PressDown);  // frames tell of no other
+  input.isLongPress = true;  // the attack button sends this from the first frame on
+  if (input.isInputFire) input.touchState = int(InputUIEventType::PressDown);
 }
 
-// Not for an ad, which nobody shows, nor what it cannot pay, nor a weapon that it had once, unless its hand is empty.
+// He leaves what is offered for an ad (nothing shows ads here), and what he can't pay. With a weapon in his hand, he
+// also leaves weapons that he has had before.
 bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
   auto* const offered = dynamic_cast<OfferedPickup*>(&item);
   const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
@@ -239,6 +249,7 @@ bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
   return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
 }
 
+// Presses the context button if it does something that he wants, and at most in each fifth frame.
 bool Pilot::Press(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
@@ -251,15 +262,15 @@ bool Pilot::Press(Player& hero, PlayerInput& input) {
   return true;
 }
 
-// What is out of reach, or of no use to him, he leaves after so many frames.
-bool Pilot::GoesOnWith(const BaseEntity& thing, int most) {
+// Counts the frames that he spends on a thing. False: more than `most`, so he gives the thing up for good.
+bool Pilot::KeepsTrying(const BaseEntity& thing, int most) {
   if (std::exchange(aim, thing.ID) != thing.ID) patience = 0;
   if (++patience <= most) return true;
   tried.insert(thing.ID);
   return false;
 }
 
-// The one that he is after, else the nearest.
+// The thing that he is after already, or else the nearest. Null: he is done with all of them.
 template <class Things>
 const BaseEntity* Pilot::Choose(const Things& things, TSVector here) const {
   const BaseEntity* chosen = nullptr;
@@ -276,14 +287,14 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
     if (!item || IsGone(item) || !Wants(hero, *item)) continue;
-    if (!at.IsPosInRoom(item->Position()) || !GoesOnWith(*item, 600)) continue;
+    if (!at.IsPosInRoom(item->Position()) || !KeepsTrying(*item, 600)) continue;
     WalkTo(hero, item->Position(), input);
     return true;
   }
   return false;
 }
 
-// As a player would call it.
+// thing: the entity type's id. Guests of a room have the names of the people in the town.
 static std::string NameOf(int thing) {
   constexpr int firstGuest = 10721, lastGuest = 10726, firstPerson = 2001;
   if (thing >= firstGuest && thing <= lastGuest)
@@ -305,7 +316,7 @@ static std::string NameOf(int thing) {
   return name == std::end(names) ? Format("thing {0}", thing) : name->second;
 }
 
-// Fells trees, mines ores, and takes each offer once.
+// Fells trees, mines ores, frees captives, and tries the room's other things. True: he is busy with that.
 bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
   std::vector<Ref<BaseEntity>> things;
   for (const auto& entity : at.entities) {
@@ -317,10 +328,10 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   }
   const BaseEntity* const thing = Choose(things, hero.Position());
   if (!thing) return false;
-  if (!GoesOnWith(*thing, 300)) return true;
+  if (!KeepsTrying(*thing, 300)) return true;
   if (hero.OptTarget.Get() != thing) {
     GoTo(hero, *thing, input);
-  } else if (frames % 15 == 0) {  // a stroke takes its time
+  } else if (frames % 15 == 0) {  // a blow at a tree takes about a second
     input.skillId = useThing;
     const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
     const int press = ++presses[thing->ID];
@@ -331,7 +342,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   return true;
 }
 
-// Boxes, and traps that can be destroyed.
+// Destroys boxes, and traps that can be destroyed. True: he is busy with that.
 bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
   const TSVector here = hero.Position();
   std::vector<Ref<BaseEntity>> things;
@@ -340,28 +351,29 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
     if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
   }
   const BaseEntity* const thing = Choose(things, here);
-  if (!thing || !GoesOnWith(*thing, 450)) return thing;
+  if (!thing || !KeepsTrying(*thing, 450)) return thing;
   WalkTo(hero, thing->Position(), input);
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);
   const int strokes = ++presses[thing->ID];
   if (strokes == 1) tell(Format("breaks {0}", NameOf(thing->IDType)));
-  if (strokes % 100 == 0) input.skillId = changeWeapon;  // not every weapon can
+  if (strokes % 100 == 0) input.skillId = changeWeapon;  // this one may be unable to
   return true;
 }
 
+// Goes to the portal and enters it. Without a portal, he goes on to the next room.
 void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
   const CMapMgr& level = *CMapMgr::Get();
   for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(10501)) {
     CRoomInstance* const end = level.GetRoomInstByPos(portal->Position());
     if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
-      // He stands still for the press: a step could give the button to a weapon that lies beside it. Else he goes
-      // nearer, as who stands at the edge of its reach may be pushed out of it.
+      // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.
+      // In the frames between, he goes nearer, so that nothing pushes him out of the portal's reach.
       if (!Press(hero, input)) WalkTo(hero, portal->Position(), input);
     } else if (end && end != &at) {
       WalkThroughDoor(hero, at, NextRoom(level, at, end, seen), input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
-      if (frames % 15 == 0) input.skillId = useThing;  // something lies on it: he takes that first
+      if (frames % 15 == 0) input.skillId = useThing;  // takes what lies on the portal first
     } else {
       GoTo(hero, *portal, input);
     }
@@ -370,11 +382,12 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
   WalkThroughDoor(hero, at, NextRoom(level, at, nullptr, seen), input);
 }
 
-// To the cell before the door, and from there straight on. He gives up where no way leads on, or something bars it.
+// Walks to the cell before the door, and from there straight on. to: null if no way leads on. Then, and after 3000
+// frames in vain, he is idle, and the client soon stops the run.
 void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to,
                             PlayerInput& input) {
-  constexpr int longest = 3000;
-  idle = to && ++onHisWay <= longest ? 0 : idle + 1;
+  constexpr int longest = 3000;  // frames
+  idle = to && ++framesToDoor <= longest ? 0 : idle + 1;
   if (!to) return;
   const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to->TmxInfo();
   const TSVector here = hero.Position(), beyond = to->GetRoomCenterWorldPos();
@@ -386,9 +399,10 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
     door.x = b.RoomStartX > a.RoomStartX ? a.RoomStartX + a.RoomWidth - 2 : a.RoomStartX + 1;
   }
   const TSVector before = CMapMgr::GetWorldPosition(door);
+  // How far the hero stands beside the line through the door.
   const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
   const bool inside = from.IsPosInRoom(here, {-1, 0, -1});
-  if (frames % 64 == 0 && here.DistanceTo(std::exchange(last, here)) < 1) detour = 40;  // something is in his way
+  if (frames % 64 == 0 && here.DistanceTo(std::exchange(lastPlaceToDoor, here)) < 1) detour = 40;  // he is stuck
   if (inside && (aside > 0.4_fp || detour > 0)) {
     detour = std::max(detour - 1, 0);
     return WalkTo(hero, before, input);

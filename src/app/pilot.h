@@ -1,5 +1,5 @@
-// A simple player: it walks to the next room, fights who is there, takes what lies about and enters the portal. It sees
-// what a person sees, and answers with the stick and the buttons.
+// A simple scripted player for a run. He fights the monsters of each room, takes what lies there, uses the things of
+// the room, and then goes on to the next room or through the portal. He answers with the stick and the buttons only.
 #pragma once
 
 #include <functional>
@@ -14,17 +14,17 @@
 class Pilot {
  public:
   explicit Pilot(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {}
-  void Watch();                   // each frame, before it is played
-  void Play(PlayerInput& input);  // the next frame's
+  void Watch();                   // call it before each logic frame: updates the numbers below
+  void Play(PlayerInput& input);  // fills in the input of the next logic frame
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
-  int idle = 0;       // frames in a row with nothing left to do, and no way out
-  uint64_t hash = 0;  // of frames all the way: two battles are alike when this is
-  int tick = 0;       // of the battle, when he has looked last, and its state
-  uint64_t state = 0;
+  int idle = 0;        // frames in a row in which he finds nothing to do and no way on
+  uint64_t hash = 0;   // of the battle's states so far: equal hashes mean equal battles
+  int tick = 0;        // the last frame of which he took the battle's state
+  uint64_t state = 0;  // the hash of that state alone
 
  private:
-  void Note(const Player& hero);
+  void TellChanges(const Player& hero);
   void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input);
   void Attack(const Player& hero, PlayerInput& input) const;
@@ -37,23 +37,31 @@ class Pilot {
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   template <class Things>
   const BaseEntity* Choose(const Things& things, TSVector here) const;
-  bool GoesOnWith(const BaseEntity& thing, int most);
+  bool KeepsTrying(const BaseEntity& thing, int most);
   bool Wants(Player& hero, CGameObjFoodBaseEntity& item) const;
-  bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
+  bool Press(Player& hero, PlayerInput& input);
 
-  std::function<void(const std::string&)> tell;
-  std::set<int> tried;         // what it could not or would not take
-  std::set<int> known;         // weapons that it has had
-  std::set<int> seen;          // rooms of this map
-  std::map<int, int> presses;  // by thing
-  int aim = 0, patience = 0;   // what it is after, and for how many frames
-  TSVector place;              // where it was some frames ago
-  int sidesteps = 0, side = 1;
-  TSVector last;   // where it was a while ago, on its way to a door
-  int detour = 0;  // frames for which it looks for another way there
-  int64_t targetHealth = 0;
-  int lastHit = 0;  // the frame in which that fell
+  std::function<void(const std::string&)> tell;  // receives lines for people, such as "room cleared"
+
+  // --- things, by their entity ids. A new map forgets `tried`
+  std::set<int> tried;         // he is done with these, or has given them up
+  std::map<int, int> presses;  // how often he has used or hit each
+  int aim = 0, patience = 0;   // the thing that he is after, and for how many frames
+
+  // --- ways
+  std::set<int> seen;           // rooms of this map, by their index
+  TSVector lastPlace;           // of the hero, at the last check whether he is stuck
+  int sidesteps = 0, side = 1;  // frames for which he still walks around an obstacle; 1 or -1: on which side
+  TSVector lastPlaceToDoor;     // the same on the way to a door, where the checks are rarer
+  int detour = 0;               // frames for which he looks for another way to the door
+  int framesToDoor = 0;         // that he has spent on leaving this room
+
+  // --- the fight
+  std::set<int> known;       // weapons that he has had in his hand
+  int64_t targetHealth = 0;  // of the monster that he attacks
+  int lastHit = 0;           // the frame in which targetHealth changed last
+
+  // --- what TellChanges() has told last
   int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false;
-  int onHisWay = 0;  // out of this room, for so many frames
 };

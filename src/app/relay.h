@@ -1,5 +1,6 @@
-// A player's link. Stands between a client and a server on this machine: it loses datagrams, doubles one in a hundred,
-// keeps each for a while and falls silent. Its draws are the same in every run.
+// Imitates a player's bad network, between a client and a UDP server on this machine. It loses datagrams, doubles one
+// in a hundred, delays each, and sometimes lets nothing pass for a second. Its random numbers are the same in every
+// run.
 #pragma once
 
 #include <arpa/inet.h>
@@ -17,12 +18,13 @@
 class Relay {
  public:
   struct Way {
-    double lost = 0;
-    double silences = 0;              // so many for each datagram: a second in which nothing passes
-    int shortest = 20, longest = 40;  // ms
-    bool overtaking = false;          // each datagram takes its own time; else those next to each other take the same
+    double lost = 0;                  // the share of lost datagrams, 0 to 1
+    double silences = 0;              // the chance that a datagram begins a second of silence
+    int shortest = 20, longest = 40;  // ms: the delay
+    // true: each datagram has a random delay, and may overtake others. false: the delay swings with a period of 1.3 s.
+    bool overtaking = false;
   };
-  Relay(int server, Way way) : way(way) {
+  Relay(int server, Way way) : way(way) {  // server: its port
     sockaddr_in own = Local(0);
     socklen_t size = sizeof own;
     if (bind(front, Address(own), size) != 0 || getsockname(front, Address(own), &size) != 0) throw Failure("no port");
@@ -33,6 +35,7 @@ class Relay {
   ~Relay() { close(front), close(back); }
   Relay(const Relay&) = delete;
 
+  // Receives datagrams, and passes on those that are due. now: ns of the clock.
   void Step(int64_t now) {
     Take(front, now);
     Take(back, now);
@@ -45,9 +48,9 @@ class Relay {
       onTheWay.erase(onTheWay.begin());
     }
   }
-  int port = 0;
-  int64_t silentUntil = 0;     // ns
-  int64_t bytesOnTheWire = 0;  // those of the addresses included
+  int port = 0;                // for the client, in place of the server's
+  int64_t silentUntil = 0;     // ns of the clock
+  int64_t bytesOnTheWire = 0;  // both ways, with the headers
 
  private:
   static sockaddr_in Local(int port) {
@@ -61,7 +64,7 @@ class Relay {
     socklen_t size = sizeof sender;
     for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
       if (from == front) client = sender;
-      bytesOnTheWire += n + 28;
+      bytesOnTheWire += n + 28;  // the headers of IP and UDP
       if (now < silentUntil) continue;
       if (way.silences > 0 && Draw() < way.silences) silentUntil = now + 1'000'000'000;
       for (int copies = Draw() < way.lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
@@ -75,7 +78,8 @@ class Relay {
 
   const Way way;
   std::mt19937 random{1};
+  // The sockets to the client and to the server.
   const int front = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0), back = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   sockaddr_in client{};
-  std::multimap<int64_t, std::pair<bool, std::string>> onTheWay;  // by the time of arrival
+  std::multimap<int64_t, std::pair<bool, std::string>> onTheWay;  // by the time of arrival; true: to the server
 };

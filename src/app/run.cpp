@@ -40,13 +40,14 @@ std::string RunResult::ToString() const {
 
 namespace {
 
-// Who plays, and what he takes along.
+// The player of a battle without a server: his weapons, tools and task, and the people who know him.
 class SamplePlayer {
  public:
-  explicit SamplePlayer(int fair) {  // its level
+  // rescueMap: the map on which he finds the captive of his task.
+  explicit SamplePlayer(int rescueMap) {
     Login_Module::Uin = 1;
     std::vector<Ref<TWeapon>> luggage;
-    for (const int id : {90001, 80001}) {  // the last one is in his hand
+    for (const int id : {90001, 80001}) {  // the hero holds the last one
       const auto weapon = Make<TWeapon>();
       weapon->iWeaponID = id;
       luggage.push_back(weapon);
@@ -58,16 +59,16 @@ class SamplePlayer {
       known->iLvl = 1;
       friends.push_back(known);
     }
-    const auto task = Make<TUserTaskInfo>();  // somebody sits in a cage, in a room with monsters
+    const auto task = Make<TUserTaskInfo>();  // to free a captive from a cage, in a room with monsters
     task->iTaskId = 2;
     task->bTaskState = E_TASK_STATE_PROGRESS;
     task->vecDesire = {Make<TSimpleDesire>()};
     task->vecDesire[0]->iCommonId = E_TASK_TARGET_RESCUE;
-    task->vecDesire[0]->sJumpTo = Format("{0};{1}", fair, int(ERoomType::eMonster));
+    task->vecDesire[0]->sJumpTo = Format("{0};{1}", rescueMap, int(ERoomType::eMonster));
     constexpr int axe = 30301, pickaxe = 30302;
     const std::vector<PropData> bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe},
                                        {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
-    BackPack_Module::GetModule().GetModuleData()._Item = bag;  // which the screen shows
+    BackPack_Module::GetModule().GetModuleData()._Item = bag;  // for the bag on the screen
     BattleRun::Publish([&](BattleRun& run) {
       run = {};
       run.nLvl = 5;
@@ -80,11 +81,11 @@ class SamplePlayer {
   ~SamplePlayer() { Login_Module::Uin = 0; }
 };
 
-// In the middle of the battle, without a server.
+// A battle alone, without a server.
 RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
   Client client(options, tell);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);  // nor the way to a login
-  Node::Find("NetWorkMgr")->Destroy();                                     // nobody to talk to
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);  // the login would come next
+  Node::Find("NetWorkMgr")->Destroy();                                     // there is no lobby server
   const SamplePlayer player(options.map ? 1 : 3);
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) client.Frame();
@@ -95,23 +96,25 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
   return client.Result();
 }
 
-// With a name that the tour reads when they have come. No row that a battle counts with: it would end differently.
+// The tour's new tables: an achievement gets another name. Later the tour looks for that name, and so finds
+// out whether the client uses the new tables. Battles must not depend on the changed row, or they would end
+// differently.
 constexpr std::string_view renamed = "小试身手";
 std::string Renewed(std::string data, std::string_view was) {
   const std::size_t at = data.find(was);
   return at == data.npos ? data : data.replace(at, was.size(), renamed);
 }
 
-// What happens in its battles stands below the step that leads there.
+// From the first screen to the log-out, with a lobby server. Lines about battles are indented below the tour's steps.
 RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   ManualClock noon(TodayAtNoon());
   Clock::Set(&noon);
   LobbyServer server;
   ListAnswers(server);
-  if (!options.fast) server.manners.takes = 0.4;  // so that who watches sees what a player sees
+  if (!options.fast) server.manners.takes = 0.4;  // s, as on the internet
   WebServer web;
   const std::string data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
-  Publish(server, web, data);  // else who has played before would begin with his newer ones
+  Publish(server, web, data);  // replaces newer tables that an earlier tour has stored on this machine
   FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
   Client client(
       options, [&](const std::string& line) { tell("  " + line); }, [&] { server.Settle(); });
@@ -132,7 +135,7 @@ int64_t TodayAtNoon() {
   return Clock::Get().UtcTicks() / day * day + day / 2;
 }
 
-// Without these files the game would run, but end nowhere.
+// Without these files the game would start, but never get to a battle's end.
 static void Check(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
   const std::string file = options.content + "/" + path;
   const auto bytes = Assets::Bytes(path);

@@ -1,4 +1,4 @@
-// A whole run without a screen: from the boot to the last map, or to the hero's end.
+// Plays a whole run without a screen: from the start of the client until the hero has won or lost.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +10,11 @@
 #include "boot/cores/cores.h"
 #include "shell/events/player_input.h"
 
-// What a player did in a run. Played again it gives the same run.
+// All that a player did in a run. A replay of it gives the same run.
 struct RunRecord {
-  struct Answer {                              // to a window of the battle
-    enum What { Live, Learn, Bargain, Free };  // the hero, a skill, with the demon, or who sits in a cage
+  struct Answer {  // to a window of the battle: revive the hero, learn a skill, accept the demon's offer, free a
+                   // captive
+    enum What { Live, Learn, Bargain, Free };
     int frame = 0;
     What what = Live;
   };
@@ -23,27 +24,29 @@ struct RunRecord {
 
 struct RunOptions {
   std::string content;              // the folder of the packed game
-  std::optional<std::string> map;   // played alone, in place of the run's levels
-  bool fromTheFirstScreen = false;  // else in the middle of the battle, without a server
-  uint64_t seed = 7;
+  std::optional<std::string> map;   // the only map of the run; empty: the usual levels
+  bool fromTheFirstScreen = false;  // true: the whole tour with a lobby server. false: only a battle, without a server
+  uint64_t seed = 7;                // of the battle's random numbers
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
-  int frames = 0;                     // at most; 0: no limit
-  bool fast = false;                  // as fast as the machine can, else as a player sees it
-  int pictures = 1;                   // rendered for each logic frame: things glide from one to the next
-  const RunRecord* replay = nullptr;  // in the player's place
+  int frames = 0;                     // the run stops after so many logic frames; 0: no limit
+  bool fast = false;                  // as fast as the machine can; false: in real time
+  int pictures = 1;                   // rendered frames in a logic frame
+  const RunRecord* replay = nullptr;  // plays this record; null: the Pilot plays
 };
 
-std::string HashText(uint64_t hash);
+std::string HashText(uint64_t hash);  // 16 hexadecimal digits
 struct RunResult {
-  std::string result;  // "won", "lost", or "stopped" at the limit, or where nothing is left to do
+  std::string result;  // "won", "lost", or "stopped": by the limit of frames, or because the pilot found no way on
   int maps = 0, frames = 0, kills = 0, gold = 0;
-  uint64_t hash = 0;
+  uint64_t hash = 0;  // see Pilot::hash
   RunRecord record;
   std::string ToString() const;
 };
 
-void OpenGame(const RunOptions& options);  // throws a Failure when it cannot run
-int64_t TodayAtNoon();                     // UTC ticks. A new day on a player's way would open a window before him
+void OpenGame(const RunOptions& options);  // loads the packed game. Throws a Failure if files are missing or damaged
 
-// Throws a Failure when the game cannot run. Lines are what a player would notice.
+// UTC ticks. Scripted players start at noon: at midnight, the window of the new day would open and cover others.
+int64_t TodayAtNoon();
+
+// Throws a Failure if the game can't run. tell: receives a line for each event that a player would notice.
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string& line)> tell);

@@ -29,7 +29,7 @@ Team::Team(const RunOptions& options, int players, std::function<void(const std:
   Clock::Set(&clock);
   ListAnswers(server);
   SeedBattles(server, options.seed);
-  SetLinks(server, {.lost = 0.03, .silences = 0.0005, .shortest = 40, .longest = 120});  // as on the way to work
+  SetLinks(server, {.lost = 0.03, .silences = 0.0005, .shortest = 40, .longest = 120});  // a phone on a train
 }
 
 Team::~Team() {
@@ -54,6 +54,7 @@ void Team::Start(int player) {
   members.push_back({.player = player, .name = seat.Name(), .process = process, .socket = ends[0]});
 }
 
+// The whole life of a player's process.
 void Team::PlayAs(const Seat& seat) const {
   try {
     Folders::persistent += "/" + seat.Name();
@@ -61,12 +62,12 @@ void Team::PlayAs(const Seat& seat) const {
     FrameGameConfig::releaseSvr = {"127.0.0.1", seat.lobbyPort};
     if (prepare) prepare(seat.player);
     RunOptions own = options;
-    own.seed += uint64_t(seat.player);  // of what he does alone
+    own.seed += uint64_t(seat.player);  // for his battles alone
     const auto player = makePlayer(seat, own);
     player->Play();
     seat.Report({.kind = PlayerReport::HasPlayed, .maps = player->ofTeam.maps}, player->ofTeam.result);
   } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Fails}, failure.what()); }
-  _exit(0);  // what else stands in this process is the team's
+  _exit(0);  // without destructors: all other objects of this process are copies of the team's
 }
 
 void Team::End(Member& member, const char* fault) {
@@ -78,7 +79,7 @@ void Team::End(Member& member, const char* fault) {
   tell(team.faults.emplace_back(Format("{0} is lost: {1}{2}", member.name, fault, signal)));
 }
 
-// --- what they say
+// --- reports of the players
 
 void Team::Hear(Member& member) {
   std::string message(65536, '\0');
@@ -152,7 +153,7 @@ std::vector<Team::Member*> Team::HearAll() {
 }
 
 void Team::CloseTown(const std::vector<Member*>& here, int64_t now) {
-  constexpr int64_t again = 10'000'000'000;  // ns: somebody was not connected
+  constexpr int64_t again = 10'000'000'000;  // ns. A player without a connection misses it the first time
   if (now < nextClosing || !std::ranges::all_of(here, [](const Member* member) { return member->last.isDone; })) return;
   nextClosing = now + again;
   EndPlayTime(server);
@@ -163,12 +164,13 @@ bool Team::HasArrived(const Member& member) const {
   return last.isQuiet && (last.port == 0 || server.HasArrived(last.port, last.sent, last.received));
 }
 
-// Who is ahead of the others waits for them. As long as something is under way, only those look again whom it concerns.
+// now: the time of the member who is furthest behind. Those who are ahead of him go on waiting. If bytes are still on
+// their way to or from some members, only these members get a reply: they handle the bytes, and report again.
 void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
   using std::chrono::steady_clock;
-  constexpr std::chrono::seconds forAnswers{5};  // who waits for something else waits for ever
+  constexpr std::chrono::seconds longest{5};  // real time: some bytes may never arrive, as on a broken connection
   const bool hasArrived = std::ranges::all_of(here, [this](const Member* member) { return HasArrived(*member); });
-  const bool goesOn = hasArrived || steady_clock::now() - wentOn > forAnswers;
+  const bool goesOn = hasArrived || steady_clock::now() - wentOn > longest;
   if (goesOn) {
     wentOn = steady_clock::now();
     clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
@@ -183,6 +185,6 @@ void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
   for (Member* const member : here) {
     if (goesOn ? member->last.time > now : HasArrived(*member)) continue;
     member->waits = false;
-    send(member->socket, &word, sizeof word, MSG_NOSIGNAL);  // he may have gone
+    send(member->socket, &word, sizeof word, MSG_NOSIGNAL);  // no signal if his process has ended
   }
 }

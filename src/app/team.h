@@ -1,6 +1,6 @@
-// Friends who play on this machine, each with a client in a process of its own. They share a lobby server and its
-// battle servers, which stand here. One time holds for all: it passes when everybody has drawn his picture, so that a
-// run comes out alike however busy the machine is.
+// Several scripted players on this machine, who play a run together. Each has a client in a process of its own. The
+// lobby server and the battle servers are in this process. The processes share one clock, which only moves on when all
+// clients have rendered their frame. So a run has the same result, however busy the machine is.
 #pragma once
 
 #include <sys/types.h>
@@ -19,61 +19,63 @@
 #include "platform/clock.h"
 
 struct TeamResult {
-  std::string result = "stopped";  // or "won", when somebody came so far
-  int players = 0;                 // who did
-  int maps = 0, frames = 0;
-  uint64_t hash = 0;                // of the battle, as the last frame left it that all of them have played
-  std::vector<std::string> faults;  // who was lost, and what the lobby server complains of
+  std::string result = "stopped";  // or "won"
+  int players = 0;                 // those who played to the end
+  int maps = 0;
+  int frames = 0;                   // the last frame of the battle that all of these players have played
+  uint64_t hash = 0;                // of the battle's state in that frame
+  std::vector<std::string> faults;  // players who were lost, and complaints of the lobby server
   std::string ToString() const;
 };
 
 class Team {
  public:
-  static constexpr int most = 4;  // that a room holds
+  static constexpr int most = 4;  // players in a room
   Team(const RunOptions& options, int players, std::function<void(const std::string& line)> tell);
-  ~Team();  // ends whoever still plays
+  ~Team();  // ends all processes that still run
   TeamResult Play();
 
+  // --- for tests
   LobbyServer server;
-  std::function<void(int player)> prepare;  // in his process, before he begins
-  // There, too: who lives another way.
+  std::function<void(int player)> prepare;  // called in each player's process, before he begins
+  // Makes each player, in his own process. A test may return a class with other steps.
   std::function<std::unique_ptr<Companion>(const Seat& seat, const RunOptions& options)> makePlayer =
       std::make_unique<Companion, const Seat&, const RunOptions&>;
-  std::chrono::seconds patience{60};  // of the machine's, with one picture: who takes longer hangs, and is ended
-  pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }
-  int64_t UinOf(int player) const { return members[std::size_t(player - 1)].last.uin; }  // of his account
+  std::chrono::seconds patience{60};  // real time for a rendered frame. A process that takes longer is ended
+  pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }  // player: from 1 on
+  int64_t UinOf(int player) const { return members[std::size_t(player - 1)].last.uin; }   // the account's number
 
  private:
   struct Member {
     int player = 0;
     std::string name;
     pid_t process = 0;
-    int socket = -1;     // -1: he has ended
-    bool waits = false;  // for the next picture
-    PlayerReport last;
+    int socket = -1;     // -1: the process has ended
+    bool waits = false;  // for the TeamWord that lets him render the next frame
+    PlayerReport last;   // of the kind Waits
   };
   void Start(int player);
   [[noreturn]] void PlayAs(const Seat& seat) const;
-  std::vector<Member*> HearAll();  // who still play
-  void Hear(Member& member);       // until he waits, or is gone
-  void Compare(const Member& member);
-  void End(Member& member, const char* fault);
-  bool HasArrived(const Member& member) const;
-  void CloseTown(const std::vector<Member*>& here, int64_t now);  // when all of them are done
-  void GoOn(const std::vector<Member*>& here, int64_t now);       // lets them draw their next pictures
+  std::vector<Member*> HearAll();               // returns the members who still play
+  void Hear(Member& member);                    // handles his reports until he waits, or has ended
+  void Compare(const Member& member);           // throws a Failure if his battle differs from the others'
+  void End(Member& member, const char* fault);  // fault: null if he has ended as planned
+  bool HasArrived(const Member& member) const;  // nothing is on its way between him and the lobby server
+  void CloseTown(const std::vector<Member*>& here, int64_t now);  // ends the day when all are done
+  void GoOn(const std::vector<Member*>& here, int64_t now);       // lets them render their next frames
 
   const RunOptions options;
   const int players;
   const std::function<void(const std::string&)> tell;
   ManualClock clock;
-  int64_t nextClosing = 0;  // ns of that clock
-  std::chrono::steady_clock::time_point wentOn = std::chrono::steady_clock::now();
+  int64_t nextClosing = 0;  // when CloseTown() may act again: ns of that clock
+  std::chrono::steady_clock::time_point wentOn = std::chrono::steady_clock::now();  // when the clock last moved
   std::deque<Member> members;
   struct Frame {
-    uint64_t state;  // in which they found the battle
-    std::set<std::string> players;
+    uint64_t state;                 // the hash of the battle's state
+    std::set<std::string> players;  // those who have reported it
   };
-  std::map<std::pair<int, int>, Frame> frames;  // by the battle, and their number there
-  std::set<std::string> cameThrough;
+  std::map<std::pair<int, int>, Frame> frames;  // by the battle's seed and the frame's number
+  std::set<std::string> cameThrough;            // names of the players who played to the end
   TeamResult team;
 };

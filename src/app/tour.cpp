@@ -52,6 +52,7 @@ static constexpr struct {
 static constexpr int gunsmith = 2006;
 
 static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+// The scene has loaded.
 static bool IsThere() { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); }
 
 Tour::Tour(Client& client, Client::Tell tell, std::function<void()> closingTime)
@@ -85,14 +86,14 @@ void Tour::Register() {
   PressUntil("注册", "account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
 }
 
-// The window still knows who has registered or been here before.
+// The window has filled in the account and the password, after a registration or an earlier login.
 void Tour::LogIn() {
   WaitForLogin();
   PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });
 }
 
 void Tour::ChooseHero() {
-  Press("妮妮");  // after the film
+  Press("妮妮");  // the name of a hero, after the intro
   Press("随机");
   PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsThere(); });
 }
@@ -109,7 +110,7 @@ void Tour::WinRun() {
 }
 
 void Tour::Collect() {
-  Retry([this] { client.Collect(); });  // without a connection he stays
+  Retry([this] { client.Collect(); });  // fails as long as there is no connection
   WaitUntil("town", [] { return CGameBoot::IsLobbyState() && IsThere(); });
 }
 
@@ -139,29 +140,29 @@ void Tour::HatchAnimal() {
 }
 
 void Tour::FeedAnimal() {
-  Use("Entrance/50014");  // their store
+  Use("Entrance/50014");  // the store of fodder
   Press("+", "确定");
   Press("确定");
 }
 
-// --- in the smithy, whose window closes each time
+// --- in the smithy. Its window closes after each of these steps
 
 void Tour::RaiseSmithy() {
   Use("Entrance/50012");
   Press("升级");
 }
 
-void Tour::ChooseGun(const char* todo) {
+void Tour::ChooseGun(const char* button) {
   Use("Entrance/50012");
   Press("配方");
   Press("游侠手枪");
-  Press(todo);
+  Press(button);
 }
 void Tour::UnlockGun() { ChooseGun("解锁"); }
 void Tour::ForgeGun() { ChooseGun("购买"); }
 void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
 
-// --- with others
+// --- with other people
 
 void Tour::Buy() {
   Press("商店");
@@ -175,7 +176,7 @@ void Tour::TakeOnTask() { TalkTo(gunsmith); }
 
 void Tour::SetOut() {
   Retry([this] {
-    if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // it opens by itself, and takes the click
+    if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // opens by itself, and covers the button
     hand.Press("开始战斗");
     if (!CGameBoot::Instance()->IsSwitching() && CGameBoot::IsLobbyState()) throw Failure("he stays in the town");
   });
@@ -195,7 +196,7 @@ void Tour::ClaimMail() {
 }
 
 void Tour::ClaimAchievement() {
-  Use("Entrance/50010");  // where they hang
+  Use("Entrance/50010");  // the museum
   Press(achievement);
   Claim("激活", WindowID_ActivateAchieve);
   Press("返回");
@@ -261,7 +262,7 @@ void Tour::PressUntil(std::string_view text, const char* what, const std::functi
     if (isSo()) return true;
     try {
       if (++frame % pause == 0) hand.Press(text);
-    } catch (const Failure&) {}  // it was heard, and takes its time
+    } catch (const Failure&) {}  // the button is gone: the request has arrived, and its result is to come
     return false;
   });
 }
@@ -276,9 +277,9 @@ void Tour::Dismiss(PanelType shown) {
   Press("返回");
 }
 
-// Along the street: straight ways lead through houses.
+// Walks along the street of the town, because houses are in the straight way.
 void Tour::TalkTo(int person) {
-  constexpr float street = -8.5f;
+  constexpr float street = -8.5f;  // its z
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
   WaitUntil("person", [&] { return views.ViewOfConfig(person); });
   const Node& body = views.ViewOfConfig(person)->GetNode();

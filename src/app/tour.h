@@ -1,5 +1,5 @@
-// A player's way through the whole game, from the first screen to the log-out, by the client's own buttons. Each
-// feature adds its step to the table in tour.cpp. Whoever plays another way, as a team does, takes single steps.
+// Leads a scripted player through the whole game, from the first screen to the log-out, by the client's own buttons.
+// The table in tour.cpp has the steps: each feature adds its own. The players of a team call single steps instead.
 #pragma once
 
 #include <functional>
@@ -12,13 +12,13 @@
 
 class Tour {
  public:
-  // At the end the servers let nobody play any longer: there is no other way out of the game.
+  // closingTime: lets the lobby server end the playing time of the day. The game has no button for logging out.
   Tour(Client& client, Client::Tell tell, std::function<void()> closingTime);
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
-  std::string achievement = "初出茅庐";  // as the game's data call it
-  std::function<void()> newData;         // come out while he is away
+  std::string achievement = "初出茅庐";  // the name of the achievement that he claims
+  std::function<void()> newData;         // publishes new tables of the game, while the player is logged out
 
   // --- from the first screen into the town
   void TypeAccount();
@@ -26,8 +26,8 @@ class Tour {
   void LogIn();
   void ChooseHero();
   void LearnToFight();  // on the first map of his first run
-  void WinRun();        // that he stands in; another one when he has lost it
-  void Collect();       // and he is in the town
+  void WinRun();        // plays the run that has begun, and others until he wins
+  void Collect();       // takes the rewards of a run, and returns to the town
 
   // --- in the town
   void SignInForTheDay();
@@ -41,29 +41,28 @@ class Tour {
   void TakeGun();
   void Buy();
   void TakeOnTask();
-  void SetOut();  // alone, on his next run
+  void SetOut();  // begins the next run, alone
   void TakePay();
   void ClaimMail();
   void ClaimAchievement();
   void LogOut();
-  void TakeNewData();  // at the client's next start
+  void TakeNewData();  // starts the client again, which then downloads the new tables
 
-  // --- what steps consist of
-  // A person looks again until it is there.
+  // --- the parts of steps. They try again in each frame until they succeed, and throw a Failure in the end
   void Press(std::string_view text, std::string_view inLine = {});
   void Type(std::string_view field, std::string_view text);
-  void Use(const char* thing);                         // of the town, by its place in the scene
-  void TalkTo(int person);                             // to the end
-  void Dismiss(PanelType shown);                       // once it has come: it only tells what he was given
-  void Claim(std::string_view text, PanelType shown);  // and dismisses that
+  void Use(const char* thing);                         // a thing of the town, such as "Entrance/50010" in the scene
+  void TalkTo(int person);                             // goes there, and reads the talk to its end
+  void Dismiss(PanelType shown);                       // waits for a window that shows rewards, and closes it
+  void Claim(std::string_view text, PanelType shown);  // presses a button, and dismisses the rewards
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
-  // Presses it again now and then: a server may not have heard him.
+  // Presses the button again now and then, because a request may get lost.
   void PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo);
 
  private:
   void WaitForLogin();
-  void ChooseGun(const char* todo);
-  void Retry(const std::function<void()>& act);
+  void ChooseGun(const char* button);
+  void Retry(const std::function<void()>& act);  // calls it in each frame until it throws no Failure
   Client& client;
   const Client::Tell tell;
   const std::function<void()> closingTime;

@@ -19,7 +19,7 @@ WebServer::WebServer() : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)
   listen(listener, 64);
   getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
   port = ntohs(address.sin_port);
-  door = std::thread([this] {
+  accepter = std::thread([this] {
     for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
       const std::lock_guard hold(lock);
       clients.push_back(client);
@@ -30,8 +30,8 @@ WebServer::WebServer() : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)
 
 WebServer::~WebServer() {
   ends = true;
-  shutdown(listener, SHUT_RDWR);  // whoever waits for the next one ends
-  door.join();
+  shutdown(listener, SHUT_RDWR);  // ends the accept() of the other thread
+  accepter.join();
   for (const int client : clients) shutdown(client, SHUT_RDWR);
   for (std::thread& thread : threads) thread.join();
   for (const int client : clients) close(client);
@@ -70,11 +70,11 @@ void WebServer::Serve(int client) {
     Reply(client, heard.substr(0, end));
     break;
   }
-  shutdown(client, SHUT_RDWR);  // its number stays taken until the server goes
+  shutdown(client, SHUT_RDWR);  // the destructor closes the socket. Until then, no other one can get its number
 }
 
 void WebServer::Reply(int client, const std::string& request) {
-  const auto wait = [&] {  // until the client hangs up, or all has an end
+  const auto wait = [&] {  // for 5 ms. False: the client has hung up, or the server ends
     pollfd hangsUp{client, POLLRDHUP, 0};
     return !ends && poll(&hangsUp, 1, 5) == 0;
   };

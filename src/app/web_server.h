@@ -1,7 +1,7 @@
-// A web server on this machine, beside the lobby server. It does what is written down for it:
+// A web server on this machine, for the files that the client downloads. It sends prepared answers, also faulty ones:
 //   WebServer server;
 //   server.Put("/new.zip", {{.bytes = archive, .breaksAfter = 100}, {.bytes = archive}});
-// Each request takes the first answer of its page, and the last one stays.
+// Each request for a path gets the next answer of its list. The last answer is used again and again.
 #pragma once
 
 #include <atomic>
@@ -17,16 +17,16 @@
 class WebServer {
  public:
   struct Answer {
-    std::string bytes;                              // of the whole file
-    int status = 200;                               // 206 for a range of it
-    std::string type = "application/octet-stream";  // empty: it tells none
-    std::string headers;                            // further lines, each with its end
-    bool ranges = true;                             // false: whatever was asked for, it sends the whole
-    int64_t breaksAfter = -1;                       // bytes of the body; then it hangs up
-    bool silent = false;                            // hears, and never answers
-    bool trickles = false;                          // its head has no end
-    int shift = 0;                                  // what it sends for a range begins so much later
-    bool waits = false;                             // sends no byte of the body before Go()
+    std::string bytes;                              // the whole file
+    int status = 200;                               // 200: becomes 206 or 416 if the request names a range
+    std::string type = "application/octet-stream";  // Content-Type; empty: not sent
+    std::string headers;                            // further lines, each with "\r\n"
+    bool ranges = true;                             // false: sends the whole file, even if a range was requested
+    int64_t breaksAfter = -1;                       // closes the connection after so many bytes of the body; -1: never
+    bool silent = false;                            // never answers
+    bool trickles = false;                          // sends header lines without an end
+    int shift = 0;                                  // bytes: a requested range begins so much later than it should
+    bool waits = false;                             // sends the head at once, and the body after Go()
   };
 
   WebServer();
@@ -35,19 +35,20 @@ class WebServer {
   std::string Url(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
   void Put(const std::string& path, std::deque<Answer> answers);
   void Go() { going = true; }
-  std::vector<std::string> Take();  // what was asked for since, as in "/new.zip 0-99"
+  std::vector<std::string> Take();  // the requests since the last call, such as "/new.zip 0-99"
 
  private:
-  void Serve(int client);
+  void Serve(int client);  // on the thread of its connection
   void Reply(int client, const std::string& request);
+  // range: such as "0-99"; empty: the whole file.
   std::shared_ptr<const Answer> Next(const std::string& path, const std::string& range);
 
   int listener, port = 0;
   std::atomic<bool> ends = false, going = false;
-  std::mutex lock;
+  std::mutex lock;  // of the members from here to `threads`
   std::map<std::string, std::deque<std::shared_ptr<const Answer>>> pages;
   std::vector<std::string> asked;
   std::vector<int> clients;
   std::vector<std::thread> threads;
-  std::thread door;
+  std::thread accepter;
 };
