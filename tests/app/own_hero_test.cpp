@@ -1,4 +1,5 @@
-// What a player sees of his own hero with friends: the battle answers his thumb later than the picture does.
+// How the own hero is drawn in a team battle. The view follows the stick at once, and the battle follows later, when
+// the server's frame has come. Both have to end in the same place.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -81,12 +82,12 @@ map
  #########
 )";
 
-// Plays a team's battle in a hall without anybody, over a link of his own.
+// A team battle with a single member, in an empty hall.
 struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  void Begin(int oneWay) {
+  void Begin(int oneWay) {  // ms: the delay of the link in each direction
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
@@ -146,8 +147,11 @@ struct OwnHero : testing::Test {
     return {p.x.ToFloat(), p.y.ToFloat(), p.z.ToFloat()};
   }
 
-  // --- what he sees
-  double slid = 0, went = 0, onTheSpot = 0, glides = 0, off = 0;
+  // --- what the player sees, summed up over all calls of Hold()
+  double went = 0;       // m: the way of the drawn hero
+  double slid = 0;       // m: the part of it against the direction of the stick
+  double onTheSpot = 0;  // s: he stands, and his clip runs
+  double glides = 0;     // s: he moves, and his clip stands
   void Hold(Vector2 thumb, double seconds) {
     InputMono& controls = Node::Find("GameManager")->Require<InputMono>();
     controls.Enable = false;
@@ -164,14 +168,13 @@ struct OwnHero : testing::Test {
       const std::string clip = Clip();
       if (clip.find("Run") != clip.npos && speed < 1) onTheSpot += 0.016;
       if (clip.find("Idle") != clip.npos && speed > 1) glides += 0.016;
-      off = std::max<double>(off, (Drawn() - Real()).Length());
     }
   }
-  Vector2 last{1, 0};
+  Vector2 last{1, 0};  // the last direction of the stick
 };
 
-// Short steps, as one dodges, and each answer of the battle comes when the step is long over.
-TEST_F(OwnHero, GoesWhereHisThumbSendsHimAndNowhereElse) {
+// Short steps, as for dodging. The battle follows only when the step is over.
+TEST_F(OwnHero, IsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   Begin(100);
   for (int step = 0; step < 20; ++step) {
     Hold({step % 2 ? -1.f : 1.f, 0}, 0.2);
@@ -185,7 +188,7 @@ TEST_F(OwnHero, GoesWhereHisThumbSendsHimAndNowhereElse) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   EXPECT_EQ(Clip(), "Idle");
 
-  slid = 0;  // nothing comes back for a second
+  slid = 0;  // now the link is silent for a second
   LinkOf(lobby, uin).silentUntil = clock.Monotonic() + 1'000'000'000;
   Hold({1, 0}, 0.3);
   Hold({0, 0}, 4);
@@ -193,7 +196,7 @@ TEST_F(OwnHero, GoesWhereHisThumbSendsHimAndNowhereElse) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
 }
 
-TEST_F(OwnHero, StandsWhereHeIsWhateverHisThumbDoes) {
+TEST_F(OwnHero, IsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
   Begin(50);
   Hold({1, 0}, 0.5);
   Hero().DataEntity->UpdateDizzy(1);
@@ -201,7 +204,7 @@ TEST_F(OwnHero, StandsWhereHeIsWhateverHisThumbDoes) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   Hero().DataEntity->UpdateDizzy(-1);
   Hold({0, 0}, 1);
-  WorldMgr::Get()->Pause(Pauses::Zoom);  // everybody looks at a boss
+  WorldMgr::Get()->Pause(Pauses::Zoom);  // the camera shows a boss
   Hold({1, 0}, 1);
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   EXPECT_EQ(Clip(), "Idle");
@@ -215,8 +218,8 @@ TEST_F(OwnHero, StandsWhereHeIsWhateverHisThumbDoes) {
   EXPECT_LT(onTheSpot, 0.25);
 }
 
-// Its frames begin at 0 again.
-TEST_F(OwnHero, IsDrawnWhereHeIsInTheNextBattle) {
+// The new battle counts its frames from 0 again.
+TEST_F(OwnHero, IsDrawnInTheRightPlaceInTheNextBattle) {
   Begin(50);
   Hold({1, 0}, 0.3);
   CGameBoot::Instance()->EnterToLobby();
