@@ -1,5 +1,5 @@
-// The client when its network goes away, or a server falls silent, refuses, closes or cannot be found: the player hears
-// of it within seconds, no server is flooded, and the picture never stands still.
+// The client without a network, or with a server that is silent, refuses, closes or can't be found. The player gets a
+// message within seconds, the client doesn't flood the server, and the picture never stands still.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -43,7 +43,7 @@ namespace {
 using std::chrono::steady_clock;
 
 std::atomic<int> lookups = 0;
-std::vector<IpAddress> NeverFind(const std::string&) {  // its thread outlives the test
+std::vector<IpAddress> NeverFind(const std::string&) {  // never returns, so its thread outlives the test
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
 }
@@ -55,9 +55,9 @@ std::vector<IpAddress> CountAndFind(const std::string& host) {
 struct Client;
 struct Trouble {
   const char* name;
-  void (*strike)(Client& client);
-  double told;  // s of the game, at most
-  int sent;     // datagrams, connections and lookups from then on, at most
+  void (*begin)(Client& client);
+  double patience;  // s of the game, until the player has to get a message
+  int sent;         // the most datagrams, connections and lookups from then on
 };
 
 struct Client {
@@ -66,12 +66,13 @@ struct Client {
   std::optional<LobbyServer> lobby{std::in_place};
   std::optional<BattleRoom> room;
   std::atomic<int> tick = 0;  // of the battle
-  bool closes = false, silent = false;
-  bool frozen = false;     // the room answers, but hands out nothing
-  int framesToAnswer = 1;  // that the room takes
-  int datagrams = 0;       // to a silent room
+  bool closes = false;        // the lobby closes each connection at once
+  bool silent = false;        // no datagram passes between the client and the room
+  bool frozen = false;        // the room sends acknowledgements, but no messages
+  int framesToAnswer = 1;     // the room is polled once in so many rendered frames
+  int datagrams = 0;          // to the room, while it is silent
   int frames = 0;
-  steady_clock::duration longest{};
+  steady_clock::duration longest{};  // of a rendered frame, in real time
   Hand hand{[this] { Frame(); }};
 
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
@@ -126,6 +127,7 @@ struct Client {
     Until(seconds, [] { return false; });
   }
   static bool Switches() { return CGameBoot::Instance()->IsSwitching(); }
+  // The player sees a message with buttons, such as the question whether to try again.
   static bool Asks() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
   int Sent() const { return datagrams + lookups + (lobby ? lobby->accepted - 1 : 0); }
 
@@ -171,15 +173,15 @@ class BadNetwork : public testing::TestWithParam<Trouble> {};
 INSTANTIATE_TEST_SUITE_P(Of, BadNetwork, testing::ValuesIn(troubles),
                          [](const auto& trouble) { return trouble.param.name; });
 
-TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
-  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(300);  // who waits, waits for seconds
+TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
+  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(300);  // waiting for a server takes seconds
   steady_clock::duration longest = mostOfAFrame;
-  for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // a busy machine holds frames up, too
+  for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // on a busy machine, a frame may take long, too
     Client client;
-    GetParam().strike(client);
+    GetParam().begin(client);
     client.longest = {};
-    EXPECT_TRUE(client.Until(GetParam().told, Client::Asks));
-    client.hand.Press("取消");  // back to the town, or once more
+    EXPECT_TRUE(client.Until(GetParam().patience, Client::Asks));
+    client.hand.Press("取消");  // leaves the battle; in the town, tries again
     client.Pass(5);
     EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::Switches());
     EXPECT_LE(client.Sent(), GetParam().sent);
@@ -188,8 +190,8 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
   EXPECT_LT(longest, mostOfAFrame);
 }
 
-// The question whether he leaves would take with it what the run has brought.
-TEST(SilentRoom, AsksWhetherHeLeavesUntilItIsHeardOrHeHasWon) {
+// If the question stayed open after the run was won, its button would lead to the town without the rewards.
+TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
   Client client;
   client.Battle();
   for (int silences = 0; silences < 2; ++silences) {
@@ -213,8 +215,8 @@ TEST(SilentRoom, AsksWhetherHeLeavesUntilItIsHeardOrHeHasWon) {
   EXPECT_EQ(client.lobby->Account(Client::uin).Owns(30101), 2);
 }
 
-// The room still sends receipts for what he does in it.
-TEST(SilentRoom, LeadsHomeWhoHasBeenPutOutMeanwhile) {
+// The room still acknowledges his packets, so the link itself seems to be fine.
+TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   Client client;
   client.Battle();
   client.silent = true;
@@ -227,13 +229,13 @@ TEST(SilentRoom, LeadsHomeWhoHasBeenPutOutMeanwhile) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-TEST(FrozenRoom, AsksOnceWhetherHeLeavesUntilItGoesOn) {
+TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
   Client client;
   client.Battle();
-  const auto pass = [&](double seconds) {  // a busy machine would hold the battle's thread up, which is no frozen room
+  const auto pass = [&](double seconds) {  // also waits for the battle's thread, which may be late on a busy machine
     client.Until(seconds, [] { return !MLogicCore::Settle(); });
   };
-  client.tick = 0;  // the town's
+  client.tick = 0;  // forgets the town's frames
   ASSERT_TRUE(client.Until(60, [&] { return client.tick > 30; }));
   client.frozen = true;
   pass(18);
@@ -241,7 +243,7 @@ TEST(FrozenRoom, AsksOnceWhetherHeLeavesUntilItGoesOn) {
   pass(4);
   EXPECT_TRUE(Client::Asks());
   client.silent = true;
-  pass(10);  // the link, too
+  pass(10);  // now the link is silent, too
   client.silent = client.frozen = false;
   pass(2);
   EXPECT_FALSE(Client::Asks());
@@ -249,15 +251,15 @@ TEST(FrozenRoom, AsksOnceWhetherHeLeavesUntilItGoesOn) {
   client.frozen = true;
   pass(22);
   client.room->Close();
-  pass(22);  // for good, and still there is no frame
+  pass(22);  // the room is closed, and there are still no frames
   client.hand.Press("确定");
   EXPECT_FALSE(Client::Asks());
   pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
-// The battle waits for its frames, but the own hero's view does not.
-TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
+// The battle waits for the frames of the server. The own hero's view doesn't.
+TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
   for (const auto threads : {eDemoThreadMode::L_M_N, eDemoThreadMode::LMN}) {
     Client client(threads);
     client.Battle();
@@ -272,11 +274,11 @@ TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
       }
     };
     Node::Find("GameManager")->Get<InputMono>()->Enable = false;
-    run({}, 300);  // on a busy machine the battle's thread has fallen behind
+    run({}, 300);  // the battle's thread may have fallen behind on a busy machine, and catches up
     const float start = x();
     run({-1, 0}, 3);
     EXPECT_LT(x(), start);
-    EXPECT_EQ(hero().Shown()->position.x, FP::FromFloat(start));  // he has not heard of it yet
+    EXPECT_EQ(hero().Shown()->position.x, FP::FromFloat(start));  // the battle hasn't moved him yet
     run({-1, 0}, 120);
     const float wall = x();
     EXPECT_LT(wall, start - 2);

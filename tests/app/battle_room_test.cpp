@@ -1,4 +1,4 @@
-// The room of the sample server, as one member's channel knows it.
+// The battle server's room, tested through the real connection of a client.
 #include "app/battle_room.h"
 
 #include <gmock/gmock.h>
@@ -32,7 +32,7 @@ struct BattleRoomTest : testing::Test {
       return true;
     }
     std::vector<E_MSG_ID> heard;
-    Records<TFrameOnePlayerInput> inputs;  // as the frames have them
+    Records<TFrameOnePlayerInput> inputs;  // of all received frames
   };
 
   BattleRoomTest() {
@@ -59,7 +59,7 @@ struct BattleRoomTest : testing::Test {
       clock.Advance(20'000'000);
     }
   }
-  void Knock(int64_t uin, int delay = 20) {  // ms, each way
+  void Connect(int64_t uin, int delay = 20) {  // delay: ms, each way
     Session::Uin = uin;
     auto& link = links[uin];
     if (!link) link = std::make_unique<Relay>(room->Port(), Relay::Way{.shortest = delay, .longest = delay});
@@ -85,24 +85,24 @@ struct BattleRoomTest : testing::Test {
   std::map<int64_t, std::unique_ptr<Relay>> links;
 };
 
-// His link is slow: when he tries again, greetings of the attempt before are still on their way.
-TEST_F(BattleRoomTest, LetsInWhoComesWhileAnotherOneLeaves) {
+// The link is slow: at the second attempt, packets of the first handshake are still on their way.
+TEST_F(BattleRoomTest, LetsAMemberEnterOnASlowLinkWhileAnotherLeaves) {
   Open({own, other});
-  Knock(own, 1500);
+  Connect(own, 1500);
   Pass(4);
   EXPECT_TRUE(Enters());
   GameUdpClient::RudpDisConnect();
   Pass(0.02);
-  Knock(other, 1000);
+  Connect(other, 1000);
   Pass(2.6);
-  Knock(other);
+  Connect(other);
   Pass(2);
   EXPECT_TRUE(Enters());
 }
 
-TEST_F(BattleRoomTest, PutsOutWhoHasNotLoadedAfterAMinute) {
+TEST_F(BattleRoomTest, RemovesAMemberWhoStillLoadsAfterAMinute) {
   Open({own, other});
-  Knock(own);
+  Connect(own);
   Pass(1);
   EXPECT_TRUE(Enters());
   Pass(50);
@@ -115,9 +115,9 @@ TEST_F(BattleRoomTest, PutsOutWhoHasNotLoadedAfterAMinute) {
   EXPECT_THAT(Heard(), ElementsAre(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
-TEST_F(BattleRoomTest, MakesUpForNoNightThatItHasSlept) {
+TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
   Open({own});
-  Knock(own);
+  Connect(own);
   Pass(1);
   EXPECT_TRUE(Enters());
   Load();
@@ -130,10 +130,11 @@ TEST_F(BattleRoomTest, MakesUpForNoNightThatItHasSlept) {
   EXPECT_LT(room->Frames(), 400);
 }
 
-// What has piled up while his link was silent goes by and by, and no press with it.
-TEST_F(BattleRoomTest, AHeroObeysAsBeforeSomeTimeAfterASilence) {
+// After a silence, several inputs come at once, and delay the hero. The room drops them one by one, but keeps the
+// presses of the attack button.
+TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
   Open({own});
-  Knock(own);
+  Connect(own);
   Pass(1);
   EXPECT_TRUE(Enters());
   Load();
@@ -142,7 +143,9 @@ TEST_F(BattleRoomTest, AHeroObeysAsBeforeSomeTimeAfterASilence) {
   Pass(1);
   int sent = 0, back = 0, presses = 0;
   int64_t next = clock.Monotonic();
-  const auto plays = [&](int frames) {  // how many frames later the last one came back
+  // Sends an input in each frame, and a press in each tenth. Returns how many frames ago the last received one was
+  // sent.
+  const auto plays = [&](int frames) {
     for (const int end = sent + frames; sent < end; Pass(0.02)) {
       for (; clock.Monotonic() >= next; next += LogicFrameDelta * int64_t(1'000'000)) {
         const auto request = Make<TMsgReqSync>();
@@ -163,7 +166,7 @@ TEST_F(BattleRoomTest, AHeroObeysAsBeforeSomeTimeAfterASilence) {
     return sent - back;
   };
   const int usual = plays(100);
-  next -= 330'000'000;  // five come at once
+  next -= 330'000'000;  // 5 frames: their inputs are sent at once
   EXPECT_GT(plays(30), usual);
   plays(300);
   EXPECT_LE(plays(10), usual);

@@ -1,4 +1,4 @@
-// Town and battle by turns, as a player spends his evening. What a round leaves behind adds up, however little it is.
+// A player changes between the town and battles many times. If a round leaves anything behind, it adds up.
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -30,7 +30,7 @@ struct Evening : testing::Test {
 
   struct AllFeatures : LobbyServer {
     AllFeatures() {
-      Clock::Set(&noon);  // the client's goes on from there
+      Clock::Set(&noon);  // the client's clock starts at the same time
       ListAnswers(*this);
       FrameGameConfig::releaseSvr = {"127.0.0.1", port};
       LoadSampleGame();
@@ -64,25 +64,25 @@ std::size_t CountThreads() {
 
 }  // namespace
 
-TEST_F(Evening, LeavesNothingBehind) {
-  constexpr int rounds = 20, warm = 10;  // by then windows that stay closed have gone, too
+TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
+  constexpr int rounds = 20, warm = 10;  // after 10 rounds, caches are full, and unused windows are destroyed
   std::size_t nodes = 0, bytes = 0;
   for (int round = 1; round <= rounds; ++round) {
-    FrameSyncMgr::battleSeed = 17;  // all are alike, and so is what pools keep of them
+    FrameSyncMgr::battleSeed = 17;  // all rounds are equal, so the pools keep the same objects
     player.LookIntoBag();
     player.SetOut();
     player.WinRun();
     player.Collect();
-    Requests::Take();  // what stand-ins note for tests
+    Requests::Take();  // logs for tests, which would grow
     server.Take();
     if (round == warm) nodes = CountNodes(Node::Roots()), bytes = mallinfo2().uordblks;
   }
-  // Pools differ by a few. What each round leaves would be more.
+  // The pools may differ by a few nodes, but a node or 1000 bytes in each round are a leak.
   EXPECT_LT(CountNodes(Node::Roots()), nodes + rounds - warm);
   EXPECT_LT(mallinfo2().uordblks, bytes + 1000 * (rounds - warm));
 }
 
-TEST_F(EveningOnThreeThreads, EndsThemWithEachScene) {
+TEST_F(EveningOnThreeThreads, EndsTheThreadsOfABattleWithItsScene) {
   const std::size_t threads = CountThreads();
   for (int round = 1; round <= 3; ++round) {
     player.SetOut();
@@ -90,5 +90,6 @@ TEST_F(EveningOnThreeThreads, EndsThemWithEachScene) {
     player.Press("返回大厅");
     player.WaitUntil("town", [] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });
   }
-  player.WaitUntil("end of its threads", [=] { return CountThreads() <= threads; });  // they are listed a while longer
+  player.WaitUntil("end of its threads",
+                   [=] { return CountThreads() <= threads; });  // the system lists ended threads a little longer
 }

@@ -1,5 +1,5 @@
-// The client as a player has it: nobody waits for its cores between two frames. What they share shows itself under the
-// thread sanitizer, which ends the program with an error.
+// The client as on a device: its cores run freely, and no test waits for them between two frames. Run this with the
+// thread sanitizer, which ends the program if two cores use the same data without protection.
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -32,7 +32,7 @@
 
 namespace {
 
-// What a player answers to a battle's windows.
+// Answers the windows of a battle: chooses a skill, and revives the hero.
 struct Answers : BridgeListener<X2MBridge> {
   Answers() : BridgeListener{On<Choose, Revive>()} {}
   int GetPriority(eFakeEventIdDefs) override { return 1; }
@@ -50,7 +50,7 @@ struct Answers : BridgeListener<X2MBridge> {
 // Plays in battles and walks about in the town, on the thread of the logic.
 struct Player {
   std::optional<Pilot> pilot;
-  std::atomic<int> frames = 0, kills = 0;  // of the world that runs
+  std::atomic<int> frames = 0, kills = 0;  // in the present town or battle
   void Play(PlayerInput& input) {
     const int tick = WorldMgr::Get()->CurTick;
     if (tick == 0) pilot.emplace([](const std::string&) {});
@@ -100,8 +100,8 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     lobby.Poll();
     std::this_thread::sleep_for(std::chrono::microseconds(500));
   }
-  // For so many logic frames of the scene that comes up, and on until so many monsters are dead: how far he gets in a
-  // frame depends on the machine. Now and then a window stops the game.
+  // Plays the next scene for at least so many logic frames, and until so many monsters are dead. How long that takes
+  // depends on the machine. The game is paused now and then, as by a window.
   void Play(int frames, int kills = 0) {
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     player.frames = 0, player.kills = 0;
@@ -120,7 +120,7 @@ INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
                                          std::tuple(eDemoThreadMode::L_M_N, "Fair"),
                                          std::tuple(eDemoThreadMode::LM_N, "Ruins")));
 
-TEST_P(FreeRun, PlaysSwitchesAndQuits) {
+TEST_P(FreeRun, PlaysChangesScenesAndQuitsWithoutDataRaces) {
   CGameBoot& boot = *CGameBoot::Instance();
   NetWorkMgr::Instance()->ConnectedToServer();
   boot.EnterToLobby();
@@ -132,7 +132,7 @@ TEST_P(FreeRun, PlaysSwitchesAndQuits) {
   boot.EnterToLobby();
   Play(50);
   boot.EnterToBattle();
-  Play(400);  // and ends there
+  Play(400);  // the test ends in the middle of the battle
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
-// Friends who live through an evening at random, each with a client in a process of his own: they invite each other,
-// press again, shop, change their hero and their weapons, lose their link or close the game, and set out together or
-// alone. Whoever is called to a battle comes there, all of them play the same one, and each owns in the end what his
-// runs have brought. Each number is another evening:
+// Two to four friends act at random for some minutes. Each has a client in a process of his own. They invite each
+// other, press buttons twice, shop, change their heroes and weapons, lose their connection, restart the client, and
+// start runs together or alone. In each team battle, all members have to arrive and to compute the same battle. In the
+// end, each account must have all beans that its runs have brought. Each number is another evening:
 //   FRIENDS_EVENINGS=1-20 build/debug/tests/test_app --gtest_filter=FriendsEvening.*
-// FRIENDS_TELL=1 tells all of them, else only those that go wrong are told.
+// FRIENDS_TELL=1 prints what happens in all evenings; otherwise, only failed ones are printed.
 #include <gmock/gmock.h>
 
 #include <cstdio>
@@ -63,7 +63,7 @@ class Friend : public Companion {
       }
       if (!CGameBoot::IsBattleState()) continue;
       PlayRun();
-      end = std::max(end, now() + minute);  // by then what was lost has come
+      end = std::max(end, now() + minute);  // time to repeat lost requests
     }
     Tell(Format("has earned {0}", earned));
   }
@@ -95,7 +95,7 @@ class Friend : public Companion {
       try {
         (this->*habit.act)();
         Tell(habit.what);
-      } catch (const Failure&) {}  // there is nothing of the kind, or it lies behind something else
+      } catch (const Failure&) {}  // the button isn't there, or another window covers it
       return;
     }
   }
@@ -114,7 +114,7 @@ class Friend : public Companion {
     hand.Press("同意");
     if (std::ranges::count(hand.Read(), "同意") > 0) hand.Press("同意");
   }
-  void UsePortal() {  // who only follows may press it, too
+  void UsePortal() {  // mostly the captain; sometimes another member, who can't start the battle
     const TeamUp_Module& team = TeamUp_Module::GetModule();
     const int others = team.IsInTeam() ? int(team.myRoomInfo->vecMemInfo.size()) - 1 : 0;
     if (!team.IsInTeam() || Draw(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
@@ -133,9 +133,9 @@ class Friend : public Companion {
     RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
   }
   void TakeWeapon() { hand.Use(*Node::Find(Draw(2) ? "Entrance/50031" : "Entrance/50032")); }
-  void LoseLink() {}  // whoever hears of it cuts it
+  void LoseLink() {}  // the team's process reads the line that Act() tells, and closes the connection
 
-  // What the server has not counted would be lost with the process.
+  // Only after the server has counted all beans: a client that ends may lose those that it hasn't reported yet.
   void Restart() {
     if (Player_Module::GetModule().GetCoinNumById(bean) < earned) throw Failure("he waits for his pay");
     client.Restart();
@@ -146,7 +146,7 @@ class Friend : public Companion {
     hand.Press("开始战斗");
   }
 
-  // Now and then he loses his link there, too.
+  // In one of four runs, he loses his connection to the lobby.
   void PlayRun() {
     int frames = Draw(4) ? -1 : Draw(600);
     while (!client.Fight([&] { return frames >= 0 && --frames < 0; })) Tell("loses his link"), frames = -1;
@@ -171,7 +171,7 @@ struct FriendsEvening : testing::Test {
     LoadSampleGame();
   }
 
-  int teams = 0;  // that have fought together
+  int teams = 0;  // players who have come into a battle with others
   void Live(int number, int minutes) {
     std::string story;
     std::map<std::string, int64_t> earned;
@@ -219,8 +219,8 @@ struct FriendsEvening : testing::Test {
   const decltype(Console::write) written = Console::write;
 };
 
-TEST_F(FriendsEvening, LeadsWhoIsCalledToOneBattleAndHomeWithHisPay) {
-  int first = 2, last = 2, minutes = 1;  // a short one
+TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards) {
+  int first = 2, last = 2, minutes = 1;
   if (const char* const wanted = std::getenv("FRIENDS_EVENINGS"))
     std::sscanf(wanted, "%d-%d", &first, &last), minutes = 5;
   for (int number = first; number <= last; ++number) {

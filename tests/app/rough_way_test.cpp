@@ -1,5 +1,5 @@
-// A player's way through the game while things break: the connection, the client, its data. He goes on where he was,
-// and owns what the server says that he owns.
+// A player goes through the steps of the tour, while the connection breaks, the client is killed, and the game gets new
+// tables. He has to reach the end, and his client has to show what the server keeps for him.
 #include <gmock/gmock.h>
 
 #include <cinttypes>
@@ -50,7 +50,7 @@ iID  iLevel  sUpgradeCost  IType  sDes
 )";
 
 const char* const told = std::getenv("ROUGH_WAYS");
-struct Killed {};  // the client, with all that it knew
+struct Killed {};  // thrown when the client is killed
 
 class RoughWay {
  public:
@@ -102,7 +102,8 @@ class RoughWay {
     tour.emplace(
         *client, [](const std::string&) {}, [] {});
   }
-  // What it writes at its end is not there after a real one. The next one finds newer data.
+  // Ends the client as if it was killed: restores the files as they were before, because it stores some at a normal
+  // end. The first time, this also adds new rows to the game's tables.
   void End() {
     namespace fs = std::filesystem;
     if (!client) return;
@@ -124,17 +125,17 @@ class RoughWay {
       server.Open();
       calm = 0;
     }
-    if (tour && left-- == 0) Break();
+    if (tour && untilFault-- == 0) Break();
     server.Settle();
   }
-  int Draw(int most) { return int(chance() % uint64_t(most)); }
+  int Draw(int below) { return int(chance() % uint64_t(below)); }
   void Break() {
     const bool fights = CGameBoot::IsBattleState();
-    left = 20 + Draw(fights ? 1500 : 300);
+    untilFault = 20 + Draw(fights ? 1500 : 300);
     calm = 0;
     switch (Draw(4)) {
       case 0:
-        if (fights && Draw(6) > 0) return;  // or he would never see the end of a run
+        if (fights && Draw(6) > 0) return;  // rarely, or he would never finish a run
         Say("    killed");
         throw Killed();
       case 1: Say("    dropped"); return server.Drop();
@@ -153,9 +154,9 @@ class RoughWay {
     if (told) std::puts(what.c_str());
   }
 
-  // --- what he has to do next, as the server sees it
+  // --- the next step
 
-  static constexpr int64_t first = 100'001;  // account of the server
+  static constexpr int64_t first = 100'001;  // the number of the first account that registers
   LobbyAccount& Account() { return server.Account(first); }
   bool Has(int item, EN_NotifyType place = NotifyType_Store) { return Account().Owns(item, place) > 0; }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
@@ -169,7 +170,7 @@ class RoughWay {
       if (!server.Knows(first)) {
         tour->Register();
       } else if (std::ranges::count(Hand({}).Read(), tour->account) == 0) {
-        tour->TypeAccount();  // the client went before it had heard of him
+        tour->TypeAccount();  // the client was killed before it stored the account
       }
       tour->LogIn();
     } else if (IsOpen(WindowID_RoleInit)) {
@@ -190,9 +191,9 @@ class RoughWay {
     return true;
   }
 
-  // Until nothing has happened for a while, and he is in the game again.
+  // Waits until the player is connected, and nothing has happened for a while.
   void Rest() {
-    constexpr int enough = 80, patience = 4000;  // pictures
+    constexpr int enough = 80, patience = 4000;  // rendered frames
     int waited = 0;
     for (calm = 0; calm < enough; client->Frame()) {
       const bool isThere = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
@@ -202,7 +203,7 @@ class RoughWay {
     }
   }
 
-  // Closes what stands before the town. A workshop's window has no button for that: he presses beside it.
+  // Closes the front window. That of a workshop has no button for it: players tap beside the window.
   void MakeWay() {
     Hand hand([this] { client->Frame(); });
     for (const char* const leave : {"返回", "关闭", "取消", "离开", "确定"}) {
@@ -213,7 +214,7 @@ class RoughWay {
     if (IsOpen(WindowID_WorkShopPanel)) App_Panel::Instance().CloseWindow(WindowID_WorkShopPanel);
   }
 
-  // What he sees of his own is what the server keeps for him.
+  // The balances, bag and warehouse of the client have to be those of the server.
   void Compare() {
     const auto& balances = Player_Module::GetModule().GetModuleData();
     const std::map<int, int> money{
@@ -245,8 +246,10 @@ class RoughWay {
   std::optional<Client> client;
   std::optional<Tour> tour;
   bool isStuck = false, hasNewData = false;
-  int left = 50 + Draw(400), back = 0;  // pictures until something breaks, and until it is there again
-  int calm = 0;                         // pictures since something has happened
+  // In rendered frames:
+  int untilFault = 50 + Draw(400);
+  int back = 0;  // until the fault ends; 0: there is none
+  int calm = 0;  // since the last fault, its end, or an entry into the game
 
   const std::vector<Step> steps{
       {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
@@ -277,8 +280,8 @@ class RoughWay {
 
 }  // namespace
 
-// ROUGH_WAYS=21-40 goes these, and tells what happens; else it is the second one.
-TEST(RoughWay, LeadsToItsEndAllTheSame) {
+// ROUGH_WAYS=21-40 runs with these seeds, and prints what happens. Without it, the seed is 2.
+TEST(RoughWay, LeadsToTheLastStepThoughConnectionsAndClientsBreak) {
   uint64_t way = 2, last = 2;
   if (told) std::sscanf(told, "%" SCNu64 "-%" SCNu64, &way, &last);
   for (; way <= last && !HasFailure(); ++way) {

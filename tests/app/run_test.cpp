@@ -1,4 +1,4 @@
-// The client as it is played: whole runs of the sample game.
+// Whole runs of the sample game, played by the scripted player.
 #include "app/run.h"
 
 #include <gmock/gmock.h>
@@ -62,7 +62,7 @@ RunResult Play(uint64_t seed, const RunRecord* replay = nullptr, int frames = 60
   return PlayRun(options, [](const std::string&) {});
 }
 
-TEST(Run, EndsWhateverHappensInIt) {
+TEST(Run, IsWonOrLostWithEachOfTenSeeds) {
   ErrorLog errors;
   std::map<std::string, int> ends;
   for (uint64_t seed = 1; seed <= 10; ++seed) {
@@ -73,23 +73,23 @@ TEST(Run, EndsWhateverHappensInIt) {
   }
   EXPECT_EQ(ends["stopped"], 0);
   EXPECT_GT(ends["won"], ends["lost"]);
-  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // somebody left his cage
+  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // logged when a captive leaves his cage
 }
 
-// What a player did is all that a battle takes in, beside its seed.
-TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
+// A battle depends on its seed and the player's input, and on nothing else.
+TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same.
   EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7205 kills=62 gold=860 hash=1ee7bd416bfd3352");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
-  // To the end: at a given moment he may have to stand still.
+  // Changes all inputs of the second half: in a single frame, the hero may be unable to move, and nothing would change.
   for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
   EXPECT_NE(Play(7, &other, first.frames).hash, first.hash);
 }
 
-TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
+TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   std::vector<std::string> told;
   const RunOptions options{.content = SampleGameFolder(),
                            .fromTheFirstScreen = true,
@@ -101,18 +101,19 @@ TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
   EXPECT_EQ(run.maps, 6);
   EXPECT_THAT(told, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
 
-  // Who has had them from the beginning plays the same battles.
+  // During the tour, the client downloads tables in which an achievement has another name. A client that has these
+  // tables from the start has to play the same battles.
   constexpr const char* data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   constexpr std::string_view was = "初出茅庐";
   std::string newer = Assets::Bytes(data).value();
   Assets::Provide(data, newer.replace(newer.find(was), was.size(), "小试身手"));
-  IsNetworkReachable = [] { return false; };  // his lobby is on this machine
+  IsNetworkReachable = [] { return false; };  // the lobby is on this machine, so the client must not care
   EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
   LoadSampleGame();
 }
 
-// Devices differ in when their views come, and in how many pictures they show.
-TEST(Run, IsTheSameOnASlowDevice) {
+// Devices load views at different speeds, and render different numbers of frames. The battle must not depend on that.
+TEST(Run, GivesTheSameResultOnASlowDevice) {
   RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 1500, .fast = true};
   const auto play = [&] { return PlayRun(options, [](const std::string&) {}).ToString(); };
   const std::string quick = play();
@@ -122,7 +123,7 @@ TEST(Run, IsTheSameOnASlowDevice) {
   ResourceMgr::framesToLoad = 1;
 }
 
-TEST(Run, GoesOnWhenAFriendHasLeftItFromAnEarlierRoom) {
+TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   LevelRun run;
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
@@ -138,11 +139,11 @@ TEST(Run, GoesOnWhenAFriendHasLeftItFromAnEarlierRoom) {
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[0]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == 2; }));
   FrameSyncMgr::pilot = {};
-  Assets::Clear();  // or the next test plays its maps
+  Assets::Clear();  // removes the maps of LevelRun
 }
 
-// Who stands still in his first fight, also when he has been given another life.
-TEST(Run, IsLostByWhoDoesNothing) {
+// The hero walks into his first fight, and then stands still. He is revived once.
+TEST(Run, IsLostIfThePlayerDoesNothing) {
   RunRecord idle = Play(7, nullptr, 160).record;
   idle.answers = {{.frame = 3000}};
   const RunResult run = Play(7, &idle, 10'000);
@@ -150,21 +151,21 @@ TEST(Run, IsLostByWhoDoesNothing) {
   EXPECT_EQ(run.maps, 1);
 }
 
-// For who works on one, and wants to see it without the way to it.
+// Runs of a single map (--map).
 struct OneMap : testing::Test {
   static constexpr const char* town = "Level1_M_3_0000";
   std::vector<std::string> seen;
   RunResult Play(std::string map) {
     const RunOptions options{.content = SampleGameFolder(),
                              .map = map,
-                             .seed = 7,  // somebody rises a level at the very end
+                             .seed = 7,  // on one map, the hero rises a level at the very end
                              .threads = eDemoThreadMode::LMN,
                              .fast = true};
     return PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
   }
 };
 
-TEST_F(OneMap, IsWonWhicheverItIs) {
+TEST_F(OneMap, IsWonOnEachMap) {
   int maps = 0;
   for (const auto& file : std::filesystem::directory_iterator(SampleGameFolder() + "/Map/Cfg/eChapter/Main1")) {
     const std::string map = file.path().stem();
@@ -178,7 +179,7 @@ TEST_F(OneMap, IsWonWhicheverItIs) {
   EXPECT_GT(maps, 20);
 }
 
-TEST_F(OneMap, EndsWhereNobodyFightsAndNothingLeadsOut) {
+TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
   LoadSampleGame();
   EXPECT_THROW(Play(town), Failure);
   EXPECT_THROW(Play("Nowhere"), Failure);
@@ -187,8 +188,7 @@ TEST_F(OneMap, EndsWhereNobodyFightsAndNothingLeadsOut) {
   EXPECT_THAT(seen, Contains("nothing left to do here"));
 }
 
-// And the error names the file.
-TEST(Run, EndsWhereTheGameIsDamaged) {
+TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
   LoadSampleGame();
   const RunOptions options{
       .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 6000, .fast = true};
@@ -196,7 +196,7 @@ TEST(Run, EndsWhereTheGameIsDamaged) {
   std::optional<ErrorLog> errors;
   const auto play = [&] {
     return PlayRun(options, [&](const std::string& line) {
-      if (!errors) errors.emplace();  // once the client has begun its own
+      if (!errors) errors.emplace();  // only now, because the client sets up its own log at the start
       seen.push_back(line);
     });
   };
@@ -211,7 +211,7 @@ TEST(Run, EndsWhereTheGameIsDamaged) {
 
   const std::string later = CMapMgr::FileOf("Ruins");
   Assets::Provide(later, Assets::Bytes(later)->substr(0, 1000));
-  ConfigMgr::Get().CallDestroy();  // it keeps the maps of the run before
+  ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   EXPECT_EQ(play().result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
   EXPECT_THAT(errors->Take(), Contains(StartsWith(later + ": damaged XML")));
@@ -219,7 +219,7 @@ TEST(Run, EndsWhereTheGameIsDamaged) {
   LoadSampleGame();
 }
 
-// Compares in each frame what is seen with what the battle knows.
+// Compares the views with the battle's entities in each rendered frame.
 struct Onlooker : Component {
   static inline std::set<std::string> faults;
   void LateUpdate() override {
@@ -228,14 +228,14 @@ struct Onlooker : Component {
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<ObjectLabel>()) {
       const bool isName = !dynamic_cast<const CRoomObjEventPreview*>(label) &&
                           !dynamic_cast<const CRoomObjEventTips*>(label) &&
-                          !dynamic_cast<const EcoMonsterUICtrl*>(label);  // a creature's stays over its head
+                          !dynamic_cast<const EcoMonsterUICtrl*>(label);  // an animal's label is always visible
       names += isName;
     }
     if (names > 1) faults.insert("two names");
     if (!WorldMgr::Get()) return;
     for (const auto& [id, entity] : WorldMgr::Get()->EntitiesByID()) {
       const BaseEntityView* const view = views.ViewOf(id);
-      if (!view || !entity->BaseEntView) continue;  // an area's stands elsewhere, and a new one has heard nothing yet
+      if (!view || !entity->BaseEntView) continue;  // areas are shown elsewhere, and new views have no data
       const Node& node = view->GetNode();
       const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {
         if (part.Active() != shown) faults.insert(Format("{0} of {1}", part.name, id));
@@ -252,8 +252,7 @@ struct Onlooker : Component {
   }
 };
 
-// The fair has all of them.
-TEST(Run, UsesWhateverStandsInItsRooms) {
+TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
   std::vector<std::string> seen;
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   PlayRun(options, [&](const std::string& line) {
@@ -273,7 +272,7 @@ TEST(Run, UsesWhateverStandsInItsRooms) {
   EXPECT_THAT(seen, Contains(StartsWith("pays ")));
 }
 
-// Compares the battle's window with the hero. News reach it within some pictures.
+// Compares the battle's window with the hero. Changes have to reach it within some rendered frames.
 struct HudOnlooker : Component {
   static inline std::set<std::string> faults;
   static inline int looks = 0;
@@ -317,15 +316,15 @@ struct HudOnlooker : Component {
 
  private:
   void Expect(const std::string& what, const std::string& shown, const std::string& real) {
-    constexpr int patience = 10;  // pictures
+    constexpr int patience = 10;  // rendered frames
     int& since = differs[what];
     since = shown == real ? 0 : since + 1;
     if (since == patience) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
   }
-  std::map<std::string, int> differs;
+  std::map<std::string, int> differs;  // for how many rendered frames
 };
 
-TEST(Run, ShowsOnTheScreenWhatTheHeroHas) {
+TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   bool looks = false;
   PlayRun(options, [&](const std::string&) {
@@ -335,19 +334,20 @@ TEST(Run, ShowsOnTheScreenWhatTheHeroHas) {
   EXPECT_GT(HudOnlooker::looks, 200);
 }
 
-TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
-  // What isn't given back is missing after each run; the allocator keeps a little more at hand after some of them.
+TEST(Run, NeedsNoMoreMemoryWhenItIsRepeated) {
+  // A leak costs memory in each run. The allocator may also keep a little more after some runs, so the smallest growth
+  // counts.
   int64_t before = 0, least = INT64_MAX;
   for (int i = 0; i < 5; ++i) {
     Play(7);
     const auto used = int64_t(mallinfo2().uordblks);
-    if (i > 1) least = std::min(least, used - before);  // two of them warm it up
+    if (i > 1) least = std::min(least, used - before);  // the first two fill the caches
     before = used;
   }
   EXPECT_LT(least, 4'000);
 }
 
-// The sample's maps, and then meadows with figures that do not fight back: nobody falls before his time.
+// After the three maps of the sample game, the run goes on with meadows, where the monsters don't fight back.
 struct LongRun : testing::Test {
   LongRun() {
     LoadSampleGame();
@@ -359,7 +359,7 @@ struct LongRun : testing::Test {
   ~LongRun() override { LoadSampleGame(); }
 };
 
-// Windows come and go with what the player is asked, and texts that have risen wait to be used again.
+// Leaves out windows, and hidden texts that wait for their next use. Both don't depend on the map.
 bool BelongsToTheMap(const Node& node) {
   const std::string above = node.Parent() ? node.Parent()->name : "";
   if (above == "UIRoot") return node.name == "UIRoot_Common";
@@ -376,10 +376,9 @@ std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
   return count;
 }
 
-// What was seen of one map is gone when the next one begins.
-TEST_F(LongRun, LeavesNothingInTheScene) {
+TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
   std::vector<std::size_t> counts;
-  for (uint64_t seed = 7; counts.size() < 5 && seed < 12; ++seed) {  // some fall on the way to the meadows
+  for (uint64_t seed = 7; counts.size() < 5 && seed < 12; ++seed) {  // with some seeds, the hero dies before
     counts.clear();
     const RunOptions options{
         .content = SampleGameFolder(), .seed = seed, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
@@ -391,7 +390,7 @@ TEST_F(LongRun, LeavesNothingInTheScene) {
   EXPECT_THAT(counts, Each(counts.back()));
 }
 
-TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
+TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),

@@ -1,4 +1,5 @@
-// Two clients, each a process of its own, play one battle over a link that loses datagrams.
+// Two clients play the same battle, each in a process of its own, over bad links. In each frame, both must have the
+// same state.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -67,14 +68,14 @@ using enum E_MSG_ID;
 
 namespace {
 
-const std::vector<int64_t> members = {500, 501};
-constexpr int ownWeapon = 80002;     // that they bring along
-constexpr int frames = 900;          // a minute
-constexpr int framesToCompare = 50;  // the last of them. Who catches up plays several at once, and doesn't see each
-constexpr int mostFailures = 45;     // frames: those of a second without a link, and two more until all is well again
-constexpr int framesToFight = 700;   // then they rest until all that monsters left has reached somebody
+const std::vector<int64_t> members = {500, 501};  // account numbers
+constexpr int ownWeapon = 80002;                  // that both bring along
+constexpr int frames = 900;                       // a minute
+constexpr int framesToCompare = 50;               // the last ones
+constexpr int mostFailures = 45;                  // frames: a second without a link, and two seconds to recover
+constexpr int framesToFight = 700;                // then they rest, and the last drops reach the heroes
 
-// Gold, experience and energy, but nothing to be carried.
+// Monsters drop gold, experience and energy, but no items for the bag.
 constexpr const char* monstersWithoutItems = R"(
 [Soldier_soldier]
 iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropList1
@@ -83,18 +84,19 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropL
 101106   2            0           2            1;0;5;10000|2;5;4;10000    2;3;12;6000
 )";
 
-// Time passes faster than ours, and alike for the lobby and both members, each a process: whoever is ahead waits for
-// the others, however busy the machine is.
+// A clock for the three processes: the lobby and both members. It is faster than real time. A process that is ahead of
+// the others waits for them, so a busy machine makes no difference.
 class FastTime {
  public:
   explicit FastTime(int64_t whose = 0) : own(Of(whose)) { Clock::Set(&clock); }
   ~FastTime() { Clock::Set(nullptr); }
-  static void Begin() {  // before anybody is there
+  static void Begin() {  // before the members start
     std::fill(all, all + processes, 0);
   }
-  static void End(int64_t whose) { Of(whose) = std::numeric_limits<int64_t>::max(); }  // nobody waits for him any more
+  // The others don't wait for him any longer.
+  static void End(int64_t whose) { Of(whose) = std::numeric_limits<int64_t>::max(); }
   bool IsAhead() const { return own - *std::min_element(all, all + processes) > 6 * frame; }
-  void Pass() {  // a picture
+  void Pass() {  // the time of a rendered frame
     do RestAWhile();
     while (IsAhead());
     clock.Advance(frame);
@@ -112,7 +114,7 @@ class FastTime {
   Shared& own;
 };
 
-// What a tester may change when he plays alone. In a team nothing of it may come about, or the devices disagree.
+// Commands that change a battle. They only work alone: in a team, they would make the devices disagree.
 void PressDebugCommands() {
   constexpr std::string_view keys[] = {"HackAttack",      "HeroDamageReduct", "AtkNotNeedMP", "OnPickWeapon",
                                        "OnBattleAddGold", "OnAddExp",         "KillSelf",     "CreateTeam",
@@ -124,7 +126,7 @@ void PressDebugCommands() {
 
 // --- the way into the battle, by the buttons of the town
 
-// One makes a room and invites the other, who is his friend; then he uses the portal.
+// The first member makes a room, invites the second one, and starts the battle at the portal.
 void Meet(int64_t uin, const std::function<void()>& nextFrame) {
   Hand hand(nextFrame);
   const auto until = [&](const char* what, const std::function<bool()>& condition) {
@@ -168,17 +170,17 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
 // --- a member's client
 
 struct Habits {
-  int breaksOff = 0;  // after so many frames, without a word
-  bool meets = false;
-  bool loadsLater = false;  // by some seconds
+  int breaksOff = 0;        // his process ends after so many frames; 0: never
+  bool meets = false;       // he meets the other one in the town; false: the lobby sends them into the battle
+  bool loadsLater = false;  // by 6 s
 };
 
-// How often a frame doesn't have what he has done just before.
+// Counts the frames in which the hero doesn't do what the player has just asked for.
 class Obedience {
  public:
   void Watch(int64_t uin) {
     FrameSyncMgr& sync = *GameMgr::Get()->GetMgr<FrameSyncMgr>();
-    if (next == 0) next = std::max(sync.DataMgr().MaxServerTick, 1);  // on a busy machine many have passed by now
+    if (next == 0) next = std::max(sync.DataMgr().MaxServerTick, 1);  // skips the frames before the first call
     for (; next <= sync.DataMgr().MaxServerTick; ++next) {
       const auto frame = sync.DataMgr().GetServerFrameByTick(next);
       const auto own = std::ranges::find(frame->FrameData, uin, [](const auto& input) { return input->PlayerId; });
@@ -188,7 +190,7 @@ class Obedience {
   int failures = 0;  // frames
 
  private:
-  static constexpr int longest = 12;  // frames: the link's way there and back takes one or two
+  static constexpr int longest = 12;  // frames of delay that are allowed. The link takes one or two
   int next = 0;
 };
 
@@ -216,7 +218,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     pilot.Watch();
     obedience.Watch(uin);
     if (tick < framesToFight) pilot.Play(input);
-    if (tick >= 100 && played < 100) {  // a new skill travels with the input, too
+    if (tick >= 100 && played < 100) {  // once. A new skill is a part of the input, too
       X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
       const Player& first = *world.GetPlayerByUin(members[0]);
       start = first.Position();
@@ -255,13 +257,13 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
       weapons->vecWeapon[0]->iWeaponID = ownWeapon;
       ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
     }
-    if (played >= 150 && !std::exchange(bargained, true)) {  // each with a demon, and for all that it offers
+    if (played >= 150 && !std::exchange(bargained, true)) {  // accepts all offers of a demon
       const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
       for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4}) {
         EventEffectData(effect).Apply({});
       }
     }
-    if (habits.breaksOff > 0 && played > habits.breaksOff) _exit(0);  // without a word
+    if (habits.breaksOff > 0 && played > habits.breaksOff) _exit(0);  // without leaving the battle
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
     time.Pass();
     Engine::Frame();
@@ -333,18 +335,18 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
   return states;
 }
 
-// They meet at a lobby, which sends them into a battle.
+// The lobby of both members. It starts their battle.
 struct Lobby : LobbyServer {
   Lobby() {
-    LoadSampleGame();  // it tells them whom they know
+    LoadSampleGame();  // the lobby needs the tables
     ListBattles(*this);
     FastTime::Begin();
   }
-  bool sendsThem = true;  // as soon as both are there
+  bool sendsThem = true;  // starts the battle as soon as both are connected; false: they start it themselves
   void Serve(Member& first, Member& second) {
     FastTime time;
     bool began = false;
-    const auto haveEnded = [&] {  // each is asked: who has must not be waited for
+    const auto haveEnded = [&] {  // HasEnded() of both has to be called: it lets the others stop waiting
       const bool one = first.HasEnded(), other = second.HasEnded();
       return one && other;
     };
@@ -357,7 +359,8 @@ struct Lobby : LobbyServer {
   }
 };
 
-// In each frame of which both tell, and both do to the end.
+// Compares the frames that both have noted. A client that catches up plays several frames at once, and skips some
+// notes.
 void ExpectAlike(Member& first, Member& second) {
   const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
   int compared = 0;
@@ -372,7 +375,7 @@ void ExpectAlike(Member& first, Member& second) {
   EXPECT_TRUE(ofFirst.contains(frames + 1) && ofSecond.contains(frames + 1));
 }
 
-TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
+TEST(TeamRun, IsTheSameForBothMembersThoughDatagramsAreLost) {
   Lobby lobby;
   SetLinks(lobby, {.lost = 0.2});
   Member first(members[0], lobby.port), second(members[1], lobby.port);
@@ -380,7 +383,7 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
   ExpectAlike(first, second);
 }
 
-TEST(TeamRun, HeroesObeyThoughOneLoadsLaterAndOneLosesHisLinkForASecond) {
+TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond) {
   Lobby lobby;
   Member first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
   bool isLost = false;
@@ -393,12 +396,12 @@ TEST(TeamRun, HeroesObeyThoughOneLoadsLaterAndOneLosesHisLinkForASecond) {
   ExpectAlike(first, second);
 }
 
-TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
+TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   Lobby lobby;
   ListAnswers(lobby);
   lobby.sendsThem = false;
   MakeFriends(lobby, members[0], members[1]);
-  const FastTime today;  // the first day, as for both
+  const FastTime today;  // the day of the members' clocks, for the sign-in
   for (const int64_t uin : members) {
     GiveHero(lobby.Account(uin), uin == members[0] ? 1101 : 1001);
     ClaimTodaysSignIn(lobby.Account(uin));
@@ -408,13 +411,13 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
   ExpectAlike(first, second);
 }
 
-TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
+TEST(TeamRun, GoesOnWithoutAMemberWhoseClientHasEnded) {
   Lobby lobby;
   Member first(members[0], lobby.port), second(members[1], lobby.port, {.breaksOff = 20});
   lobby.Serve(first, second);
   const auto states = StatesByFrame(first.Result());
   ASSERT_GT(states.size(), 1u);
-  const std::string& last = std::next(states.rbegin())->second;  // before the ranking
+  const std::string& last = std::next(states.rbegin())->second;  // the line before the ranking
   EXPECT_TRUE(last.starts_with("moved 1 ")) << last;
 }
 

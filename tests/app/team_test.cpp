@@ -1,4 +1,4 @@
-// Friends with a client each, as ./play --team plays them.
+// Teams of scripted players, as in ./play --team.
 #include "app/team.h"
 
 #include <gmock/gmock.h>
@@ -41,18 +41,18 @@ struct TeamTest : testing::Test {
       told.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
-    team->patience = std::chrono::minutes(10);  // who is slow on a busy machine does not hang
+    team->patience = std::chrono::minutes(10);  // on a busy machine, a client may be slow without hanging
     return *team;
   }
   void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
 
   std::optional<Team> team;
   std::vector<std::string> told;
-  std::map<std::string, std::function<void()>> events;  // when that is told
+  std::map<std::string, std::function<void()>> events;  // called when a player's process tells this line
   const decltype(Console::write) written = Console::write;
 };
 
-TEST_F(TeamTest, FriendsFindEachOtherAndWinARunTogether) {
+TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
   const TeamResult run = Gather(2).Play();
   EXPECT_THAT(run.faults, IsEmpty());
   EXPECT_EQ(run.result, "won");
@@ -65,11 +65,11 @@ TEST_F(TeamTest, FriendsFindEachOtherAndWinARunTogether) {
   }
 }
 
-TEST_F(TeamTest, FourGoOnWithoutThoseWhoAreLost) {
+TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
   EXPECT_THROW(Gather(1), Failure);
   EXPECT_THROW(Gather(5), Failure);
   Gather(4);
-  events["  player_1 has them around him"] = [this] { Kill(1); };  // who leads: the others find another way
+  events["  player_1 has them around him"] = [this] { Kill(1); };  // the leader: the others have to find a new one
   events["  player_4 room crypt"] = [this] { Kill(4); };
   const TeamResult run = team->Play();
   EXPECT_THAT(run.faults, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
@@ -77,8 +77,9 @@ TEST_F(TeamTest, FourGoOnWithoutThoseWhoAreLost) {
   EXPECT_EQ(run.players, 2);
 }
 
-// Meanwhile the question whether to try again lies over the choice of skills, and they may lose.
-TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
+// While the lobby is closed, the question whether to try again covers the choice of skills. So the team may lose, and
+// then the lobby opens again, too.
+TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
   Gather(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
     events[moment] = [this] { team->server.Drop(); };
@@ -91,8 +92,8 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
 
-// Whatever he has asked for is lost, and he asks again.
-TEST_F(TeamTest, GoesOnWhenTheLobbyWasAwayForAWhile) {
+// The lobby is away for 10 s at several steps of the first player. He has to repeat his requests.
+TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
   constexpr int64_t away = 10'000'000'000;  // ns
   Gather(2);
   int64_t back = 0;
@@ -109,7 +110,7 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyWasAwayForAWhile) {
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
 
-TEST_F(TeamTest, SetsOutAgainWhenItsBattleHasTurnedItOut) {
+TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
   Gather(2);
   bool isOut = false;
   events["  player_1 room crypt"] = [&] {
@@ -120,8 +121,9 @@ TEST_F(TeamTest, SetsOutAgainWhenItsBattleHasTurnedItOut) {
   EXPECT_EQ(run.players, 2);
 }
 
-// The other one wins without him, and nobody is left to go with.
-TEST_F(TeamTest, WhoAloneWasPutOutSetsOutAgain) {
+// The link of one player is silent for 30 s, so the battle server removes him. The other one wins without him, and he
+// has to play a run alone.
+TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
   constexpr int64_t silence = 30'000'000'000;  // ns
   for (const int player : {1, 2}) {
     Gather(2);
@@ -136,7 +138,7 @@ TEST_F(TeamTest, WhoAloneWasPutOutSetsOutAgain) {
   }
 }
 
-TEST_F(TeamTest, NoticesThatADeviceComputesAnotherBattle) {
+TEST_F(TeamTest, FailsWhenOneClientComputesADifferentBattle) {
   Gather(2).prepare = [](int player) {
     if (player == 1) return;
     const char* const poorer = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";

@@ -1,4 +1,4 @@
-// Who plays a battle together in tests.
+// A room of the lobby with these members, for tests of team battles.
 #pragma once
 
 #include <vector>

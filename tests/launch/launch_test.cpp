@@ -1,5 +1,5 @@
-// The client from its start to the login window. A client loads its data once, so each start is a process of its own,
-// and nothing else may load them in this program.
+// The client from its start to the login window, and the download of new tables before the login. A process loads the
+// tables only once. So each start has a process of its own, and nothing else in this program may load them.
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -57,7 +57,7 @@ using testing::Not;
 
 namespace {
 
-constexpr int newcomer = 119901;  // a monster that the new data bring along, with a body of its own
+constexpr int newcomer = 119901;  // a monster that only the new tables have
 constexpr const char* newRows = R"(
 [Character_Char]
 iID     sName     iTypeID  iBoiType  iWeaponID  iAttackrangetype  iSpeed  iRotateSpeed  iAttack  iHP  iBodyAttack  iQuality  sHpTeamAdd  sBodyScale  sBackRatio  sActionSpeed         sAttackRange  sscoutRange  STRINGBossSkill  iReadCollider
@@ -67,10 +67,10 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
 119901   2            0           2            1;0;8;10000  2;3;12;6000
 )";
 
-// A hen of the pastures, with bread.
+// The chance to catch a hen with bread, in the old and in the new tables.
 constexpr std::string_view wasCaught = "2;30201;1;100", isCaught = "2;30201;1;050";
 
-std::string Body() {  // a broad capsule
+std::string Body() {  // the new monster's collider, a broad capsule
   std::string file;
   for (const int number : {1, 0, 500, 0, 1500, 1000, 1500}) file.append(reinterpret_cast<const char*>(&number), 4);
   return file;
@@ -126,7 +126,7 @@ class Launch : public testing::Test {
     Assets::SetRoot(SampleGameFolder());
     blob = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
     blob.replace(blob.find(wasCaught), wasCaught.size(), isCaught);
-    std::string padding(3 << 20, '\0');  // so that there is something to download
+    std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
     archive = MakeZip({{"data.bytes", blob, {}}, {"padding", padding, {}}});
@@ -136,7 +136,7 @@ class Launch : public testing::Test {
     web->Put("/data.zip", {answer});
     url = web->Url("/data.zip");
   }
-  // What holds in it must hold for the test.
+  // Runs the steps in a process of their own. Its failures are those of the test.
   template <class Steps>
   pid_t Start(const Steps& steps) {
     const pid_t process = fork();
@@ -147,7 +147,7 @@ class Launch : public testing::Test {
       steps();
     } catch (const std::exception& failure) { ADD_FAILURE() << failure.what(); }
     for (const std::string& failure : TakeFailures()) ADD_FAILURE() << failure;
-    web = nullptr;  // its threads end with it
+    web = nullptr;  // ends its threads
     std::fflush(nullptr);
     _exit(HasFailure() ? 1 : 0);
   }
@@ -180,16 +180,16 @@ class Launch : public testing::Test {
   }
 
   const std::string folder = Folders::persistent + "/launch";
-  std::unique_ptr<WebServer> web;  // of each process; none here, whose threads a fork would lose
+  std::unique_ptr<WebServer> web;  // each process has its own. Null in the test itself: a fork would lose its threads
   std::string url;
   std::string blob, archive;
 };
 
-constexpr const char* nobody = "服务器没有响应,请重试";
+constexpr const char* noAnswer = "服务器没有响应,请重试";
 
 }  // namespace
 
-TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
+TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   Run([&] {
     Open({.bytes = archive, .waits = true});
     Client client(Offer());
@@ -203,7 +203,7 @@ TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_TRUE(Client::HasNewData());
     EXPECT_FALSE(
-        FileUtils::Exists(folder + "/tulk/ClientDataTable/china/padding"));  // it could be in the next one's way
+        FileUtils::Exists(folder + "/tulk/ClientDataTable/china/padding"));  // other files of the archive are removed
   });
   Run([&] {
     Client client(Offer());
@@ -213,7 +213,7 @@ TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
   });
 }
 
-TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
+TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
   std::string damaged = archive, other = MakeZip({{"data.bytes", blob + " ", {}}}), empty = MakeZip({{"a", "b", {}}});
   damaged[damaged.size() / 2] ^= 1;
   std::string half = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(100, 'n'), {}}});
@@ -223,7 +223,7 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
   const struct {
     const char* name;
     WebServer::Answer answer;
-    std::string archive;  // whose check sum the lobby tells
+    std::string archive;  // the lobby names its size and check sum
     const char* question = "游戏数据更新失败,是否重试？";
     int64_t room = 1 << 30;
   } cases[] = {
@@ -271,8 +271,8 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
   }
 }
 
-// They may have been withdrawn meanwhile.
-TEST_F(Launch, AsksTheLobbyAgainForDataThatWereNotToBeHad) {
+// The lobby may have withdrawn the tables that could not be downloaded.
+TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
   Run([&] {
     Open({.status = 404});
     Client client(Offer());
@@ -309,13 +309,14 @@ TEST_F(Launch, AsksTheLobbyAgainForDataThatWereNotToBeHad) {
     client.Pass(1);
     client.lobby.manners.takes = 1;
     client.hand.Press("确定");
-    logIn("password");  // on a connection of its own, before the answer has come
+    logIn("password");  // while the request for the list of files is pending
     EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
   });
 }
 
-// What was fetched while he played waits for his log-out, also when that brought nothing but another question.
-TEST_F(Launch, LoadsNothingIntoTheRunningWorldWhenNothingIsNew) {
+// Tables that were downloaded in the town are only used after the log-out. Here that fails, since the lobby names other
+// tables, which can't be downloaded. Back in the town, the player tries again, and nothing is new any more.
+TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
   Run([&] {
     Open({.status = 404});
     Client client(Offer());
@@ -347,17 +348,17 @@ TEST_F(Launch, LoadsNothingIntoTheRunningWorldWhenNothingIsNew) {
   });
 }
 
-TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
+TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  const pid_t server = Start([&] {  // one for all of them: they go on with what is there
+  const pid_t server = Start([&] {  // one web server for all clients, so that each goes on with the others' download
     if (write(ends[1], url.data(), url.size()) > 0) pause();
   });
   char address[100];
   url.assign(address, std::size_t(std::max<ssize_t>(read(ends[0], address, sizeof address), 0)));
   std::mt19937 random(11);
   for (int round = 0; round < 10; ++round) {
-    const auto life = random() % 80'000;  // us; it takes a little more for all
+    const auto life = random() % 80'000;  // us. A whole start takes a little longer
     const pid_t process = Start([&] {
       Client client(Offer());
       std::thread([=] { usleep(life), kill(getpid(), SIGKILL); }).detach();
@@ -367,7 +368,7 @@ TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
     const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
     if (FileUtils::Exists(data)) {
       EXPECT_TRUE(FileUtils::getDataFromFile(data) == blob);
-      std::filesystem::remove(data);  // so that the next one has something to do, too
+      std::filesystem::remove(data);  // the next client has to download it again
     }
   }
   Run([&] {
@@ -380,7 +381,7 @@ TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
   close(ends[0]), close(ends[1]);
 }
 
-TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
+TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
   const auto play = [&](const std::string& result, bool isNew) {
     Client client(Offer());
     EXPECT_TRUE(client.ComesToTheLogin());
@@ -403,8 +404,8 @@ TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
   EXPECT_EQ(FileUtils::getDataFromFile(folder + "/updated"), FileUtils::getDataFromFile(folder + "/started"));
 }
 
-// Its world reads them.
-TEST_F(Launch, LeavesTheDataAndThePlayerAloneOnceHePlays) {
+// The town's world reads the tables all the time, so they can't change below it.
+TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
   for (const bool isThere : {false, true}) {
     Run([&] {
       Open({.status = 404});
@@ -423,7 +424,7 @@ TEST_F(Launch, LeavesTheDataAndThePlayerAloneOnceHePlays) {
       EXPECT_FALSE(Client::HasNewData());
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
       if (!isThere) return;
-      Login_Module::GetModule().LogOut();  // friends who log in by then have them
+      Login_Module::GetModule().LogOut();
       client.Frame();
       EXPECT_TRUE(client.ComesToTheLogin());
       EXPECT_TRUE(Client::HasNewData());
@@ -435,29 +436,29 @@ TEST_F(Launch, LeavesTheDataAndThePlayerAloneOnceHePlays) {
   });
 }
 
-TEST_F(Launch, AsksThePlayerWhenNoLobbyAnswers) {
+TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   Run([&] {
     Client client([](LobbyServer& lobby) { lobby.hangsUp = true; });
     client.Pass(20);
     EXPECT_EQ(client.lobby.accepted, 4);
-    EXPECT_THAT(client.hand.Read(), Contains(nobody));
+    EXPECT_THAT(client.hand.Read(), Contains(noAnswer));
     client.lobby.hangsUp = false;
     client.lobby.silent = true;
     client.hand.Press("确定");
     client.Pass(4);
-    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+    EXPECT_THAT(client.hand.Read(), Not(Contains(noAnswer)));
     client.Pass(2);
     client.lobby.silent = false;
     client.hand.Press("确定");
     EXPECT_TRUE(client.ComesToTheLogin());
     client.Pass(10);
-    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+    EXPECT_THAT(client.hand.Read(), Not(Contains(noAnswer)));
   });
 }
 
-// Those that nothing starts yet.
-TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
-  const auto isAsked = [](Client& client) { return testing::Matches(Contains(nobody))(client.hand.Read()); };
+// Nothing in the client starts these updates yet.
+TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
+  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noAnswer))(client.hand.Read()); };
   Run([&] {
     Client client;
     client.lobby.silent = true;
@@ -470,7 +471,7 @@ TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
   });
   Run([&] {
     Client client;
-    client.lobby.silent = true;  // about the data
+    client.lobby.silent = true;  // no reply about the tables
     int asked = 0;
     PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++asked; };
     UpdateController::GetModule().startPkgUpdate();
@@ -486,8 +487,8 @@ TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
   });
 }
 
-// Phones keep the game for days. Friends who log in after an update need the same data for their battle.
-TEST_F(Launch, FetchesNewDataBeforeEachLogin) {
+// A phone may keep the client open for days. Players need the same tables for a battle with friends.
+TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
   Run([&] {
     Client client;
     EXPECT_TRUE(client.ComesToTheLogin());
@@ -500,7 +501,7 @@ TEST_F(Launch, FetchesNewDataBeforeEachLogin) {
 }
 
 // A package with bundles of its own, and a pack that changes one of them.
-TEST_F(Launch, ShowsThePicturesOfANewPackFromThenOn) {
+TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
   const std::string package = folder + "/package", bundles = package + "/AssetBundles/Android/",
                     hash = "|0123456789abcdef0123456789abcdef\n\n";
   FileUtils::CreateDirectory(bundles);
@@ -549,7 +550,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackFromThenOn) {
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_EQ(pictures(), " ItemIcon/new Common/same");
   });
-  // A newer package has newer ones.
+  // The client itself gets newer bundles than those of the pack.
   FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
   Run([&] {
     Client client({}, package);
@@ -558,7 +559,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackFromThenOn) {
   });
 }
 
-TEST_F(Launch, EndsWithItsWindowWhereverItIs) {
+TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {
     Run([&] {
       Open({.bytes = archive, .waits = true});

@@ -1,6 +1,6 @@
-// A player who never rests: he presses, drags and types at random whatever he finds on the screen, in the town and in
-// battles, while his server has good days and bad ones. Nothing may fail, and he always finds back into the town. Each
-// number is another player, who does the same in every run, and plays a few minutes or, by his own clock, longer:
+// A player who presses, drags and types at random, in the town and in battles, while the lobby server has random
+// faults. There must be no failure, and he must always be able to get back into the town. Each number is the seed of
+// another player, who does the same in every run. RESTLESS_MINUTES is the shortest time, by the game's clock:
 //   RESTLESS_PLAYERS=1-10 RESTLESS_MINUTES=60 build/debug/tests/test_restless
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -39,9 +39,9 @@ class RestlessPlayer {
     ListAnswers(server);
     server.manners = AnyManners(random);
     server.WhenOneComes([this](LobbyAccount& account) { Welcome(account); });
-    SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // the account of the player before
     Chance::Seed(uint64_t(number));
-    errors.clear();  // also what the one before has written while leaving
+    errors.clear();  // also those from the end of the player before
     Console::write = [](ConsoleLevel level, const std::string& text) {
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
@@ -72,7 +72,7 @@ class RestlessPlayer {
     }
     return false;
   }
-  double Minutes() const { return double(player.clock.Monotonic()) / 60e9; }  // that he has played
+  double Minutes() const { return double(player.clock.Monotonic()) / 60e9; }  // since the player began
   std::string Surroundings() const {
     std::string all = Format("after {0}, he reads", last);
     for (const std::string& text : hand.Read()) all += " " + text;
@@ -109,12 +109,12 @@ class RestlessPlayer {
     for (; frames > 0; --frames) Frame();
   }
 
-  // --- what he does
+  // --- actions
 
   void Act(void (RestlessPlayer::*act)()) {
     try {
       (this->*act)();
-    } catch (const Failure&) {  // there is nothing of the kind, or it lies behind something else
+    } catch (const Failure&) {  // there is no such thing, or a window covers it
       Input::PointerUp();
       Input::axes.clear();
       Frame();
@@ -127,7 +127,8 @@ class RestlessPlayer {
   void Tell(const std::string& fault) {
     if (told.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << last;
   }
-  // What the client writes down about its server's bad days, a new player's first battle, and a boss's next phase.
+  // Errors that the client logs because of the server's faults, in a new player's first battle, and when a boss changes
+  // its phase.
   static bool IsExpected(const std::string& error) {
     static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!", "close",
                                                       "InitWeapon error! weapons is null", "当前方法执行次数"};
@@ -157,7 +158,7 @@ class RestlessPlayer {
       return PressOnAndOn(thing);
     }
   }
-  void PressOnAndOn(Node& thing) {  // while nothing shows
+  void PressOnAndOn(Node& thing) {  // again, as an impatient player does
     const Weak<Node> same(&thing);
     hand.Press(thing);
     for (const int frames : {9, 21}) {
@@ -211,7 +212,7 @@ class RestlessPlayer {
     hand.PressButton();
   }
   void UseSomething() {
-    std::map<std::string, std::vector<Weak<Node>>> kinds;  // most of all that stands there are walls and plots
+    std::map<std::string, std::vector<Weak<Node>>> kinds;  // by name: otherwise he would mostly choose walls and plots
     for (const auto& view : Seen<BaseEntityView>()) kinds[view->name].push_back(view);
     Node& thing = *Any(Any(kinds).second);
     Note("using", thing);
@@ -241,7 +242,7 @@ class RestlessPlayer {
     const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().HostView());
     if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
       return false;
-    for (const float way : {1.f, -1.f}) {  // one of them is free
+    for (const float way : {1.f, -1.f}) {  // the hero can walk to the right or to the left
       const Vector3 from = hero->GetNode().World().position;
       Input::axes["Horizontal"] = way;
       Wait(15);
@@ -267,9 +268,9 @@ class RestlessPlayer {
     hand.Press(last.substr(9));
   }
 
-  // --- his server
+  // --- the lobby server
 
-  // He can afford whatever he presses, and others want something of him.
+  // Gives a new account enough of everything, a friend, an application for friendship, and a message.
   void Welcome(LobbyAccount& account) {
     constexpr int64_t someFriend = 1, stranger = 2;
     for (auto& [coin, balance] : account.balances) balance = 10'000;
@@ -313,11 +314,11 @@ class RestlessPlayer {
   LobbyPlayer player;
   Hand hand{[this] { Frame(); }};
   Pilot pilot{[](const std::string&) {}};
-  std::string last;  // what he did
+  std::string last;  // action, for messages
   std::set<std::string> told;
 };
 
-TEST(Restless, AlwaysFindsBackIntoTheTown) {
+TEST(Restless, LeadsBackIntoTheTownAfterRandomInputAndFaults) {
   int first = 1, last = 1;
   double minutes = 0;
   const char* const players = std::getenv("RESTLESS_PLAYERS");
@@ -326,7 +327,7 @@ TEST(Restless, AlwaysFindsBackIntoTheTown) {
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE("player " + std::to_string(number));
     RestlessPlayer player(number);
-    std::size_t bytes = 0;  // in use after his first round; none under the sanitizers
+    std::size_t bytes = 0;  // in use after the first round. Always 0 under the sanitizers
     for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
       ASSERT_TRUE(player.FindsHome()) << player.Surroundings();

@@ -20,7 +20,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// Asks how often it has asked so far.
+// A part of the client that sends requests. The server's reply is the number of requests so far.
 struct Asker : Object {
   Asker() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &Asker::OnChange); }
   void Ask() { ProtoController::Ask(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Asker::OnAnswer); }
@@ -58,7 +58,7 @@ struct LobbyServerTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(LobbyServerTest, GivesAndTakesWhatAnAccountOwnsAllOfItOrNothing) {
+TEST_F(LobbyServerTest, ChangesAllItemsOfARequestOrNone) {
   constexpr int coins = 2, wood = 30101, stone = 30102;
   asker->Ask();  // he is there
   Hear();
@@ -73,7 +73,7 @@ TEST_F(LobbyServerTest, GivesAndTakesWhatAnAccountOwnsAllOfItOrNothing) {
   EXPECT_EQ(account.Owns(wood, NotifyType_Store), 2);
 }
 
-TEST_F(LobbyServerTest, ComplainsOfWhoNamesSomebodyElse) {
+TEST_F(LobbyServerTest, ComplainsAboutARequestInAnotherPlayersName) {
   asker->Ask();
   Hear();
   EXPECT_THAT(server.complaints, ElementsAre());
@@ -84,7 +84,7 @@ TEST_F(LobbyServerTest, ComplainsOfWhoNamesSomebodyElse) {
   EXPECT_THAT(std::exchange(server.complaints, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
 }
 
-TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
+TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
   int comes = 0, goes = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++comes; });
   server.WhenOneGoes([&](LobbyAccount&) { ++goes; });
@@ -105,7 +105,7 @@ TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   EXPECT_EQ(comes, 2);
   EXPECT_EQ(goes, 1);
   LobbyAccount& first = server.Account(77);
-  first.client->EnterAccount(Ref(&server.Account(78)));  // who logs in as somebody else leaves his account
+  first.client->EnterAccount(Ref(&server.Account(78)));  // logging in to another account leaves the first one
   EXPECT_EQ(goes, 2);
   EXPECT_FALSE(first.client);
   server.Account(78).client->EnterAccount(Ref(&first));
@@ -125,8 +125,8 @@ TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   TakeFailures();
 }
 
-// Another server says the same in other ways.
-TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
+// See LobbyServer::Manners.
+TEST_F(LobbyServerTest, OrdersAndDelaysItsMessagesAsATestAsksFor) {
   constexpr int coins = 2;
   asker->Ask();
   Hear();
@@ -161,13 +161,13 @@ TEST_F(LobbyServerTest, HasOtherMannersOnDemand) {
   EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
   asker->Ask();
   Hear();
-  server.Drop();  // what he has asked for is done all the same
+  server.Drop();  // the request is still carried out
   EXPECT_THAT(Hear(), Contains("none"));
   EXPECT_EQ(server.Account(77).Owns(coins), 6);
 }
 
-// Each line tells in which frame something was heard. A connection is lost on the way.
-TEST(LobbyServerScript, GivesTheSameLinesInAllThreadModes) {
+// Each line has the frame in which a message came. The connection is lost once.
+TEST(LobbyServerScript, RepliesInTheSameFramesInAllThreadModes) {
   const auto play = [](eDemoThreadMode threads) {
     LobbyServer server;
     server.On(E_MSG_ID_DEL_MAIL, OnAsked);
@@ -191,8 +191,8 @@ TEST(LobbyServerScript, GivesTheSameLinesInAllThreadModes) {
   for (int round = 0; round < 10; ++round) ASSERT_EQ(play(eDemoThreadMode(round % 3)), lines) << round;
 }
 
-// Clients in processes of their own: one is killed, and whoever comes back finds what it left.
-TEST(LobbyServerProcesses, AreServedAtOnceAndFindTheirAccounts) {
+// Each client is a process of its own. One is killed, and comes back later.
+TEST(LobbyServerProcesses, AreServedAtTheSameTimeAndKeepTheirAccounts) {
   LobbyServer server;
   server.On(E_MSG_ID_DEL_MAIL, OnAsked);
   const auto start = [&](int64_t uin) {
