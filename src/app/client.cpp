@@ -125,10 +125,10 @@ class BattleWindows : public Object, public IGEventListener {
       case RunRecord::Answer::Learn:
         for (const auto* const column : In<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
           if (column->Offered() == 0) continue;
-          hand.Press(column->list[0].GetNode());
+          hand.Press(column->list[0].GetNode());  // of the first column that has an offer
           const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column->Offered());
           tell(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(column->Offered())));
-          SeedOffers();
+          SeedOffers();  // the button may bring the next offer at once
           hand.Press(column->skillbutton->GetNode());
           break;
         }
@@ -141,8 +141,8 @@ class BattleWindows : public Object, public IGEventListener {
         }
         break;
       case RunRecord::Answer::Free:
-        if (!std::ranges::count(hand.Read(), "确定")) break;
-        hand.Press("确定");
+        if (!std::ranges::count(hand.Read(), "确定")) break;  // OK
+        hand.Press("确定");                                   // OK
         tell("opens the cage");
         break;
     }
@@ -180,10 +180,11 @@ class BattleWindows : public Object, public IGEventListener {
   const std::function<void()> picture;  // renders a frame without time passing
   const std::function<void(const std::string&)> tell;
   int frame = 0, offers = 0;
-  int chooseFor = 0;  // frames since the window with the skills has opened
-  // He waits for a revival; he has used a cage, and its window is to come; he has tried the stick.
-  bool isDead = false, isAtCage = false, triesStick = false;
-  size_t sent = 0;  // answers of the replay
+  int chooseFor = 0;        // frames since the window with the skills has opened
+  bool isDead = false;      // and waits for a revival
+  bool isAtCage = false;    // he has used a cage, and its window is to come
+  bool triesStick = false;  // in the tutorial, he has moved the stick
+  size_t sent = 0;          // answers of the replay so far
 };
 
 Client::Client(const RunOptions& options, Tell tell, std::function<void()> settle)
@@ -195,6 +196,7 @@ Client::Client(const RunOptions& options, Tell tell, std::function<void()> settl
   SceneLauncher::SelectThreadMode = options.threads;
   FrameSyncMgr::battleSeed = options.seed;
   CMapMgr::onlyMap = options.map;
+  // Called before each logic frame, on the thread of the battle: fills in the player's input.
   FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
     if (!BattleRun::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
     if (isOver || !BattleRun::Get().InBattle()) return;
@@ -250,11 +252,11 @@ void Client::TryToReconnect() {
   if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
   Hand other([this] { Picture(); }, 1);  // a second finger, because the first one may hold something
   const auto texts = other.Read();
-  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
-      !std::ranges::count(texts, "网络不稳定，游戏已掉线"))
+  constexpr const char* isRemoved = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) && !std::ranges::count(texts, isRemoved))
     return;
   try {
-    other.Press("确定");
+    other.Press("确定");  // OK
     untilRetry = pause;
   } catch (const Failure&) {}  // the window is still opening or closing
 }
@@ -291,7 +293,7 @@ bool Client::Fight(const std::function<bool()>& until) {
 void Client::Collect() {
   const auto collects = [this] {
     try {
-      Hand([this] { Picture(); }).Press("领取");
+      Hand([this] { Picture(); }).Press("领取");  // collect
     } catch (const Failure&) {
       if (!windows->Choose()) throw;
       return false;  // he rose a level at the very end: first he chooses a skill

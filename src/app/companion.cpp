@@ -59,7 +59,7 @@ Companion::Companion(const Seat& seat, const RunOptions& options)
       tour(client, {},
            [this] {
              isDone = true;
-             WaitUntil("closing time", [this] { return Reads("确定") > 0; });
+             WaitUntil("closing time", [this] { return Reads("确定") > 0; });  // a message with "OK"
            }),
       hand([this] { client.Frame(); }) {
   tour.account = seat.Name();
@@ -102,7 +102,7 @@ void Companion::Fight() {
 }
 
 void Companion::ChooseHero() {
-  tour.Press(seat.player % 2 == 1 ? "妮妮" : "卡卡");  // after the film
+  tour.Press(seat.player % 2 == 1 ? "妮妮" : "卡卡");  // names of heroes, after the intro
   tour.Type("名字", seat.Name());
   tour.PressUntil("进入游戏", "first run",
                   [] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); });
@@ -123,7 +123,7 @@ int Companion::Reads(std::string_view text) const { return int(std::ranges::coun
 
 void Companion::LookForFriends() {
   tour.Use("Entrance/50004");
-  tour.Press("添加好友");
+  tour.Press("添加好友");  // add friends
 }
 
 // All players make friends with the first one. They know his account's number from the TeamWord.
@@ -131,18 +131,18 @@ void Companion::Befriend() {
   leader = word.first;
   if (leader != seat.player) {
     LookForFriends();
-    tour.Type("请输入账号ID", std::to_string(word.uin));
-    tour.Press("搜索");
-    tour.Press("添加");
-    return tour.Press("返回");
+    tour.Type("请输入账号ID", std::to_string(word.uin));  // enter an account id
+    tour.Press("搜索");                                   // search
+    tour.Press("添加");                                   // add
+    return tour.Press("返回");                            // back
   }
   const auto& data = Friend_Module::GetModule().GetModuleData();
   const auto isHere = [](const auto& player) { return player->iState != 0; };
   while (std::ranges::count_if(data.friendList, isHere) + 1 < word.players) {
     LookForFriends();
     for (const auto& player : Records<TSimpleProfile>(data.applyList)) tour.Press("同意", player->sNickName);
-    tour.Press("返回");
-    WaitUntil("the town", [this] { return Reads("添加好友") == 0; });
+    tour.Press("返回");                                                // back
+    WaitUntil("the town", [this] { return Reads("添加好友") == 0; });  // the window is closed
   }
 }
 
@@ -177,8 +177,8 @@ void Companion::WaitForBattle() {
 
 void Companion::LeaveRoom() {
   if (!TeamUp_Module::GetModule().IsInTeam()) return;
-  tour.Press("退出队伍");
-  tour.Press("确定");
+  tour.Press("退出队伍");  // leave the team
+  tour.Press("确定");      // OK
   WaitUntil("the door", [] { return !TeamUp_Module::GetModule().IsInTeam(); });
 }
 
@@ -188,16 +188,16 @@ void Companion::Lead() {
   constexpr int again = 100;  // frames
   const TeamUp_Module& team = TeamUp_Module::GetModule();
   tour.Use("Entrance/50000");
-  tour.Press("多人游戏");
-  tour.Press("创建队伍");
-  tour.Press("好友");
+  tour.Press("多人游戏");  // multiplayer
+  tour.Press("创建队伍");  // create a team
+  tour.Press("好友");      // friends
   const auto isThere = [&](int64_t uin) {
     return std::ranges::count(team.myRoomInfo->vecMemInfo, uin, [](const auto& member) { return member->lMemGid; }) > 0;
   };
   for (int frame = 0; int(team.myRoomInfo->vecMemInfo.size()) < word.players; ++frame) {
     if (frame % again == 0) {
       for (const auto& player : Records<TSimpleProfile>(Friend_Module::GetModule().GetModuleData().friendList)) {
-        if (player->iState != 0 && !isThere(player->uUin)) tour.Press("邀请", player->sNickName);
+        if (player->iState != 0 && !isThere(player->uUin)) tour.Press("邀请", player->sNickName);  // invite
       }
     }
     client.Frame();
@@ -219,7 +219,7 @@ void Companion::Follow() {
       const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
       return isIn() || std::ranges::count(invitations, word.uin, &TeamUp_Module::Invitation::From) > 0;
     });
-    if (!isIn()) tour.Press("同意", Seat{.player = leader}.Name());
+    if (!isIn()) tour.Press("同意", Seat{.player = leader}.Name());  // accept
   }
   if (isOver()) return;
   Tell("follows " + Seat{.player = leader}.Name());

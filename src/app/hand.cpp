@@ -25,6 +25,7 @@ void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readin
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
     if (!(*node)->Active()) continue;
     ReadBelow((*node)->Children(), readings);
+    // A field with a textComponent shows its text there, and so it is read as a Text.
     if (const InputField* const field = (*node)->Get<InputField>()) {
       if (!field->text.empty() && !field->isPassword && !field->textComponent)
         readings.push_back({field->text, node->Get()});

@@ -21,12 +21,12 @@ void IntoTown::Play(LobbyServer& server, Hand& hand, const std::function<void()>
     return isOpen(PanelType::WindowID_Login) && !isOpen(PanelType::WindowID_Loading);
   });
   nextFrame();
-  hand.Type("账号", account);
-  hand.Type("密码", password);
-  hand.Press("注册");
+  hand.Type("账号", account);   // account
+  hand.Type("密码", password);  // password
+  hand.Press("注册");           // register
   until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
   if (!isNew) SkipFirstSteps(AccountOf(server, account));
-  hand.Press("登录");
+  hand.Press("登录");  // log in
   until("entry", [] { return Login_Control::IsLogined; });
   until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
 }

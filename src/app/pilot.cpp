@@ -146,7 +146,7 @@ void Pilot::TellChanges(const Player& hero) {
     const int monsters = at->GetCurRoomMonsterCount();
     tell(wave <= at->TotalLayer
              ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
-             : Format("another fight: {0} monsters", monsters));  // a trap, an animal or a guest began it
+             : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
   }
   if (fights && !fighting && at->RoomState() == ERoomState::ePassed) tell("room cleared");
   fights = fighting;
@@ -221,6 +221,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   } else if (frames % 90 == 0) {
     input.skillId = castSkill;
   } else if (frames % 30 == 0) {
+    // He puts a weapon away when its energy is used up, and takes it again when half of the energy is back.
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost() > 0;
     if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = changeWeapon;

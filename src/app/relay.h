@@ -1,6 +1,5 @@
 // Imitates a player's bad network, between a client and a UDP server on this machine. It loses datagrams, doubles one
-// in a hundred, delays each, and sometimes lets nothing pass for a second. Its random numbers are the same in every
-// run.
+// in a hundred, delays each, and sometimes lets nothing pass for a second. Each run has the same random numbers.
 #pragma once
 
 #include <arpa/inet.h>

@@ -12,9 +12,13 @@
 
 // All that a player did in a run. A replay of it gives the same run.
 struct RunRecord {
-  struct Answer {  // to a window of the battle: revive the hero, learn a skill, accept the demon's offer, free a
-                   // captive
-    enum What { Live, Learn, Bargain, Free };
+  struct Answer {  // to a window of the battle
+    enum What {
+      Live,     // revives the hero
+      Learn,    // chooses a new skill
+      Bargain,  // accepts an offer of the demon
+      Free      // frees the captive of a cage
+    };
     int frame = 0;
     What what = Live;
   };

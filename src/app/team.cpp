@@ -135,6 +135,7 @@ TeamResult Team::Play() {
   }
   for (const std::string& complaint : server.complaints)
     tell(team.faults.emplace_back("the lobby server complains: " + complaint));
+  // The result names the last frame that all players who came to the end have played.
   const auto last = std::ranges::find_if(frames.rbegin(), frames.rend(), [this](const auto& frame) {
     return std::ranges::includes(frame.second.players, cameThrough);
   });
@@ -175,7 +176,7 @@ void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
     wentOn = steady_clock::now();
     clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
   }
-  const auto setsOut = [](const Member* member) { return !member->last.isDone; };
+  const auto setsOut = [](const Member* member) { return !member->last.isDone; };  // he still has to play the run
   const auto found = std::ranges::find_if(here, setsOut);
   const Member& first = found == here.end() ? *here.front() : **found;
   const TeamWord word{.goesOn = goesOn,

@@ -66,6 +66,8 @@ void Tour::Play() {
   }
 }
 
+// Buttons are found by their texts. The comments translate them.
+
 // --- from the first screen into the town
 
 void Tour::WaitForLogin() {
@@ -77,8 +79,8 @@ void Tour::WaitForLogin() {
 
 void Tour::TypeAccount() {
   WaitForLogin();
-  Type("账号", account);
-  Type("密码", "password");
+  Type("账号", account);     // account
+  Type("密码", "password");  // password
 }
 
 void Tour::Register() {
@@ -89,13 +91,13 @@ void Tour::Register() {
 // The window has filled in the account and the password, after a registration or an earlier login.
 void Tour::LogIn() {
   WaitForLogin();
-  PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });
+  PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });  // log in
 }
 
 void Tour::ChooseHero() {
   Press("妮妮");  // the name of a hero, after the intro
-  Press("随机");
-  PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsThere(); });
+  Press("随机");  // random name
+  PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsThere(); });  // enter the game
 }
 
 void Tour::LearnToFight() {
@@ -117,45 +119,45 @@ void Tour::Collect() {
 // --- in the town
 
 void Tour::SignInForTheDay() {
-  Claim("第1天", WindowID_CommonReward_Panel);
-  Press("返回");
+  Claim("第1天", WindowID_CommonReward_Panel);  // day 1
+  Press("返回");                                // back
 }
 
 void Tour::LookIntoBag() {
-  Press("背包");
-  Press("关闭");
+  Press("背包");  // bag
+  Press("关闭");  // close
 }
 
 void Tour::Sow() {
   Use("Lands/50100");
-  Press("小麦种子");
-  Press("种植");
+  Press("小麦种子");  // wheat seeds
+  Press("种植");      // sow
 }
 
 void Tour::HatchAnimal() {
   hand.WalkTo({-12, 0, 7});  // into the ranch
   Retry([this] { hand.PressButton(); });
-  Press("鸡蛋");
-  Press("放养");
+  Press("鸡蛋");  // egg
+  Press("放养");  // let it graze
 }
 
 void Tour::FeedAnimal() {
   Use("Entrance/50014");  // the store of fodder
-  Press("+", "确定");
-  Press("确定");
+  Press("+", "确定");     // OK
+  Press("确定");          // OK
 }
 
 // --- in the smithy. Its window closes after each of these steps
 
 void Tour::RaiseSmithy() {
   Use("Entrance/50012");
-  Press("升级");
+  Press("升级");  // upgrade
 }
 
 void Tour::ChooseGun(const char* button) {
   Use("Entrance/50012");
-  Press("配方");
-  Press("游侠手枪");
+  Press("配方");      // formulas
+  Press("游侠手枪");  // ranger pistol
   Press(button);
 }
 void Tour::UnlockGun() { ChooseGun("解锁"); }
@@ -165,11 +167,11 @@ void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
 // --- with other people
 
 void Tour::Buy() {
-  Press("商店");
-  Press("剩余购买次数:2", "面包");
-  Press("购买");
-  Press("确定");  // what he has bought
-  Press("返回");
+  Press("商店");                    // shop
+  Press("剩余购买次数:2", "面包");  // purchases left: 2, bread
+  Press("购买");                    // buy
+  Press("确定");                    // what he has bought
+  Press("返回");                    // back
 }
 
 void Tour::TakeOnTask() { TalkTo(gunsmith); }
@@ -177,7 +179,7 @@ void Tour::TakeOnTask() { TalkTo(gunsmith); }
 void Tour::SetOut() {
   Retry([this] {
     if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // opens by itself, and covers the button
-    hand.Press("开始战斗");
+    hand.Press("开始战斗");                                    // start the battle
     if (!CGameBoot::Instance()->IsSwitching() && CGameBoot::IsLobbyState()) throw Failure("he stays in the town");
   });
   WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsThere(); });
@@ -189,22 +191,22 @@ void Tour::TakePay() {
 }
 
 void Tour::ClaimMail() {
-  Press("邮件");
-  Press("欢迎");
-  Claim("领取", WindowID_CommonReward_Panel);
-  Press("关闭");
+  Press("邮件");                               // mail
+  Press("欢迎");                               // welcome
+  Claim("领取", WindowID_CommonReward_Panel);  // collect
+  Press("关闭");                               // close
 }
 
 void Tour::ClaimAchievement() {
   Use("Entrance/50010");  // the museum
   Press(achievement);
-  Claim("激活", WindowID_ActivateAchieve);
-  Press("返回");
+  Claim("激活", WindowID_ActivateAchieve);  // activate
+  Press("返回");                            // back
 }
 
 void Tour::LogOut() {
   closingTime();
-  Press("确定");
+  Press("确定");  // OK
   WaitForLogin();
 }
 
@@ -269,12 +271,12 @@ void Tour::PressUntil(std::string_view text, const char* what, const std::functi
 
 void Tour::Claim(std::string_view text, PanelType shown) {
   PressUntil(text, "reward", [=] { return IsOpen(shown); });
-  Press("返回");
+  Press("返回");  // back
 }
 
 void Tour::Dismiss(PanelType shown) {
   WaitUntil("reward", [=] { return IsOpen(shown); });
-  Press("返回");
+  Press("返回");  // back
 }
 
 // Walks along the street of the town, because houses are in the straight way.
@@ -287,5 +289,5 @@ void Tour::TalkTo(int person) {
   hand.WalkTo({body.World().position.x, 0, street});
   Retry([&] { hand.Use(body); });
   WaitUntil("talk", [] { return IsOpen(WindowID_NpcTaskPanel); });
-  while (IsOpen(WindowID_NpcTaskPanel)) Press("继续");
+  while (IsOpen(WindowID_NpcTaskPanel)) Press("继续");  // continue
 }

@@ -13,8 +13,9 @@ struct Ads {
 
 std::vector<int>& Watched(LobbyClient& client) {
   Ads& ads = client.Account().Keeps<Ads>();
+  constexpr std::size_t kinds = 7;  // of offers
   const int64_t today = LobbyServer::Today();
-  if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(7)};
+  if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(kinds)};
   return ads.watched;
 }
 

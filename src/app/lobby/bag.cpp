@@ -29,7 +29,7 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
 }
 
 // The place for new items: a stack with room for all of them, or else the first free place. Materials (sort types below
-// 4) may get a place on the shortcut bar, all others only get a box. Null: the bag is full.
+// 4) may get a place on the shortcut bar. Tools and large items only get a box. Null: the bag is full.
 Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);

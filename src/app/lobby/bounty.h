@@ -1,4 +1,4 @@
-// Bounties: tasks that each account gets anew every day.
+// Bounties: tasks that each account gets every day.
 #pragma once
 
 #include "app/lobby/tasks.h"

@@ -67,7 +67,7 @@ class Changes {
     if (left == 0) account.store.erase(id);
     Tell(NotifyType_Store, id, count, left);
   }
-  // Fills up stacks of the same item first, and then new boxes. Tools don't stack.
+  // Fills up stacks of the same item first, and then new boxes. Tools don't stack. A count below 0 takes items away.
   void Bag(int id, int count) {
     constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
     const bool isTool = BackPack_Module::IsTool(id);

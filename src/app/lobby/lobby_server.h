@@ -178,11 +178,12 @@ class LobbyServer : public Notes {
   // --- for tests of the connection itself
   std::vector<Ref<TCSPackage>> Take() { return std::exchange(unanswered, {}); }  // requests that no feature answers
   void Write(std::string_view bytes);                                            // to the client that connected last
+  // The bytes of a whole message, for Write(). The body is an encoded record.
   static std::string Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE) {
     return Frame(id, record.Encoded(), type);
   }
   static std::string Frame(E_MSG_ID id, const std::string& body, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE);
-  static std::string Framed(const std::string& envelope);  // with its length in front
+  static std::string Framed(const std::string& envelope);  // puts the length in front of an encoded TSCPackage
 
  private:
   friend LobbyClient;
