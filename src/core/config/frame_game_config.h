@@ -1,5 +1,4 @@
-// The servers of each environment. The addresses are settings of whoever runs them: the host sets them before it starts
-// the client.
+// The lobby server of each environment. The host sets the addresses before it starts the client.
 #pragma once
 
 #include <string>
@@ -14,8 +13,9 @@ struct ServerAddress {
 struct FrameGameConfig {
   static inline ServerAddress devSvr, testSvr, releaseSvr, prereleaseSvr{.port = 8085},
       verifySvr{.address = "localhost", .port = 9000};
-  static inline std::string uploadLogAddress;  // with its query
-  static std::string uploadLogUrl() {          // empty: logs stay here
+  static inline std::string uploadLogAddress;  // for log files; a URL with its query
+  // Empty in development and test builds: there, logs stay on the device.
+  static std::string uploadLogUrl() {
     return Build::mode == Build::BuildMode::Release || Build::mode == Build::BuildMode::Preview ? uploadLogAddress : "";
   }
 };

@@ -1,4 +1,4 @@
-// On what the client runs, as far as it makes a difference.
+// The platform on which the client runs, from Build's settings.
 #pragma once
 
 #include "core/config/build.h"

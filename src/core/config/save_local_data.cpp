@@ -15,7 +15,8 @@ static std::string RandomBytes(std::size_t count) {
   return bytes;
 }
 
-// The host's setting, or what this installation made at its first use. Both are Base64; a damaged one is made anew.
+// The host's setting, or else the secret that this installation created at its first use. If the stored one is damaged,
+// creates a new one. A key of hex digits passes as Base64, too.
 static std::string Secret(const std::string& setting, const char* name, std::size_t length, std::string (*make)()) {
   if (!setting.empty()) return setting;
   const std::string stored = StoredSettings::Text(name);
@@ -42,6 +43,7 @@ std::string SaveLocalData::Decrypt(const std::string& encString) {
   const auto bytes = FromBase64(encString);
   const auto text = bytes ? DecryptAes(*bytes, Key(), Iv()) : std::nullopt;
   if (!text) throw Failure("a stored value is damaged");
+  // The encryption fills up the last block with zeros. The conversion replaces bytes that are no UTF-8.
   return ToUtf8(ToUtf16(text->substr(0, text->find_last_not_of('\0') + 1)));
 }
 
@@ -51,7 +53,7 @@ void SaveLocalData::SetString(const std::string& key, const std::string& val) {
 
 std::string SaveLocalData::GetString(const std::string& key, const std::string& defaultValue) {
   const std::string found = StoredSettings::Text(GetHash(key), defaultValue);
-  if (found == defaultValue) return defaultValue;
+  if (found == defaultValue) return defaultValue;  // nothing is stored
   try {
     return Decrypt(found);
   } catch (const Failure& failure) {

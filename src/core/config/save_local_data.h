@@ -1,4 +1,5 @@
-// Values that stay on this device, and that a look into its files does not tell. Main thread.
+// Values that are stored on this device. Their keys are hashed and the values encrypted, so that nobody reads them in
+// the settings file. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +7,8 @@
 
 class SaveLocalData {
  public:
-  // What was stored can only be read with the same two. Without them this installation makes its own.
+  // The key and the initialisation vector of the encryption; other ones can't read the stored values. Empty: this
+  // installation creates its own and keeps them.
   static inline std::string keySetting;  // 32 letters and digits
   static inline std::string ivSetting;   // Base64 of at least 16 bytes
 
@@ -14,18 +16,18 @@ class SaveLocalData {
   static void SetInt(const std::string& key, int val) { SetString(key, std::to_string(val)); }
   static void SetLong(const std::string& key, int64_t val) { SetString(key, std::to_string(val)); }
 
-  // The default is for what is missing or damaged; a text that is no number is 0, and one that is no bool false.
+  // Return the default if the value is missing or damaged, and 0 or false if the text has another type.
   static std::string GetString(const std::string& key, const std::string& defaultValue);
   static int GetInt(const std::string& key, int defaultValue);
   static int64_t GetLong(const std::string& key, int64_t defaultValue);
 
   static bool HasKey(const std::string& key);
   static void DeleteKey(const std::string& key);
-  static void Save();
+  static void Save();  // writes the changes to the settings file
 
-  static std::string GetHash(const std::string& key);
+  static std::string GetHash(const std::string& key);  // the name under which the settings keep it
   static std::string Encrypt(const std::string& rawString);
-  static std::string Decrypt(const std::string& encString);  // a Failure for what is damaged
+  static std::string Decrypt(const std::string& encString);  // throws a Failure if it is damaged
 
   // --- nothing here calls these
   static void SetBool(const std::string& key, bool val) { SetString(key, val ? "True" : "False"); }

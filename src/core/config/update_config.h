@@ -1,10 +1,11 @@
-// Which updates this client does without.
+// The updates that this client skips.
 #pragma once
 
 #include "core/config/build.h"
 
 struct UpdateConfig {
-  static inline bool skipDataTableUpdate = false;  // and what was downloaded before stays unread: the host's choice
+  // The host sets it. The client then ignores a downloaded copy of the game's data, too, and reads the packed one.
+  static inline bool skipDataTableUpdate = false;
   static bool skipResourceUpdate() { return Build::IsIOS(); }
   static bool skipAllUpdate() { return Build::govVersion; }
 };

@@ -19,6 +19,7 @@ namespace {
 
 constexpr int64_t crcBlock = 1 << 20;
 
+// Runs the action, and logs its failure with the prefix.
 template <class Action>
 void Reported(const char* prefix, Action action) {
   try {
@@ -26,13 +27,14 @@ void Reported(const char* prefix, Action action) {
   } catch (const std::exception& failure) { Diagnostic::Error(std::string(prefix) + failure.what()); }
 }
 
-// A file that takes its place only when it is whole: what stood there before is never lost to a failed write.
+// Writes a file beside its place, and moves it there when it is complete. So a failed write never destroys the old
+// file.
 class NewFile {
  public:
   explicit NewFile(const std::string& path)
       : path(path),
         beside(path + ".new" + std::to_string(getpid()) + "-" +
-               std::to_string(ThreadId())),  // others may write it, too
+               std::to_string(ThreadId())),  // other threads and processes may write it, too
         stream(beside, std::ios::binary) {
     if (!stream) throw Failure("cannot create " + path);
   }
@@ -59,7 +61,7 @@ class NewFile {
   bool done = false;
 };
 
-void Replace(const std::string& path, std::string_view bytes) {
+void WriteWhole(const std::string& path, std::string_view bytes) {
   NewFile file(path);
   file.Write(bytes);
   file.Finish();
@@ -71,8 +73,8 @@ std::ifstream OpenToRead(const std::string& path) {
   return stream;
 }
 
-// Appends to bytes as it reads, so that a failure leaves what was read before. It doesn't use a stream: those of some
-// C++ libraries take a read error for the end of the file.
+// Appends the file to `bytes`, and throws on a read error; `bytes` then has the part before it. This doesn't use a
+// stream, since some C++ libraries take a read error for the end of the file.
 void ReadAll(const std::string& path, std::string& bytes) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
   if (!file) throw Failure("cannot read " + path);
@@ -91,6 +93,7 @@ std::string WithoutByteOrderMark(std::string text) {
   return text;
 }
 
+// Lines end with \n, \r or \r\n.
 FileUtil::Lines SplitLines(std::string_view text) {
   FileUtil::Lines lines;
   while (!text.empty()) {
@@ -101,14 +104,14 @@ FileUtil::Lines SplitLines(std::string_view text) {
   return lines;
 }
 
-// Where a name from outside leads below a folder; none when it leads out of it.
+// The path of a file in the folder, or nullopt if the name leads out of it: archives and lists may name any path.
 std::optional<fs::path> Below(const std::string& folder, const std::string& name) {
   const fs::path inner = fs::path(name).lexically_normal();
   if (inner.empty() || inner.is_absolute() || inner == "." || *inner.begin() == "..") return std::nullopt;
   return fs::path(folder) / inner;
 }
 
-// Adds to crc and read as it goes, so that a failure leaves what was read before.
+// Reads `length` bytes, and adds them to `crc` and `read`. If it throws, both have the part before the failure.
 void AddCrc(std::ifstream& stream, int64_t length, uint32_t& crc, int64_t& read) {
   std::string block(std::size_t(std::min(length, crcBlock)), '\0');
   while (read < length) {
@@ -183,10 +186,10 @@ std::optional<std::string> FileUtil::BrReadString(std::istream& br) {
   int byte = 128;
   for (int shift = 0; byte & 128 && shift < 35; shift += 7) {
     byte = br.get();
-    if (byte == EOF) break;
+    if (byte == EOF) break;  // all its bits are set, so that the tests below report the end
     length |= uint64_t(byte & 127) << shift;
   }
-  // In blocks: a damaged length takes no more memory than there are bytes.
+  // Reads in blocks, so that a damaged length doesn't take more memory than the file has bytes.
   std::string text;
   char block[4096];
   while (br && !(byte & 128) && text.size() < length) {
@@ -198,17 +201,17 @@ std::optional<std::string> FileUtil::BrReadString(std::istream& br) {
   return std::nullopt;
 }
 
-void FileUtil::FsWriteAllText(const std::string& path, std::string_view content) { Replace(path, content); }
+void FileUtil::FsWriteAllText(const std::string& path, std::string_view content) { WriteWhole(path, content); }
 void FileUtil::FsWriteAllLine(const std::string& path, const Lines& content) {
   std::string text;
   for (const std::string& line : content) text += line + "\n";
-  Replace(path, text);
+  WriteWhole(path, text);
 }
 FileUtil::Lines FileUtil::FsReadAllLine(const std::string& path) { return SplitLines(FsReadAllText(path)); }
 std::string FileUtil::FsReadAllText(const std::string& path) { return WithoutByteOrderMark(ReadAll(path)); }
 
 void FileUtil::WriteAllBytes(const std::string& path, std::string_view data) {
-  std::ofstream(path, std::ios::app);  // makes the file; the next mode only opens it
+  std::ofstream(path, std::ios::app);  // creates the file; the mode below only opens an existing one
   std::fstream stream(path, std::ios::in | std::ios::out | std::ios::binary);
   stream.write(data.data(), std::streamsize(data.size()));
   stream.close();
@@ -219,12 +222,12 @@ FileUtil::Lines FileUtil::readStringsFromFile(const std::string& path) {
   std::string text;
   try {
     ReadAll(path, text);
-  } catch (const std::exception&) {}  // the lines before the failure count
+  } catch (const std::exception&) {}  // the lines before the read error are returned
   return SplitLines(WithoutByteOrderMark(std::move(text)));
 }
 
 void FileUtil::copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes) {
-  Reported("FileUtil copyFileFromDirectory error :", [&] { Replace(pathDes, ReadAll(pathSrc)); });
+  Reported("FileUtil copyFileFromDirectory error :", [&] { WriteWhole(pathDes, ReadAll(pathSrc)); });
 }
 
 std::string FileUtil::convertByteArrayToString(std::string_view intput) { return ToUtf8(ToUtf16(intput)); }
@@ -322,7 +325,7 @@ int64_t FileUtils::GetExtractedZipSize(const std::string& filePath, const std::s
 void FileUtils::removeFileList(const std::string& removeList_FileName, const std::string& destPath) {
   if (!Exists(removeList_FileName)) return;
   for (const std::string& line : FileUtil::FsReadAllLine(removeList_FileName)) {
-    if (line.starts_with('\0')) return;
+    if (line.starts_with('\0')) return;  // lists may be filled up with zeros
     const std::optional<fs::path> target = Below(destPath, line);
     if (target && Exists(target->string())) fs::remove(*target);
   }

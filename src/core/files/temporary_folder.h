@@ -1,5 +1,5 @@
-// A folder for files that are not complete yet. It goes with this object, also after a failure; what an earlier run has
-// left there goes when it begins.
+// A folder for files that are not complete yet. The constructor empties it, in case an earlier run was killed, and the
+// destructor deletes it.
 #pragma once
 
 #include <filesystem>

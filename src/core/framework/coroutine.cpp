@@ -37,9 +37,9 @@ bool Coroutine::Advance(const Steps& steps) {
   }
 }
 
-// Depth first: who yielded a sequence goes on in the same pass in which that ends.
+// Advances the innermost steps. When they end, the steps that yielded them go on in the same call.
 std::optional<Coroutine::Pause> Coroutine::NextPause() {
-  const Ref<Coroutine> hold(this);
+  const Ref<Coroutine> hold(this);  // a step may drop the last reference
   while (!IsFinished && !IsSuspended) {
     if (enumerators.empty() || !enumerators.back()) {
       IsFinished = true;

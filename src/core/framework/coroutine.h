@@ -1,4 +1,5 @@
-// Work in steps. A sequence of steps may yield further sequences, which run first:
+// Work in steps: a function that pauses with co_yield. It may also yield another sequence of steps, which then runs to
+// its end first:
 //   Steps Pack() {
 //     for (const auto& file : files) {
 //       Add(file);
@@ -6,9 +7,11 @@
 //     }
 //     co_yield Coroutine::WaitForSeconds(1);
 //   }
-// Its owner advances it by hand, or hands it to a component, which advances it once a frame. Main thread.
+// The owner calls Run(), or gives the steps to a component (MarlCoroutine), which advances them once a frame. Main
+// thread.
 //
-// Only ResourceMgr uses it here, to wait for a frame. Work over many frames is a routine of platform/engine/routine.h.
+// Here, only ResourceMgr uses this file: it calls ProcessNextFrame. Everything else that takes several frames is a
+// Routine (platform/engine/routine.h).
 #pragma once
 
 #include <coroutine>
@@ -24,6 +27,7 @@
 
 class Coroutine;
 
+// What a function with co_yield returns. It owns the function's state. Null: no steps.
 class Steps {
  public:
   struct promise_type;
@@ -48,13 +52,12 @@ class Steps {
 };
 
 struct Steps::promise_type {
-  // Until the next frame, unless there is a wait for the engine. Who advances by hand does not observe that.
   struct Pause {
-    std::optional<Wait> wait;
-    bool forTime = false;  // until enough time has passed
+    std::optional<Wait> wait;  // for the engine; none: until the next frame. Coroutine::Run() doesn't wait for it
+    bool forTime = false;      // a step of WaitForSeconds
   };
-  Pause pause;   // of the last step
-  Steps nested;  // or what it wants to run first
+  Pause pause;   // that the last co_yield asked for
+  Steps nested;  // that the last co_yield wants to run first
 
   Steps get_return_object() { return Steps(std::coroutine_handle<promise_type>::from_promise(*this)); }
   std::suspend_always initial_suspend() { return {}; }
@@ -71,45 +74,46 @@ struct Steps::promise_type {
   }
   std::suspend_always yield_value(Ref<Coroutine> other);
   void return_void() {}
-  void unhandled_exception() { throw; }  // to who advanced it; it is over then
+  void unhandled_exception() { throw; }  // out of Advance(). The steps have ended then
 };
 
 struct CoroutineExceptionEventArgs {
   std::exception_ptr Exception;
 };
 
+// Runs a sequence of steps, and the sequences that it yields.
 class Coroutine : public Object {
  public:
   using ExceptionHandler = std::function<void(const CoroutineExceptionEventArgs&)>;
-  static Ref<Coroutine> StartCoroutine(Steps steps, ExceptionHandler handler = {});  // none for no steps
+  static Ref<Coroutine> StartCoroutine(Steps steps, ExceptionHandler handler = {});  // null if there are no steps
   explicit Coroutine(Steps steps, ExceptionHandler handler = {});
 
-  virtual void Run();             // to the next pause
-  virtual Steps EnumerableRun();  // advances this one, and pauses where it does
+  virtual void Run();             // to the next pause that isn't a Wait of the engine
+  virtual Steps EnumerableRun();  // steps that advance this coroutine, and pause where it pauses
 
-  bool IsFinished = false, IsSuspended = false;
-  std::exception_ptr LastException;  // which a step threw; the caller got it too
+  bool IsFinished = false, IsSuspended = false;  // the owner may set IsSuspended, to stop it for a while
+  std::exception_ptr LastException;              // that a step threw; the caller of Run() got it, too
 
-  static Steps WaitForSeconds(float seconds);  // scaled
+  static Steps WaitForSeconds(float seconds);  // of game time, which pauses stop
 
   // --- nothing here calls these
-  virtual void RunUntilIsFinished();  // or until it is suspended, or waits for time while none passes
+  virtual void RunUntilIsFinished();  // or is suspended, or waits for game time during a pause
   static Steps WaitForNumberOfFrames(uint32_t frames);
 
  protected:
-  Routine OnEngine();  // EnumerableRun, with the engine's waits
+  Routine OnEngine();  // runs this coroutine as a Routine of a component
 
  private:
   using Pause = Steps::promise_type::Pause;
-  std::optional<Pause> NextPause();  // none: finished or suspended
+  std::optional<Pause> NextPause();  // nullopt: finished or suspended
   bool Advance(const Steps& steps);
 
-  std::vector<Steps> enumerators;  // the last one is being advanced, for the one before it
+  std::vector<Steps> enumerators;  // a stack: each was yielded by the one before it, and the last one runs
   const ExceptionHandler exceptionHandler;
-  bool waitsForTime = false;
+  bool waitsForTime = false;  // the last pause was one of WaitForSeconds
 };
 
-// Runs on a component, and ends with it.
+// A coroutine that a component advances once a frame. It ends with the component.
 class MarlCoroutine : public ::Coroutine {
  public:
   using ::Coroutine::ExceptionHandler;
@@ -117,12 +121,13 @@ class MarlCoroutine : public ::Coroutine {
       : ::Coroutine(std::move(steps), std::move(handler)) {}
   static Ref<MarlCoroutine> StartCoroutine(Component& behaviour, Steps steps, ExceptionHandler handler = {});
 
-  // They do nothing once the component has ended, or without an action.
-  static void ProcessNextFrame(Weak<Component> behaviour, std::function<void()> action, int frames);  // 0: at once
+  // Calls the action after so many frames; 0: at once. Does nothing if the component has ended by then.
+  static void ProcessNextFrame(Weak<Component> behaviour, std::function<void()> action, int frames);
 
-  Ref<RunningRoutine> Coroutine;  // others may wait for its end
+  Ref<RunningRoutine> Coroutine;  // on the component
 
   // --- nothing here calls these
   static void ProcessDelay(Weak<Component> behaviour, float seconds, std::function<void()> action);
-  static void ProcessUntil(Weak<Component> behaviour, std::function<bool()> function);  // once a frame until it is true
+  static void ProcessUntil(Weak<Component> behaviour,
+                           std::function<bool()> function);  // calls it once a frame until it returns true
 };

@@ -1,11 +1,11 @@
-// What the framework's events tell their listeners, next to who raised them.
+// The arguments of the framework's events. A listener also gets the object that raised the event.
 #pragma once
 
 #include <any>
 #include <string>
 #include <vector>
 
-struct TKEventArgs {
+struct TKEventArgs {  // of an event that has nothing more to tell
   virtual ~TKEventArgs() = default;
 };
 

@@ -42,7 +42,7 @@ std::string GameCommonFuns::HMACSHA1Text(std::string_view EncryptText, std::stri
   return ToBase64(HmacSha1(EncryptText, EncryptKey));
 }
 
-// Each value on its own: a name must not become a part of the query.
+// Encodes a value for a URL, so that a name with "&" can't add parameters to the query.
 static std::string Escaped(std::string_view value) {
   std::string text;
   for (const char sign : value) {

@@ -1,4 +1,4 @@
-// Layout of windows, and the check of a player's real name. Main thread.
+// Helpers for the nodes of windows, and the check of a player's real name. Main thread.
 #pragma once
 
 #include <string>
@@ -8,16 +8,17 @@
 #include "platform/engine/widgets.h"
 
 struct GameUtility {
-  static Node* FindDeepChild(const Node& target, std::string_view childName);  // a direct one first; null for none
-  static void ChangeChildLayer(Node& node, int layer);                         // its own, too
+  static Node* FindDeepChild(const Node& target, std::string_view childName);  // direct children first; null: none
+  static void ChangeChildLayer(Node& node, int layer);                         // also of the node itself
 };
 
 struct GameCommonFuns {
-  static void DestroyChildren(Node* node);                 // no node: nothing
-  static void SetParentNormal(Node& child, Node& parent);  // at its centre, unturned and unscaled
+  static void DestroyChildren(Node* node);                 // null: does nothing
+  static void SetParentNormal(Node& child, Node& parent);  // without offset, rotation and scale
 
+  // The components of all nodes below this one, depth first, and at most one of each node.
   template <class C>
-  static std::vector<C*> GetComponentsInChildrens(const Node& node) {  // one of each, depth first, not the node's own
+  static std::vector<C*> GetComponentsInChildrens(const Node& node) {
     std::vector<C*> found;
     for (const auto& child : node.Children()) {
       if (C* const own = child->Get<C>()) found.push_back(own);
@@ -26,14 +27,14 @@ struct GameCommonFuns {
     return found;
   }
 
-  // Whether a resident's name and identity number belong together. Blocks until the service answers; without an answer
-  // they don't.
+  // Asks a web service whether the name belongs to the identity number. Blocks for up to 10 s; false if there is no
+  // reply.
   static bool SendToWebCheck(std::string_view sName, std::string_view id);
   static std::string HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey);
-  static inline std::string checkAddress, secretId, secretKey;  // of the service: settings of the operator
+  static inline std::string checkAddress, secretId, secretKey;  // of that service; the host sets them
 
   // --- nothing here calls these
-  // Where a rectangle sticks to what it stands in. Other nodes stay as they are.
+  // Anchor a rectangle to a side or corner of its parent. Do nothing to nodes that aren't rectangles.
   static void SetLeft(Node& node) { Stick(node, {0, 1}, {0, 0.5f}); }
   static void SetLeftTop(Node& node) { Stick(node, {0, 1}, {0, 1}); }
   static void SetTop(Node& node) { Stick(node, {0.5f, 1}, {0.5f, 1}); }

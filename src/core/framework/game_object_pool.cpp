@@ -48,7 +48,7 @@ void GameObjectPool::ClearAllCache() {
   m_Cache.clear();
 }
 
-// Items that were destroyed elsewhere are forgotten.
+// Skips free nodes that were destroyed elsewhere.
 Node& GameObjectPool::Cache::Take(const std::string& name) {
   while (!cache.empty() && !cache.front()) cache.pop_front();
   if (cache.empty()) cache.push_back(&copyItem->Clone());
@@ -62,8 +62,10 @@ Node& GameObjectPool::Cache::Take(const std::string& name) {
 
 void GameObjectPool::Cache::GiveBack(Node& item) {
   const Weak<Node> given(&item);
-  item.SetActive(false);                                                 // which may give it back already, or end it
-  if (!given || std::ranges::find(cache, given) != cache.end()) return;  // else it would be handed out twice
+  // This calls the node's components, which may give it back or destroy it. A node that is in the cache twice would get
+  // two users.
+  item.SetActive(false);
+  if (!given || std::ranges::find(cache, given) != cache.end()) return;
   item.SetParent(&*rootParent, true);
   cache.push_back(given);
   std::erase(collection, given);
@@ -79,7 +81,7 @@ void GameObjectPool::Cache::Collect() {
 
 void GameObjectPool::Cache::Clear() {
   Collect();
-  for (const Weak<Node>& item : std::exchange(cache, {})) {  // whose end may ask for another one
+  for (const Weak<Node>& item : std::exchange(cache, {})) {  // a node's end may call the pool
     if (item) item->Destroy();
   }
 }

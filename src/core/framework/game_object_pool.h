@@ -1,5 +1,5 @@
-// Keeps scene objects for reuse, each kind copied from a template: list windows take their rows from it. Free ones wait
-// inactive. Main thread.
+// Keeps nodes for reuse, such as the texts that float up on the screen. Each cache has a name and a template, of which
+// its nodes are copies. Free nodes are inactive. Main thread.
 #pragma once
 
 #include <deque>
@@ -13,17 +13,17 @@
 
 class GameObjectPool : public Component {
  public:
-  static GameObjectPool& Create(Node& parent);  // on a hidden child, with which it ends
+  static GameObjectPool& Create(Node& parent);  // on a new inactive child of the parent
 
-  // By a name. Free items wait below the given parent, or here.
+  // Free nodes become children of rootParent, or of the pool's own node.
   void CreateCache(std::string name, Node& copyItem) { CreateCache(std::move(name), GetNode(), copyItem); }
   void CreateCache(std::string name, Node& rootParent, Node& copyItem);
-  Node& DeQueue(std::string_view name, const std::string& objectName = "");
-  void EnQueue(std::string_view name, Node& item);
-  void Collect(std::string_view name);     // all that were handed out
-  void ClearCache(std::string_view name);  // collects and destroys them; the template stays
+  Node& DeQueue(std::string_view name, const std::string& objectName = "");  // takes a node; "": it keeps its name
+  void EnQueue(std::string_view name, Node& item);                           // gives it back
+  void Collect(std::string_view name);                                       // takes back all nodes that are in use
+  void ClearCache(std::string_view name);  // destroys all its nodes; the template stays
 
-  // By the component that the items are used through; its class names the cache.
+  // The same for a cache that is named after a component of its nodes.
   template <class Item>
   void CreateCache(Node& copyItem) {
     CreateCache(NameOf<Item>(), copyItem);
@@ -55,7 +55,7 @@ class GameObjectPool : public Component {
  private:
   struct Cache {
     Weak<Node> copyItem, rootParent;
-    std::vector<Weak<Node>> collection;  // handed out
+    std::vector<Weak<Node>> collection;  // in use
     std::deque<Weak<Node>> cache;        // free, the oldest first
 
     Node& Take(const std::string& name);

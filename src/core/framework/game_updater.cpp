@@ -24,7 +24,7 @@ void CGameMgr::Init() {
 
 void CGameMgr::SetPause(bool pause) {
   if (pause && onPause) onPause();
-  bPause = std::max(bPause + (pause ? 1 : -1), 0);  // who paused may end after the scene, and its pauses with it
+  bPause = std::max(bPause + (pause ? 1 : -1), 0);  // EndAllPauses may have ended this pause already
   SetTimeScale(Paused() ? 0 : 1);
 }
 
@@ -76,7 +76,7 @@ float CGameUpdater::DeltaTime() { return float(Time::Delta()); }
 float CGameUpdater::DeltaFixedTime() { return float(Time::UnscaledDelta()); }
 float CGameUpdater::unscaleAliveTime() { return float(Time::UnscaledNow()); }
 
-// One of them may pause the game for those that follow.
+// Checks for a pause before each list, since a handler may begin one.
 void CGameUpdater::Update() {
   constexpr double step = 0.02;
   for (sinceFixedUpdate += Time::Delta(); sinceFixedUpdate >= step; sinceFixedUpdate -= step) {

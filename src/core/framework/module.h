@@ -1,8 +1,9 @@
-// What a feature of the town knows, and what it asks of the servers. There is one of each, from its first use on:
+// Base of the modules. A module has the data of one feature of the town, such as the mails, and sends its requests to
+// the server. There is one instance of each; the first call of GetModule() creates it:
 //   class Mail_Module : public Module<Mail_Module> {
 //    public:
 //     struct ModuleData { Records<TMail> mails; };
-//     void Refresh();  // for all that it shows: after each login, and when an answer stays away
+//     void Refresh();  // requests all data: after each login, and if a reply doesn't come
 //     void SendReadMailReq(int mailID) {
 //       const auto request = Make<TMsgReqReadMail>();
 //       request->iMailId = mailID;
@@ -10,11 +11,11 @@
 //     }
 //
 //    private:
-//     void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer);
-//     void OnCreate() override;  // where it joins those who hear what a server tells unasked
+//     void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply);
+//     void OnCreate() override;  // subscribes to the server's notifications
 //   };
-// Its data are made anew, in their place, when the player logs out and when another client starts. What belongs to the
-// client and not to the player outlives the log-out, if the module says so:
+// When the player logs out, and when the client ends, the module gets a new ModuleData with its first values. It stands
+// at the same address, so that references to it stay valid. A module whose data are still needed after a logout has:
 //    bool StaysAtLogOut() const override { return true; }
 // Main thread.
 #pragma once
@@ -26,6 +27,7 @@
 
 class ModuleBase : public Object {
  public:
+  // Clears the data of all modules. logsOut: the client goes on, and modules with StaysAtLogOut() keep theirs.
   static void ForgetAll(bool logsOut = false) {
     for (std::size_t i = 0; i < all.size(); ++i) {
       if (!logsOut || !all[i]->StaysAtLogOut()) all[i]->Forget();
@@ -33,10 +35,10 @@ class ModuleBase : public Object {
   }
 
  protected:
-  virtual void OnCreate() {}  // once: what it wants to hear from the servers
-  virtual void Forget() {}    // also what it keeps beside its data
+  virtual void OnCreate() {}  // called once; subscribes to the server's notifications
+  virtual void Forget() {}    // modules with members beside their ModuleData override this, to clear them, too
   virtual bool StaysAtLogOut() const { return false; }
-  static inline std::vector<Ref<ModuleBase>> all;
+  static inline std::vector<Ref<ModuleBase>> all;  // in the order of their first use
 };
 
 template <class T>
@@ -45,13 +47,13 @@ class Module : public ModuleBase {
   static T& GetModule() {
     if (!_instane) {
       const Ref<T> made = Make<T>();
-      _instane = made.Get();  // first: what it calls may ask for it
+      _instane = made.Get();  // before OnCreate, which may call GetModule()
       all.push_back(made);
       static_cast<Module&>(*made).OnCreate();
     }
     return *_instane;
   }
-  auto& GetModuleData() {
+  auto& GetModuleData() {  // T::ModuleData
     using Data = typename T::ModuleData;
     if (!_moduleData) _moduleData = std::make_shared<Data>();
     return *static_cast<Data*>(_moduleData.get());
@@ -64,5 +66,5 @@ class Module : public ModuleBase {
 
  private:
   static inline T* _instane = nullptr;
-  std::shared_ptr<void> _moduleData;
+  std::shared_ptr<void> _moduleData;  // void, since T isn't complete here
 };

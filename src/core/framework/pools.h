@@ -1,4 +1,4 @@
-// Small containers that many features share: single instances, pools, reference counts. Each belongs to one thread.
+// Single instances, pools and reference counts. Except for Singleton, an object belongs to one thread.
 #pragma once
 
 #include <algorithm>
@@ -12,12 +12,12 @@
 #include "core/log/diagnostic.h"
 #include "platform/shared_ref.h"
 
-// The single instance of a class that derives from this: class Draw : public Singleton<Draw>. Any thread may ask for
-// it; who keeps the answer keeps it alive beyond DestroyInstance.
+// Gives a class a single instance: class Draw : public Singleton<Draw>. Any thread may call GetInstance(). The instance
+// lives until DestroyInstance(), or longer if somebody still has a Ref to it.
 template <class T>
 class Singleton : public Object {
  public:
-  static Ref<T> GetInstance() {
+  static Ref<T> GetInstance() {  // creates it if there is none
     CreateInstance();
     return s_instance.Get();
   }
@@ -25,7 +25,7 @@ class Singleton : public Object {
     const std::lock_guard hold(creation);
     if (HasInstance()) return;
     const Ref<T> made = Make<T>();
-    s_instance.Set(made);  // first: what Init calls may ask for it
+    s_instance.Set(made);  // before Init, which may call GetInstance()
     made->Init();
   }
   static void DestroyInstance() {
@@ -46,7 +46,8 @@ class Singleton : public Object {
   static inline SharedRef<T> s_instance;
 };
 
-// Hands out what was given back last. T is a Ref, or whatever else is cheap to copy.
+// A pool of reusable objects. Get() returns the one that was released last, or a new one. T is a Ref, or another type
+// that is cheap to copy.
 template <class T>
 class CommonPool {
  public:
@@ -70,24 +71,24 @@ class CommonPool {
     if (m_ActionOnRelease) m_ActionOnRelease(element);
     m_Stack.push_back(element);
   }
-  void Alloc(int count) {
+  void Alloc(int count) {  // adds new objects to the pool
     for (; count > 0; --count, ++all) Stack().push_back(AllocObject());
   }
   virtual void Clear() {
     Stack().clear();
     all = 0;
   }
-  virtual void Dispose() {  // it can no longer be used
+  virtual void Dispose() {  // Get, Release, Alloc and Clear throw from then on
     if (!disposed) Clear();
     disposed = true;
   }
 
   bool IsDisposed() const { return disposed; }
-  int countAll() const { return all; }
-  int countInactive() const { return int(m_Stack.size()); }
+  int countAll() const { return all; }                       // that the pool has created
+  int countInactive() const { return int(m_Stack.size()); }  // that can be taken
 
   // --- nothing here calls these
-  int countActive() const { return countAll() - countInactive(); }
+  int countActive() const { return countAll() - countInactive(); }  // in use
 
  protected:
   virtual T AllocObject() = 0;
@@ -103,7 +104,8 @@ class CommonPool {
   bool disposed = false;
 };
 
-// Disposed of when nobody counts on it any more.
+// Counts its users: each calls Retain() once, and Release() when it no longer needs the object. The last Release()
+// calls Dispose(). This is apart from the references of Ref, which decide when the memory is freed.
 class IRefCounter {
  public:
   virtual void Dispose() = 0;
@@ -117,7 +119,7 @@ class IRefCounter {
   ~IRefCounter() = default;
 };
 
-// What its owner counts on, and lets go of at its end. One may stand in it several times.
+// Objects whose Release() the owner has to call when it ends. An object that was retained twice is in it twice.
 class ReleaseList {
  public:
   void Add(Ref<IRefCounter> counted) { list.push_back(std::move(counted)); }
@@ -125,7 +127,7 @@ class ReleaseList {
     const auto first = std::ranges::find(list, counted);
     if (first != list.end()) list.erase(first);
   }
-  void Dispose() {  // the last one first
+  void Dispose() {  // releases all, the last one first
     for (; !list.empty(); list.pop_back()) {
       if (list.back()) list.back()->Release();
     }
@@ -137,7 +139,7 @@ class ReleaseList {
 
 // --- nothing here uses these
 
-// A Singleton without an end.
+// A single instance that is never destroyed.
 template <class T>
 struct CInstance {
   static T& Instance() {
@@ -146,7 +148,7 @@ struct CInstance {
   }
 };
 
-// Rows of a list window, made from one template and used again. T is made from a Template.
+// The rows of a list window. Rows are used again; T has a constructor that takes a Template.
 template <class T, class Template>
 class ObjectPoolMgr {
  public:
@@ -160,12 +162,12 @@ class ObjectPoolMgr {
     m_objectQueue.pop_front();
     return oldest;
   }
-  void Despawn(T& object) {  // one that is free already stays so
+  void Despawn(T& object) {  // does nothing if it is free already
     if (std::ranges::find(m_objectQueue, &object) != m_objectQueue.end()) return;
     m_objectQueue.push_back(&object);
     if (despawnCallback) despawnCallback(object);
   }
-  T& Add() {  // one that Clear takes back
+  T& Add() {  // Spawn(), and Clear() despawns it
     T& object = Spawn();
     m_objectList.push_back(&object);
     if (addCallback) addCallback(object);
@@ -175,13 +177,13 @@ class ObjectPoolMgr {
     for (T* const object : std::vector(m_objectList)) Despawn(*object);
     m_objectList.clear();
   }
-  const std::vector<T*>& GetObjectList() const { return m_objectList; }  // of what was added since the last Clear
+  const std::vector<T*>& GetObjectList() const { return m_objectList; }  // from Add(), since the last Clear()
 
  private:
   Template m_prefObj;
   Callback addCallback, despawnCallback;
   std::vector<std::unique_ptr<T>> all;
-  std::deque<T*> m_objectQueue;
+  std::deque<T*> m_objectQueue;  // free
   std::vector<T*> m_objectList;
 };
 

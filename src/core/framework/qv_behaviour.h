@@ -1,4 +1,4 @@
-// The framework's base of components that count on shared assets.
+// Base of the components that use counted objects (IRefCounter), such as shared assets.
 #pragma once
 
 #include "core/framework/pools.h"
@@ -6,7 +6,7 @@
 
 class QVBehaviour : public Component {
  public:
-  ReleaseList AutoReleaseList;  // released when this is destroyed
+  ReleaseList AutoReleaseList;  // released when the component is destroyed
 
  protected:
   void OnDestroy() override { AutoReleaseList.Dispose(); }

@@ -39,6 +39,6 @@ LoadAssetSync_Control* LoadAssetSync_Control::LoadGameObj(const std::string& pat
 Routine LoadAssetSync_Control::Deliver(std::function<void()> deliver) {
   co_await NextFrame();
   bComplete = true;
-  Dispose();  // this step still runs to its end, and the node goes when the callback fails, too
+  Dispose();  // before the callback, which may throw. This routine still runs to its end
   deliver();
 }

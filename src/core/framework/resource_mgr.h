@@ -1,5 +1,5 @@
-// Built-in resources by their path. A path that leads nowhere is an error record, unless its asset may come later. All
-// but texts and bytes belong to the main thread.
+// Loads assets that are packed with the client, by their path. If an asset is missing, all functions but the two Async
+// ones log an error. Main thread; any thread may load texts and bytes.
 #pragma once
 
 #include <functional>
@@ -13,9 +13,9 @@
 
 class ResourceMgr {
  public:
-  static std::string LoadText(std::string_view path);  // empty when missing
+  static std::string LoadText(std::string_view path);  // "": missing
   static std::optional<std::string> LoadTextBytes(std::string_view path);
-  static Node* LoadGameObj(const std::string& path);  // a template: clone it
+  static Node* LoadGameObj(const std::string& path);  // a template: clone it. Null: missing
 
   template <class T>
   static Ref<T> LoadRes(const std::string& path) {
@@ -24,9 +24,9 @@ class ResourceMgr {
     return asset;
   }
 
-  // In a later frame, as long as there is a root behaviour. Without the asset they get none.
-  static inline Weak<Component> root;
-  static inline int framesToLoad = 1;  // more on a slow device
+  // Loads the asset in a later frame, and calls back with it; null: missing. Without `root`, there is no callback.
+  static inline Weak<Component> root;  // the boot component, which waits for the frame
+  static inline int framesToLoad = 1;  // a test makes it longer, as on a slow device
   template <class T>
   static void LoadResAsync(const std::string& path, std::function<void(Ref<T>)> callback) {
     Later([path, callback = std::move(callback)] { callback(Assets::Load<T>(path)); });
@@ -39,7 +39,8 @@ class ResourceMgr {
   static void Later(std::function<void()> load);
 };
 
-// Loads an asset at once and hands it over in the next frame. Until then it has a node of its own, whose end ends it.
+// Loads an asset at once, and calls back with it in the next frame. Until then, this component exists on a node of its
+// own. Dispose() destroys that node, and there is no callback.
 class LoadAssetSync_Control : public Component {
  public:
   template <class T>

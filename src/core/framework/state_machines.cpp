@@ -6,7 +6,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
-// --- states by their class
+// --- FiniteStateMachine
 
 Ref<FiniteState> FiniteStateMachine::FindState(std::type_index type) const {
   const auto known = std::ranges::find(states, type, &Record::first);
@@ -38,7 +38,7 @@ void FiniteStateMachine::OnStateChange(FiniteStateChangeAction action, const Ref
   StateChange(*this, args);
 }
 
-// What is posted while one state ends or the next begins is carried out, too.
+// A loop, since states may post the next change while they begin or end.
 void FiniteStateMachine::Update() {
   while (pending) {
     if (const Ref<FiniteState> old = CurrentState) {
@@ -71,7 +71,7 @@ void FiniteStateMachine::Clear() {
   states.clear();
 }
 
-// --- states of an animation controller
+// --- VisualFSM
 
 VisualFSM& VisualFSM::StartFSM(const std::string& path, const std::string& name, StateNames states) {
   Node& target = Node::Create("VisualFSM " + name);
@@ -112,7 +112,7 @@ void VisualFSMHandler::Raise(const char* name, const AnimatorStateInfo& state, c
   if (machine) machine->EventRaise(*this, EventRaiseEventArgs({name, {state, animator.CurrentState()}}));
 }
 
-// --- states by number
+// --- CommonFsm
 
 FsmStateBase* CommonFsm::Current() const {
   const auto current = mStates.find(mCurState);
@@ -130,7 +130,7 @@ void CommonFsm::SetState(int key) {
   FsmStateBase* const left = Current();
   mPrevState = std::exchange(mCurState, key);
   if (left) left->Leave();
-  if (FsmStateBase* const entered = Current()) entered->Enter();  // Leave may have gone on to yet another one
+  if (FsmStateBase* const entered = Current()) entered->Enter();  // not of `key` if Leave() has called SetState()
 }
 
 void CommonFsm::UpdateState(float seconds) {

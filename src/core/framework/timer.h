@@ -1,4 +1,4 @@
-// Calls back after a while, and does work late in the frame. Both count real time, whatever the game's time scale.
+// Timer calls back after some real time: pauses and slow motion don't matter. TaskQueue runs tasks by their priority.
 // Main thread.
 #pragma once
 
@@ -11,23 +11,24 @@
 #include "platform/handler.h"
 
 struct TimerOptions {
-  bool repeat = false;    // calls back again and again, each time after the same interval
-  bool realTime = false;  // counts while the timer is paused, too: what was due meanwhile comes when it goes on
+  bool repeat = false;  // calls back again after each interval
+  // Counts on while the timer is paused. A callback that was due then comes when it goes on.
+  bool realTime = false;
 };
 
 class Timer : public Component {
  public:
   using EventHandler = Handler<Timer&, const TKEventArgs&>;
-  static Node& GetTimerGameObj();  // the windows' timers sit there; it survives scene loads
+  static Node& GetTimerGameObj();  // a node for timers that outlast the scene
 
-  // The interval is in seconds. Null without a target.
+  // Adds a timer to the target, and starts it. interval: s. Returns null if there is no target.
   static Timer* StartTimer(Node* target, const EventHandler& handler, double interval, TimerOptions options = {});
 
   void StartTimer() { bTimerIsActive = bTimerIsRunning = true; }  // goes on after a pause
-  void StopTimer() { bTimerIsActive = false; }                    // it is gone after the next frame
+  void StopTimer() { bTimerIsActive = false; }                    // removed in the next frame
   void ResetTimer() { fCountDownTime = fTimeInterval, fDeltaTime = 0; }
 
-  void AddEvent(const EventHandler& handler) { RemoveEvent(handler), EventRaise.Add(handler); }  // stands in it once
+  void AddEvent(const EventHandler& handler) { RemoveEvent(handler), EventRaise.Add(handler); }  // at most once
   void RemoveEvent(const EventHandler& handler) { EventRaise.Remove(handler); }
   HandlerList<Timer&, const TKEventArgs&> EventRaise;
 
@@ -47,13 +48,14 @@ class Timer : public Component {
   double fDeltaTime = 0, fLastTime = 0;          // since the last call; its moment in real time
 };
 
-// Its owner runs it once a frame, after the updates. Nothing here has one.
+// Tasks that the owner runs late in a frame. Nothing here uses it.
 class TaskQueue {
  public:
   static constexpr int PRIORITY_HIGHEST = 0, PRIORITY_NORMAL = 100, PRIORITY_LOW = 200;
+  // The lower the number, the earlier. The task is dropped if marlObj has ended by then.
   void PostTask(Weak<Object> marlObj, std::string name, std::function<void()> action, int priority);
-  void ExecuteOneTask();  // dropped when its object has ended
-  void ExecuteTasks();    // those that are posted meanwhile, too
+  void ExecuteOneTask();
+  void ExecuteTasks();  // also those that these tasks post
 
  private:
   struct Task {
@@ -62,5 +64,5 @@ class TaskQueue {
     std::string name;  // for debuggers
     int priority;
   };
-  std::vector<Task> taskList;  // the next one is the last
+  std::vector<Task> taskList;  // the last one is the next to run
 };

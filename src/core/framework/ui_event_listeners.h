@@ -1,6 +1,6 @@
-// Lets several callbacks hear when a widget is pressed. Main thread.
+// Listeners that call several callbacks when a widget is pressed. Main thread.
 //
-// Only the size of the screen is asked for here. A press is heard by a button's onClick, or by a component's own hooks.
+// The client itself uses only ScreenWidth() and ScreenHeight(). Its widgets have onClick, or override OnPointerDown().
 #pragma once
 
 #include "platform/engine/input.h"
@@ -16,12 +16,12 @@ class PointerEventListener : public Component {
   void NotifyEventCBFunc(const PointerEvent& event) { _eventFuncs(GetNode(), event); }
 
   // --- nothing here calls these
-  void RemoveEventCBFunc(const Callback& callback);  // with the last one the listener goes, too
+  void RemoveEventCBFunc(const Callback& callback);  // removes the listener with its last callback
 
  private:
   void OnDestroy() override { _eventFuncs.Clear(); }
   HandlerList<Node&, const PointerEvent&> _eventFuncs;
-  Weak<ScrollRect> _scrollRect;  // that it lies in
+  Weak<ScrollRect> _scrollRect;  // the list in which the widget is
 };
 
 class PointerDownListener : public PointerEventListener {
@@ -31,13 +31,13 @@ class PointerDownListener : public PointerEventListener {
   }
 };
 
-// Attaches listeners. Without a node, or when there is no listener on it, nothing happens.
+// Adds listeners to nodes and removes them. Does nothing if the node is null or has no such listener.
 class UIEventListenerMgr {
  public:
-  // What counts as a click: seconds, and shares of the screen.
+  // A longer press, or one that moves farther, isn't a click: s, and shares of the screen's width and height.
   static constexpr float LimitClickTime = 1;
   static inline float LimitDragLenghtX = 1 / 96.f, LimitDragLenghtY = 1 / 72.f;
-  static int ScreenWidth();  // a usual one where the device tells none
+  static int ScreenWidth();  // pixels; 1920 x 1080 if the device doesn't tell
   static int ScreenHeight();
 
   template <class Listener>

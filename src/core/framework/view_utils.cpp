@@ -34,7 +34,7 @@ FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP head
   for (const RayHit& hit : world.CastRay(position + way * offset, way, farthest, 1u << wall.layer)) {
     if (hit.body != &wall) continue;
     const TSVector place = hit.point - wall.Position(), size = wall.High() - wall.Low();
-    if (Abs(place.x) < Abs(place.z) * (size.x / (size.z * slope))) return 180 - heading;  // its side across z
+    if (Abs(place.x) < Abs(place.z) * (size.x / (size.z * slope))) return 180 - heading;  // hits a side that faces z
     break;
   }
   return -heading;

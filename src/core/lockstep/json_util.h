@@ -1,6 +1,8 @@
-// Objects as JSON texts and back. A class takes part when it lists its fields, as the battle's messages do: fieldNames
-// holds their names, separated by commas, and Visit calls back with all of them. Texts are made for logs: what would
-// let others log in is left out. Nothing here calls it: it is for who looks for the frame in which two devices part.
+// Turns objects into JSON texts, and back. A class needs two members for this, as the battle's messages have them:
+// fieldNames, such as "iId, sName", and Visit(), which calls back with all fields. The texts are for logs, and leave
+// out passwords, tokens and hashes.
+//
+// Nothing here calls it. It is a tool to find the frame in which two devices begin to compute different battles.
 #pragma once
 
 #include "platform/failure.h"
@@ -15,7 +17,7 @@ class JsonUtil {
     return Of(object).ToString();
   }
   template <class T>
-  static Ref<T> ToObject(std::string_view text) {  // fields that the text lacks keep their first values
+  static Ref<T> ToObject(std::string_view text) {  // a field that isn't in the text keeps its default
     const Json json = Json::Parse(text);
     if (!json.IsObject()) throw Failure("the JSON text holds no object");
     const Ref<T> object = Make<T>();

@@ -1,5 +1,5 @@
-// The small rest of the lock-step toolbox. Nothing here calls it: it is for who adds a record to the saved battle or
-// measures a frame.
+// Small tools for the logic core: lists in a saved battle, files of a folder, a profiler, the device's address and the
+// call stack. Nothing here calls them.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 #include "platform/object.h"
 #include "platform/text.h"
 
-// Lists of the battle's records, with a count of 32 bits.
+// Saves lists of records and reads them: first the count, in 32 bits, and then the records.
 struct BackUpUtil {
   template <class T, class Serializer>
   static void Write(Serializer& writer, const std::vector<Ref<T>>& list) {
@@ -23,7 +23,7 @@ struct BackUpUtil {
     for (int32_t count = reader.ReadInt32(); count > 0; --count) list.push_back(reader.template ReadRef<T>());
     return list;
   }
-  // Adds a readable form, in which each element stands as it tells about itself, or as plain text.
+  // Adds a readable form of the list to `text`. Elements with DumpStr() write themselves.
   template <class T>
   static void DumpList(std::string_view name, const std::vector<T>& list, std::string& text,
                        const std::string& prefix) {
@@ -39,13 +39,13 @@ struct BackUpUtil {
 };
 
 struct PathUtil {
-  // Calls back for each file of a folder, or for the one file, whose name ends like one of "*.png|*.jpg". None: for
-  // all.
+  // Calls back with each file of the folder whose name ends like one of the extensions: "*.png|*.jpg"; "": all files.
+  // `path` may also be a single file.
   static void Walk(const std::string& path, std::string_view extensions,
                    const std::function<void(const std::string&)>& callback, bool allDirectories = false);
 };
 
-// From the logic core to the profiler of the engine's editor: there is none here.
+// Would pass measurements on to the profiler of an engine's editor. There is none here, so it does nothing.
 struct MarlProfile {
   static void Initialize() {}
   static void OnStart() {}
@@ -56,8 +56,9 @@ struct MarlProfile {
 };
 
 struct NetworkHelper {
-  static std::string GetLocalIP();  // of this device, or why there is none
+  static std::string GetLocalIP();  // of this device, or the text of an error
 };
 
-// Who has called, outermost first: "main()->Play()". Functions whose names the program doesn't export are left out.
+// The functions on the call stack, the outermost first: "main()->Play()". Leaves out those whose names the program
+// doesn't export.
 std::string GetStackTraceModelName();

@@ -78,14 +78,15 @@ void LogReportMgr::ZipLogFolder(std::function<void(const std::string&)> savedAct
 
 // --- packing
 
-static DateTime LastWritten(const fs::path& path) {  // local, as its name
+static DateTime LastWritten(const fs::path& path) {  // local time, as in the name of the file
   const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(path)).time_since_epoch();
   const int64_t seconds = std::chrono::duration_cast<std::chrono::seconds>(time).count();
   const DateTime utc = DateTime::Of(1970, 1, 1).AddSeconds(double(seconds));
   return {utc.ticks + Clock::Get().LocalOffset(utc.ticks)};
 }
 
-// Its name begins with its day's folder. The current one is closed first, and the next record opens it again.
+// The name in the archive has the folder of the day: "2026_05_01/09_07_00". The current log file is closed first; the
+// next error opens it again.
 static ZipFile ReadLog(const fs::path& path) {
   if (path == Diagnostic::CurrentFilePath()) Diagnostic::CloseLogFile();
   std::ifstream stream(path, std::ios::binary);

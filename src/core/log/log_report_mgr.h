@@ -1,5 +1,5 @@
-// Sends the newest log files to whoever runs the game, as one archive. Nobody waits for it: it reads a file a frame,
-// and packs beside the main thread. Main thread.
+// Uploads the newest log files as one archive. The game goes on meanwhile: this reads one file in each frame, and
+// another thread packs them. Main thread.
 #pragma once
 
 #include <functional>
@@ -16,14 +16,14 @@ class LogReportMgr {
   static constexpr std::size_t logFilesSizeLimit = 20 << 20;  // bytes in one archive
 
   void ReportCurNewestLogFileToServer(const std::string& uin, const std::string& openId,
-                                      std::function<void(int version)> callback = {});  // when it has arrived
+                                      std::function<void(int version)> callback = {});  // after the upload
   static std::string GenerateUploadName(const std::string& filePrefix, const std::string& uin,
                                         const std::string& openId);
 
   // --- nothing here calls these
   void ReportLogFileToServer(int iVersion, const std::string& uin, const std::string& openId,
                              std::function<void(int version)> callback);
-  // The current file alone. The answer, or "error:" and what went wrong.
+  // Sends only the current file. Calls back with the server's reply, or with "error:" and the reason.
   void ReportCurrenttLogFileToServer(const std::string& url, const std::string& errorLabels,
                                      std::function<void(const std::string&)> callback);
   void ZipLogFolder(std::function<void(const std::string& path)> savedAction);
@@ -35,5 +35,5 @@ class LogReportMgr {
   static Routine Pack(std::vector<std::string> paths, Packed then);
   static Routine Upload(std::string url, std::string archive, std::string name, Told then);
   static void Run(Routine routine);
-  int iLogReportVersion = 0;
+  int iLogReportVersion = 0;  // from ReportLogFileToServer; the callbacks get it back
 };

@@ -1,5 +1,5 @@
-// Plane geometry and curves in floats, for what is shown. The battle has numbers of its own. Nothing here calls it: it
-// is for views that move along curves.
+// Geometry and easing curves in floats, for views that move along curves; the battle computes in fixed point. Nothing
+// here calls these functions.
 #pragma once
 
 #include <optional>
@@ -10,20 +10,25 @@
 struct MathUtil {
   static constexpr float DegToRad = 0.0174532924f, RadToDeg = 57.29578f, HalfPi = 1.57079637f;
 
-  static float Angle(float x, float y);  // degrees from +x, counter-clockwise, negative below it
+  static float Angle(float x, float y);  // degrees from +x, counter-clockwise, -180 to 180
   static float SquaredDistance(Vector2 a, Vector2 b);
   static float Distance(Vector2 a, Vector2 b);
-  static float PointToLineSignedDistance(Vector2 p, Vector2 a, Vector2 b);  // times the length from a to b
+
+  // In the next four, the line leads from a to b.
+  static float PointToLineSignedDistance(Vector2 p, Vector2 a, Vector2 b);  // the distance * the length from a to b
   static Vector2 ClosestPointFromLine(Vector2 p, Vector2 a, Vector2 b);
   static Vector2 ClosestPointFromLineSegment(Vector2 p, Vector2 a, Vector2 b);
-  static Vector2 ClosestPointFromRay(Vector2 p, Vector2 a, Vector2 b);  // from a through b
+  static Vector2 ClosestPointFromRay(Vector2 p, Vector2 a, Vector2 b);
+
+  // nullopt: they are parallel.
   static std::optional<Vector2> LineLineIntersection(Vector2 a1, Vector2 b1, Vector2 a2, Vector2 b2);
   static std::optional<Vector3> LinePlaneIntersection(Vector3 point, Vector3 unitDirection, Vector3 planeNormal,
                                                       Vector3 planePoint);
   static Vector2 RotatePoint(Vector2 point, Vector2 pivot, float radians);
-  static float CalcValueByStrOp(float value1, float value2, std::string_view op);  // anything but - * / adds
+  static float CalcValueByStrOp(float value1, float value2,
+                                std::string_view op);  // op is "-", "*" or "/"; any other adds
 
-  // From 0 to 1 in different ways.
+  // Easing curves: t runs from 0 to 1, and so does the result, about. Elastic and Back overshoot.
   static float EaseLinear(float t) { return t; }
   static float EaseInSine(float t);
   static float EaseOutSine(float t);

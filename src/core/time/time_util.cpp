@@ -8,7 +8,7 @@
 
 namespace {
 
-std::atomic<int> ms_time_zone_second = 28800;
+std::atomic<int> ms_time_zone_second = 28800;  // UTC+8
 
 constexpr int64_t ticksPerDay = 86400 * DateTime::ticksPerSecond;
 enum UnitWord { DayWord = 1700165, HourWord, MinuteWord, SecondWord };
@@ -20,7 +20,7 @@ void TimeUtil::SetTimeZoneSeconds(int seconds) { ms_time_zone_second = seconds; 
 DateTime TimeUtil::Date1970() { return GetDataTimeByTimestamp(0); }
 
 DateTime TimeUtil::GetDataTimeByTimestamp(int64_t seconds) {
-  constexpr int64_t first = -62'135'596'800, last = 253'402'300'799;  // of the calendar; servers may send any number
+  constexpr int64_t first = -62'135'596'800, last = 253'402'300'799;  // years 1 to 9999; servers may send any number
   seconds = std::clamp(std::clamp(seconds, first, last) + ms_time_zone_second, first, last);
   return {DateTime::Of(1970, 1, 1).ticks + seconds * DateTime::ticksPerSecond};
 }
