@@ -1,4 +1,4 @@
-// How this build was made, and for whom.
+// What kind of build this is: its environment, platform, region and version.
 #pragma once
 
 #include <string>
@@ -7,11 +7,13 @@
 class Build {
  public:
   enum class BuildMode { None, Dev, Test, Preview, Release };
-  enum class Platform { Android, IOS, Windows, Editor };  // the last: a developer's machine, without ads and analytics
-  // Host and tests choose them before the client starts.
+  enum class Platform { Android, IOS, Windows, Editor };  // Editor: a developer's machine, without ads and analytics
+
+  // --- the host and tests set these three before the client starts
   static inline BuildMode mode = BuildMode::Release;
   static inline Platform platform = Platform::Android;
-  static inline std::string systemLanguage = "ChineseSimplified";  // as the device names it
+  static inline std::string systemLanguage = "ChineseSimplified";  // the device's name for its language
+
   static bool IsDev() { return mode == BuildMode::Dev; }
   static bool IsPrevView() { return mode == BuildMode::Preview; }
   static bool IsTest() { return mode == BuildMode::Test; }
@@ -19,21 +21,25 @@ class Build {
   static bool IsIOS() { return platform == Platform::IOS; }
   static bool IsAndroid() { return platform == Platform::Android; }
   static bool IsEditor() { return platform == Platform::Editor; }
-  static constexpr bool govVersion = false, ActiveFirebase = false, IsServerMode = false;
-  static inline bool IsChinaVer = false;  // tests look at both regions
+  static constexpr bool govVersion = false;                            // true: skips updates and connects to verifySvr
+  static constexpr bool ActiveFirebase = false, IsServerMode = false;  // nothing reads them
+  static inline bool IsChinaVer = false;                               // only tests change it
 
-  static inline std::string versionName = "1.0.4";  // of the application, as the host knows it
+  static inline std::string versionName = "1.0.4";  // of the application; the host may set it
   static int versionNumber() { return ResloveVersionNumber(versionName); }
 
-  // 1.2.3 is 100200003. Numbers wrap at 32 bits; parts that are missing or no numbers count as 0.
+  // "1.2.3" becomes 100200003. A part that is missing or isn't a number counts as 0. Major versions from 22 on don't
+  // fit in 32 bits, and wrap.
   static int ResloveVersionNumber(std::string_view versionName);
   static int SpellVersion(int mainVersion, int subVersion, int buildNo);
-  static std::string ParseVersionName_IOS(int versionNumber);
+  static std::string ParseVersionName_IOS(int versionNumber);  // 100200003 becomes "1.2.3"
 
   // --- nothing here calls these
+  // versionNumber % max / min. With 100000000 and 100000 it is the minor version; 0 leaves out its step.
   static int ParseVersionPart(int versionNumber, int max, int min);
-  static std::string ParseVersionNameIOS(std::string_view versionNumber);  // a Failure for what is no number
+  // ParseVersionName_IOS for a number in a text. Throws a Failure if the text isn't a number.
+  static std::string ParseVersionNameIOS(std::string_view versionNumber);
 
  private:
-  static constexpr int SegGfx = 100'000'000, SegMinor = 100'000;
+  static constexpr int SegGfx = 100'000'000, SegMinor = 100'000;  // weights of the major and the minor version
 };

@@ -1,66 +1,69 @@
-// The pause of the whole game, and who is called every frame as long as there is none. Main thread.
+// The pause and the time scale of the whole game, and the callbacks of each frame. Main thread.
 #pragma once
 
 #include "platform/engine/node.h"
 #include "platform/shared_handlers.h"
 
-// Pauses add up: the game goes on when each has ended.
+// The size of the screen, and the pause of the game. Pauses are counted: the game goes on when all have ended.
 class CGameMgr {
  public:
   static CGameMgr& Instance();
-  void Init();  // for a client that starts: reads the screen, and nothing is paused
-  static constexpr int DesignWidth = 1280, DesignHeight = 720;  // that the windows are laid out for
+  void Init();                                                  // reads the size of the screen, and ends all pauses
+  static constexpr int DesignWidth = 1280, DesignHeight = 720;  // pixels; the size for which windows are laid out
   static bool Paused() { return Instance().bPause > 0; }
-  void EndAllPauses() { bPause = 0; }         // of a run that has ended
-  static inline void (*onPause)() = nullptr;  // takes away what would stand still on the screen
+  void EndAllPauses() { bPause = 0; }         // a scene that ends may leave some; leaves the time scale as it is
+  static inline void (*onPause)() = nullptr;  // removes floating tips, which would stand still on the screen
   void SetTimeScale(float scale);
 
-  int ScreenWidth, ScreenHeight;                 // pixels
-  float ScreenRatio;                             // height to width
-  float WidthScale, HeightScale, WidthScaleAll;  // to the design; the last keeps the layout's proportions
+  int ScreenWidth, ScreenHeight;  // pixels
+  float ScreenRatio;              // height / width
+  float WidthScale, HeightScale;  // screen / design
+  float WidthScaleAll;            // for a layer that is scaled by height: makes it fit the width, too
 
   // --- nothing here calls these
   void SetPause(bool pause);
 
  private:
   CGameMgr() { Init(); }
-  int bPause = 0;
+  int bPause = 0;  // how many pauses there are
 };
 
+// Calls handlers once a frame. They get the length of the frame in seconds.
 class CGameUpdater : public Component {
  public:
   using TimeHandler = Handler<float>;
   using Action = Handler<>;
-  // Whoever adds something creates the updater; once there is one, other threads may add and remove, too. Handlers get
-  // the frame's length, unscaled for who ignores pauses.
+  // The first call creates the updater, and has to come from the main thread; later ones may come from any thread. With
+  // IgnoreTimeScale or bFixed, the handler is also called during a pause, and gets real seconds.
   static void AddToUpdater(const TimeHandler& handler, bool IgnoreTimeScale = false);
   static void RemoveFromUpdater(const TimeHandler& handler);
-  static void AddUpdateUI(const TimeHandler& handler, bool bFixed = false);
+  static void AddUpdateUI(const TimeHandler& handler, bool bFixed = false);  // called after those of AddToUpdater
   static void RemoveUpdateUI(const TimeHandler& handler);
 
-  // One for a node of its own, which calls who is in its own lists and ends with it.
+  // The updater of a node. It has its own lists of handlers, and ends with the node.
   static CGameUpdater& GetObject(Node& node);
-  SharedHandlers<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
+  SharedHandlers<float> OnUpdateFixedTime, OnUpdateUIFixedTime;  // in real seconds, also during a pause
+  SharedHandlers<float> onUpdate, onUpdateUI;
   SharedHandlers<> onLateUpdate, onFixedUpdate;
 
-  static float DeltaTime();
-  static float DeltaFixedTime();
+  static float DeltaTime();       // s of game time since the last frame
+  static float DeltaFixedTime();  // s of real time since the last frame
 
   // --- nothing here calls these
   static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
   static void RemoveLateUpdate(const Action& action);
-  // 50 times in a second of the game.
+  // Called 50 times per second of game time.
   static void AddFixedUpdate(const Action& action) { GetUpdater().onFixedUpdate.Add(action); }
   static void RemoveFixedUpdate(const Action& action);
   static void UpdaterDispose();
-  static float TimeAlive();  // scaled, like DeltaTime
-  static float unscaleAliveTime();
+  static float TimeAlive();         // s of game time since the start
+  static float unscaleAliveTime();  // s of real time since the start
 
  private:
   static CGameUpdater& GetUpdater();
   void Update() override;
   void LateUpdate() override;
 
-  double sinceFixedUpdate = 0;  // seconds
+  double sinceFixedUpdate = 0;  // s
   static inline Weak<CGameUpdater> updater;
 };

@@ -1,4 +1,4 @@
-// Three ways to be in one state at a time. The connection uses the second one, nothing here the others. Main thread.
+// Three state machines. QVNetwork uses VisualFSM; nothing here uses FiniteStateMachine and CommonFsm. Main thread.
 #pragma once
 
 #include <any>
@@ -13,7 +13,7 @@
 #include "platform/fixed.h"
 #include "platform/handler.h"
 
-// --- states by their class. A change is posted, and made when the machine is next updated.
+// --- FiniteStateMachine: a state is found by its class. PostStateChange() asks for a change, and Update() makes it.
 
 class FiniteState;
 class FiniteStateMachine;
@@ -29,7 +29,7 @@ class FiniteState : public Object {
  public:
   using Parameters = std::vector<std::any>;
   virtual void Begin(const Parameters&) {}
-  virtual void End(bool /*abort*/) {}
+  virtual void End(bool /*abort*/) {}  // abort: Abort() ends the state, and no other follows
   virtual void Run() {}
   HandlerList<FiniteState&, const FiniteStateChangeEventArgs&> StateChange;
 };
@@ -37,26 +37,26 @@ class FiniteState : public Object {
 class FiniteStateMachine : public Object {
  public:
   void RegisterState(const Ref<FiniteState>& state) { RegisterState(typeid(*state), state); }
-  void RegisterState(std::type_index type, Ref<FiniteState> state);  // none takes the record away
+  void RegisterState(std::type_index type, Ref<FiniteState> state);  // null: removes the state of that class
   void RegisterInitialState(const Ref<FiniteState>& state) { RegisterInitialState(typeid(*state), state); }
   void RegisterInitialState(std::type_index type, Ref<FiniteState> state);
   Ref<FiniteState> FindState(std::type_index type) const;
   template <class T>
-  T* GetState() const {  // the first one of that class or derived from it
+  T* GetState() const {  // the first state that is a T; null: none
     for (const auto& [type, state] : states) {
       if (T* const found = dynamic_cast<T*>(state.Get())) return found;
     }
     return nullptr;
   }
 
-  void PostStateChange(std::type_index type, FiniteState::Parameters parameters = {});  // the last one counts
-  void Update();  // ends one state, begins the next and runs it
-  void Abort();   // nobody is told
+  void PostStateChange(std::type_index type, FiniteState::Parameters parameters = {});  // replaces an earlier one
+  void Update();  // changes the state if that was posted, and runs the current one
+  void Abort();   // ends the current state without raising StateChange
   void Clear();
 
   Ref<FiniteState> CurrentState;
-  std::type_index InitialStateType = typeid(void);                                  // only a note
-  HandlerList<FiniteStateMachine&, const FiniteStateChangeEventArgs&> StateChange;  // after the state's own
+  std::type_index InitialStateType = typeid(void);                                  // nothing reads it
+  HandlerList<FiniteStateMachine&, const FiniteStateChangeEventArgs&> StateChange;  // raised after that of the state
 
  private:
   struct Change {
@@ -65,14 +65,15 @@ class FiniteStateMachine : public Object {
   };
   using Record = std::pair<std::type_index, Ref<FiniteState>>;
   void OnStateChange(FiniteStateChangeAction action, const Ref<FiniteState>& state);
-  std::vector<Record> states;  // as they were registered
+  std::vector<Record> states;  // in the order of registration
   std::optional<Change> pending;
 };
 
-// --- states of an animation controller, whose triggers are named after the values of an enumeration
+// --- VisualFSM: an animation controller is the state machine. The values of an enumeration name its triggers.
 
 class VisualFSM;
 
+// Passes the events of the animation controller on to its VisualFSM.
 class VisualFSMHandler : public StateMachineBehaviour {
  private:
   friend VisualFSM;
@@ -86,17 +87,19 @@ class VisualFSMHandler : public StateMachineBehaviour {
 
 class VisualFSM : public QVBehaviour {
  public:
-  using StateNames = std::map<int, std::string>;
-  // On a node of its own. It hears nothing while its controller is missing.
+  using StateNames = std::map<int, std::string>;  // the trigger of each value of the enumeration
+  // Creates a machine on a new node. `path` is that of the animation controller. If that is missing, the machine does
+  // nothing until OnAnimatorControllerLoaded() is called.
   static VisualFSM& StartFSM(const std::string& path, const std::string& name, StateNames states);
 
-  void CrossFadeTriggerState(int state);  // unknown states change nothing
+  void CrossFadeTriggerState(int state);  // sets its trigger; does nothing for an unknown state
   void ResetTriggerState(int state);
   void CrossFade(const std::string& animation) { FSMAnimator->CrossFade(animation); }
   void OnAnimatorControllerLoaded(Ref<AnimationController> controller);
   bool Loaded() const;
 
-  // "OnStateEnter" and "OnStateExit", with the state's info and that of the layer's current one.
+  // Raises "OnStateEnter" and "OnStateExit". The parameters are two AnimatorStateInfo: of that state, and of the
+  // current one.
   HandlerList<Object&, const EventRaiseEventArgs&> EventRaise;
 
   // --- nothing here calls these
@@ -108,28 +111,31 @@ class VisualFSM : public QVBehaviour {
   StateNames FSMStateType;
 };
 
-// --- states by number, changed at once
+// --- CommonFsm: a state is found by its number. SetState() changes it at once.
 
 class FsmStateBase : public Object {
  public:
   virtual void Enter() {}
-  virtual void Update(FP) {}
+  virtual void Update(FP) {}  // s
   virtual void Leave() {}
 };
 
 class CommonFsm {
  public:
   explicit CommonFsm(int defaultState) : mDefaultState(defaultState) {}
-  void RegistState(int key, Ref<FsmStateBase> state) { mStates.emplace(key, std::move(state)); }  // the first one stays
+  void RegistState(int key, Ref<FsmStateBase> state) {
+    mStates.emplace(key, std::move(state));
+  }  // keeps an earlier one
   bool HasState(int key) const { return mStates.contains(key); }
-  void Start();
-  void SetState(int key);  // nothing happens for the current and for an unknown one
+  void Start();            // enters the default state; throws if it isn't registered
+  void SetState(int key);  // does nothing for the current state and for an unknown one
   void UpdateState(float seconds);
   int GetCurState() const { return mCurState; }
 
  private:
   FsmStateBase* Current() const;
   const int mDefaultState;
-  int mPrevState = 0, mCurState = 0;
+  int mPrevState = 0;  // for debuggers
+  int mCurState = 0;
   std::map<int, Ref<FsmStateBase>> mStates;
 };

@@ -1,4 +1,4 @@
-// Small formulas for what is shown.
+// Angles, places on the screen and texts for the views.
 #pragma once
 
 #include <string>
@@ -7,19 +7,21 @@
 #include "platform/physics.h"
 
 struct ViewUtils {
+  // Headings in degrees: 0 is +z (up, in two dimensions), and 90 is +x.
   static float getAngle(TSVector2 direction) { return HeadingOf(direction.x, direction.y).ToFloat(); }
   static float getAngle(TSVector direction) { return HeadingOf(direction.x, direction.z).ToFloat(); }
-  static Vector3 CovertWorlPosToUIPos(const Node& parent,
-                                      Vector3 position);  // inside a rectangle; (0, 0) without cameras
-  // The heading of what bounces off a body: it flies there from so far along its way.
+  // The place in a rectangle of the UI that covers this place of the scene. (0, 0) if a camera is missing.
+  static Vector3 CovertWorlPosToUIPos(const Node& parent, Vector3 position);
+
+  // --- nothing here calls these
+  static Vector3 World2Screen(Vector3 position);                        // pixels, as the main camera sees it
+  static float GetBulletAngle(int index, int count, float totalAngle);  // in a fan of `count` bullets
+  // The new heading of a thing that flies from `position` against the wall and bounces off. The search for the point of
+  // impact begins `offset` ahead of the position; below 0: behind it.
   static FP ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset = 0);
   static FP ExcuteReboundWallRedLine(const Physics& world, TSVector position, FP heading, const Body& wall) {
     return ExcuteReboundWall(world, position, heading, wall);
   }
-
-  // --- nothing here calls these
-  static Vector3 World2Screen(Vector3 position);                        // through the main camera, in pixels
-  static float GetBulletAngle(int index, int count, float totalAngle);  // of one of several in a fan
   static FP ExcuteReboundWallSkill(const Physics& world, TSVector position, FP heading, const Body& wall) {
     return ExcuteReboundWall(world, position, heading, wall, -3);
   }

@@ -1,4 +1,4 @@
-// Memory blocks and objects that are used again. One thread each. Nothing here calls it: it is for codecs and other
+// Pools of raw memory and of objects. Use each from one thread. Nothing here calls them: they are for codecs and other
 // libraries of a device that work on raw memory.
 #pragma once
 
@@ -9,39 +9,40 @@
 #include <string>
 #include <vector>
 
-// Blocks whose sizes are kept, so that none is freed twice.
+// malloc and free that know all blocks. So they notice a block that is freed twice.
 struct NativeHelper {
   static void* Alloc(int size);
   static void* AllocAndZero(int size);
-  static void Free(void* block);                            // a Failure for what is no block
-  static void* Resize(void* block, int size, int newSize);  // not smaller; what is new is zero
-  static int64_t MemSize();                                 // of all blocks
+  static void Free(void* block);                            // throws a Failure if it isn't an allocated block
+  static void* Resize(void* block, int size, int newSize);  // only larger; fills the new part with 0
+  static int64_t MemSize();                                 // bytes in all blocks
 
-  // For who works with them: what is wrong, as a Failure.
+  // Throw a Failure with a fixed text, for the code that works with the blocks.
   [[noreturn]] static void NullPointer();
   [[noreturn]] static void ArrayOutOfRange();
   [[noreturn]] static void BufferSizeMissMatch(const std::string& text);
 };
 
-// Blocks of one size.
+// A pool of blocks of one size. isAutoPtr: Clear() also frees the blocks that are in use.
 class NativePool {
  public:
   NativePool(int typeSize, bool isAutoPtr) : _typeSize(typeSize), _isAutoPtr(isAutoPtr) {}
-  void* Get();       // zeroed; null when none is free
-  void* ForceGet();  // or a new one
+  void* Get();       // filled with 0; null: none is free
+  void* ForceGet();  // allocates a new block if none is free
   void Return(void* block);
-  void Clear();  // frees what is free, and an automatic pool also what it has handed out
-  int MemSize() const { return _typeSize * int(_allPtrs.size()); }  // of the free ones
+  void Clear();                                                     // frees the blocks
+  int MemSize() const { return _typeSize * int(_allPtrs.size()); }  // bytes in the free blocks
 
  private:
   const int _typeSize;
   const bool _isAutoPtr;
-  std::vector<void*> _allPtrs, _autoRefPtrs;
+  std::vector<void*> _allPtrs;      // free
+  std::vector<void*> _autoRefPtrs;  // free and in use, if _isAutoPtr
 };
 
 class NativeFactory {
  public:
-  static NativePool& GetPool(int size, bool isAutoPtr);  // the first one to ask decides which kind it is
+  static NativePool& GetPool(int size, bool isAutoPtr);  // isAutoPtr only counts in the first call for this size
   static void Clear();
   static int64_t MemSize();
 
@@ -49,7 +50,7 @@ class NativeFactory {
   static inline std::map<int, NativePool> pools;
 };
 
-// What goes back to a pool hears of it.
+// Base of the objects of a Pool. The pool calls OnRecycle() when it gets the object back; nothing calls OnReuse().
 class IRecyclable {
  public:
   virtual ~IRecyclable() = default;

@@ -1,19 +1,19 @@
-// The time that paces the battle: seconds since its start. It runs evenly, whatever the user does to the device's
-// clock. The rules of the battle never read it; they count frames.
+// The time since the start of the battle, which decides when the next logic frame is due. It doesn't jump when somebody
+// sets the device's clock. The rules of the battle never read it; they count frames.
 #pragma once
 
 #include "platform/clock.h"
 #include "platform/date_time.h"
 
 struct LTime {
-  static void DoStart(int64_t fileTime = 0) {  // 0: now; else a moment in 100 ns since 1601, UTC
+  static void DoStart(int64_t fileTime = 0) {  // when it began, in 100 ns since 1601 (UTC); 0: now
     start = Clock::Get().Monotonic();
     if (fileTime != 0) start -= 100 * (DateTime::UtcNow().ticks - DateTime::FromFileTime(fileTime).ticks);
   }
   static int64_t realtimeSinceStartupMS() { return (Clock::Get().Monotonic() - start) / 1'000'000; }
   static double realtimeSinceStartup() { return (Clock::Get().Monotonic() - start) / 1e9; }
 
-  // Once in each pass of the logic core. What follows stands still in between.
+  // Called once in each pass of the logic core. The values below only change here.
   static void DoUpdate() {
     const int64_t now = Clock::Get().Monotonic();
     const int64_t passed = frameCount++ > 0 ? now - last : 0;
@@ -23,8 +23,9 @@ struct LTime {
     last = now;
   }
   static inline int frameCount = 0;
-  static inline double deltaTime = 0, timeSinceLevelLoad = 0;
-  static inline int64_t deltaTimeMS = 0;
+  static inline double deltaTime = 0;           // s since the last pass; 0 in the first
+  static inline int64_t deltaTimeMS = 0;        // the same in ms
+  static inline double timeSinceLevelLoad = 0;  // s since the start
 
  private:
   static inline int64_t start = 0, last = 0;  // ns

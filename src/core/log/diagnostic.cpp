@@ -20,22 +20,24 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the log writes now. One lock covers the choice of the file, the sweep of old folders and the writing.
+// The state of the log. writeLock guards everything but the callback.
 struct LogFile {
   std::recursive_mutex writeLock;
-  std::string root, path;
+  std::string root;  // the folder of the log; ends with "/"
+  std::string path;  // of the current file; empty: the next record begins a new one
   std::ofstream stream;
-  bool hasClearOutDateLog = false, shutdowned = false;
+  bool hasClearOutDateLog = false;  // the old folders were deleted in this run
+  bool shutdowned = false;          // no more records are written
   LogQueue queue;
 
   std::mutex callbackLock;
   Diagnostic::TextCallback Log_Error_CB;
 };
-LogFile& file = *new LogFile;  // also for those who end after everything else
+LogFile& file = *new LogFile;  // never destroyed: other static objects may log while they end
 
-constexpr uintmax_t largestFile = 5'242'880;
+constexpr uintmax_t largestFile = 5'242'880;  // bytes; only checked when a file is opened again
 
-// 100 ns since 1970; by name where the file system keeps no such time, since names sort the same way.
+// 100 ns since 1970, or 0 if the file system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
 int64_t CreationTime(const std::string& path) {
   struct statx info;
   if (statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &info) == 0 && (info.stx_mask & STATX_BTIME)) {
@@ -51,6 +53,7 @@ void SortNewestFirst(std::vector<std::string>& paths) {
   for (std::size_t i = 0; i < paths.size(); ++i) paths[i] = std::move(dated[i].second);
 }
 
+// The folders or the files in a folder.
 std::vector<std::string> Listing(const std::string& folder, bool folders, std::size_t limit = SIZE_MAX) {
   std::vector<std::string> paths;
   std::error_code error;
@@ -70,6 +73,7 @@ void SearchAndDeleteOutDateLogFile() {
   }
 }
 
+// Chooses a new file, such as root/2026_05_01/09_07_00.
 void ResetCurLogDirectory() {
   if (file.root.empty()) throw Failure("no folder for the log");
   const std::string day = file.root + DateTime::Now().ToString("yyyy_MM_dd");
@@ -82,15 +86,18 @@ void CloseStream() {
   file.stream.clear();
 }
 
+// The length in one byte, and then the text.
 void AppendSized(std::string& record, std::string_view text) {
   record += char(uint8_t(text.size()));
   record += text;
 }
 
+// Appends a record: the tag, the time, the length of the payload in two bytes, the lower first, and the payload. The
+// payload is cut after 65535 bytes.
 void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view payload) {
   std::error_code missing;
   const uintmax_t size = fs::file_size(file.path, missing);
-  if (missing) {  // who cleans up while the client runs may take the folder, too
+  if (missing) {  // a new file, or somebody has deleted it, maybe with its folder
     CloseStream();
     fs::create_directories(fs::path(file.path).parent_path());
   }
@@ -108,15 +115,17 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
   file.stream.write(record.data(), std::streamsize(record.size()));
   file.stream.flush();
   if (file.stream) return;
-  CloseStream();                                              // the record is lost, the next one tries again
-  if (!missing) fs::resize_file(file.path, before, missing);  // a part of it would make all that follow unreadable
+  // The disk may be full. This record is lost, and the next one opens the file again. Remove the part that was written,
+  // since it would make all later records unreadable.
+  CloseStream();
+  if (!missing) fs::resize_file(file.path, before, missing);
 }
 
 std::string FormatLogMsg(const std::string& msg) {
   return "[" + DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss") + "]: " + msg;
 }
 
-void Tell(const std::string& message) {
+void CallBack(const std::string& message) {
   Diagnostic::TextCallback callback;
   {
     const std::lock_guard lock(file.callbackLock);
@@ -124,9 +133,11 @@ void Tell(const std::string& message) {
   }
   try {
     if (callback) callback(FormatLogMsg(message));
-  } catch (...) {}  // who reports an error must not meet another one
+  } catch (...) {}  // Error() never throws
 }
 
+// Writes a record with a tag such as "s_12" (sent) or "r_12" (received); errors have "s_-1". After a failure, the log
+// of this run ends.
 void WriteLog(std::string_view bytes, int id, bool send) {
   std::string problem;
   {
@@ -142,10 +153,10 @@ void WriteLog(std::string_view bytes, int id, bool send) {
                     bytes);
     } catch (const std::exception& failure) {
       Diagnostic::Shutdown();
-      if (!file.root.empty()) problem = failure.what();  // without a folder nobody expects files
+      if (!file.root.empty()) problem = failure.what();  // no root: the log has no files
     }
   }
-  if (!problem.empty()) Tell("no log files in this run: " + problem);
+  if (!problem.empty()) CallBack("no log files in this run: " + problem);
 }
 
 }  // namespace
@@ -157,12 +168,12 @@ int DateCompareFileInfo::Compare(const std::string& fi1, const std::string& fi2)
 
 void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
   static const int64_t setup_time = DateTime::Now().ticks;
-  if (bytes.size() > 32758) return;
+  if (bytes.size() > 32758) return;  // the size has 16 bits
   const int size = int(bytes.size()) + 8;
   if (size > _limit) return;
   const std::lock_guard guard(lock);
   for (int removed = 0; _currSize + size > _limit; ++removed) {
-    if (removed == 300) return;  // rather than all that is small for the sake of one
+    if (removed == 300) return;  // gives up the new message rather than more than 300 small ones
     Dequeue();
   }
   queue.push_back({int16_t(size),
@@ -218,9 +229,10 @@ std::string Diagnostic::Fill(std::string_view format, const std::vector<TextArg>
 
 void Diagnostic::WriteError(const std::string& message) {
   WriteLog(message + "\n", -1, true);
-  Tell(message);
+  CallBack(message);
 }
 
+// Writes two records: the message, and the message with its time.
 void Diagnostic::WriteFatal(const std::string& message) {
   WriteLog(message + "\n", -1, true);
   WriteError(FormatLogMsg(message));
@@ -289,7 +301,7 @@ std::string Diagnostic::LogFilesToZipStream(int day, int count) {
   std::vector<std::string> paths = SearchNewestLogFilePath(day, 300);
   paths.resize(std::min(paths.size(), std::size_t(std::max(count, 0))));
   std::vector<ZipFile> files;
-  std::set<std::string> names;  // those of two days may have one time
+  std::set<std::string> names;  // two files have the same name if they began at the same time of different days
   for (const std::string& path : paths) {
     std::ifstream stream(path, std::ios::binary);
     if (!stream) throw Failure("cannot read the log file " + path);

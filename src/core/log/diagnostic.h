@@ -1,4 +1,5 @@
-// The log of the whole client. Errors go to files, one folder a day, and to a callback; Log and Warn write nothing.
+// The log of the whole client. Errors go to files, in one folder for each day, and to a callback. Log and Warn do
+// nothing.
 #pragma once
 
 #include <functional>
@@ -10,7 +11,7 @@
 #include "platform/shared_handlers.h"
 #include "platform/text.h"
 
-// Newest first, by the time at which a file was made.
+// Compares files by the time of their creation, for sorting: 1 if the first is older, -1 if it is newer.
 struct DateCompareFileInfo {
   static int Compare(const std::string& fi1, const std::string& fi2);
 
@@ -18,32 +19,33 @@ struct DateCompareFileInfo {
   static int CompareAscend(const std::string& fi1, const std::string& fi2) { return Compare(fi2, fi1); }
 };
 
-// The last messages in memory, as many as fit. Nothing fills it: FrameConfig has the switch.
+// Keeps the newest network messages in memory, up to 18 KB. Nothing here fills it.
 class LogQueue {
  public:
-  std::string writeToStream() const;  // newest first
+  std::string writeToStream() const;  // all messages, the newest first
 
   // --- nothing here calls these
   void PushBack(bool send, int16_t cmd, std::string bytes);
 
  private:
   struct LogMsg {
-    int16_t size, cmd;
-    int32_t time;
+    int16_t size;  // of bytes, plus 8 for the other fields
+    int16_t cmd;   // the message's id; below 0: received; 0: no message
+    int32_t time;  // since the first message, in 100 ns
     std::string bytes;
   };
   void Dequeue();
-  static constexpr int _limit = 18432;
+  static constexpr int _limit = 18432;  // of _currSize
   mutable std::mutex lock;
   std::vector<LogMsg> queue;
-  int _currSize = 0;
+  int _currSize = 0;  // bytes
 };
 
 class Diagnostic {
  public:
   using TextCallback = std::function<void(const std::string&)>;
-  static void Init(TextCallback errorCB);     // gets the text of each error; null: nobody does
-  static void SetLogPath(std::string sPath);  // ends with a separator. The log begins anew there
+  static void Init(TextCallback errorCB);     // called with the text of each error; may be null
+  static void SetLogPath(std::string sPath);  // ends with "/". Begins a new log there
 
   template <class... Args>
   static void Log(const Args&...) {}
@@ -51,36 +53,38 @@ class Diagnostic {
   static void Warn(const Args&...) {}
   template <class... Args>
   static void Assert(bool, const Args&...) {}
-  static void Assert(bool condition, const char* assertString, bool);
+  static void Assert(bool condition, const char* assertString, bool);  // if it is false, prints the text
 
-  // Never fails its caller: a format that the arguments do not fill is written as it stands.
+  // Never throws. If the format and the arguments don't fit, it writes the format as it is.
   template <class... Args>
   static void Error(std::string_view format, const Args&... args) {
     WriteError(Fill(format, {TextArg(args)...}));
   }
 
   static std::string CurrentFilePath();
-  static void CloseLogFile();  // the next record opens it again
-  static void Shutdown();      // nothing more is written in this run
+  static void CloseLogFile();  // the next error opens it again
+  static void Shutdown();      // ends the log of this run
 
-  static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;  // of the download
+  // Errors of downloads. Nothing here listens.
+  static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;
   static void ReportError(const std::string& error, const std::string& msg) { NotifyErrorReport(error, msg); }
 
-  static std::vector<std::string> GetNewestLogFolders();
-  static std::vector<std::string> SearchNewestDateLogFile(int iDayCount);
-  static std::vector<std::string> SearchNewestLogFilePath(int dayCount, int fileLimit);
+  // Paths, the newest first.
+  static std::vector<std::string> GetNewestLogFolders();                                 // one for each day
+  static std::vector<std::string> SearchNewestDateLogFile(int iDayCount);                // the newest of these folders
+  static std::vector<std::string> SearchNewestLogFilePath(int dayCount, int fileLimit);  // up to fileLimit + 2 files
 
-  static constexpr int MAX_LOG_FOLDER_COUNT = 3;
+  static constexpr int MAX_LOG_FOLDER_COUNT = 3;  // older ones are deleted with the first error of a run
 
   // --- nothing here calls these
   template <class... Args>
   static void Fatal(std::string_view format, const Args&... args) {
     WriteFatal(Fill(format, {TextArg(args)...}));
   }
-  static void SaveMsg(int msgID, std::string_view logBytes, bool send);
-  static void CloseAndResetLogFile();
+  static void SaveMsg(int msgID, std::string_view logBytes, bool send);  // send: the client has sent it
+  static void CloseAndResetLogFile();                                    // the next error begins a new file
   static std::string WriteQueueToStream();
-  static std::string LogFilesToZipStream(int day, int count);
+  static std::string LogFilesToZipStream(int day, int count);  // up to `count` files of the newest days, as an archive
 
  private:
   static std::string Fill(std::string_view format, const std::vector<TextArg>& args);
@@ -88,12 +92,10 @@ class Diagnostic {
   static void WriteFatal(const std::string& message);
 };
 
-// Counts the living objects of a kind.
+// Counts the objects of each class. Nothing here calls it.
 class ObjectCounter {
  public:
-  static void SetActive(bool active);
-
-  // --- nothing here calls these
+  static void SetActive(bool active);  // false: AddInstance and RemoveInstance do nothing
   static void AddInstance(const std::type_info& type);
   static void RemoveInstance(const std::type_info& type);
   static int GetObjectCount();
