@@ -19,7 +19,7 @@ TEST(Build, ReadsAndWritesVersions) {
   EXPECT_EQ(Build::ParseVersionPart(100200003, 100000000, 100000), 2);
 }
 
-TEST(FrameConfig, KeepsItsFoldersBelowTheLastingOne) {
+TEST(FrameConfig, KeepsItsFoldersInThePersistentFolder) {
   EXPECT_EQ(FrameConfig::LogFilePath(), Folders::persistent + "/VIZuved_Logs/");
   EXPECT_EQ(FrameConfig::AppStoragePath(), Folders::persistent + "/tulk/");
   EXPECT_TRUE(std::filesystem::is_directory(FrameConfig::AppStoragePath()));

@@ -16,6 +16,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Bytes of a log record before its text: "s_-1" and the time, each after its length, and two bytes for the length of
+// the text.
+constexpr uintmax_t recordHead = 29;
+
 struct Files : testing::Test {
   Files() {
     char path[] = "/tmp/files_test_XXXXXX";
@@ -24,7 +28,7 @@ struct Files : testing::Test {
       fs::create_directories(root + "log/" + day + "/old");
     }
     Diagnostic::Init([this](const std::string& text) { errors.push_back(text); });
-    RecordFailures();  // the log took them over
+    RecordFailures();  // again, since Diagnostic::Init has replaced onFailure
     Diagnostic::SetLogPath(root + "log/");
   }
   ~Files() override {
@@ -39,11 +43,11 @@ struct Files : testing::Test {
 
 }  // namespace
 
-TEST_F(Files, LogRecordsAndFoldersHaveTheirForm) {
+TEST_F(Files, WritesLogRecordsInTheirFormatAndDeletesOldFolders) {
   Diagnostic::Error("{0}-{1}", 1, 2);
-  Diagnostic::Error("{0} {7}", "x");  // cannot be filled: written as it stands
+  Diagnostic::Error("{0} {7}", "x");  // there is no argument 7, so the format is written as it is
   const std::string path = Diagnostic::CurrentFilePath(), bytes = FileUtil::FsReadAllText(path);
-  ASSERT_EQ(bytes.size(), 33u + 37u);
+  ASSERT_EQ(bytes.size(), recordHead + 4 + recordHead + 8);
   EXPECT_EQ(bytes.substr(0, 7), "\x04s_-1\x15[");
   EXPECT_EQ(bytes.substr(27, 6), std::string("\x04\0"
                                              "1-2\n",
@@ -55,20 +59,21 @@ TEST_F(Files, LogRecordsAndFoldersHaveTheirForm) {
   EXPECT_TRUE(fs::exists(root + "log/2020_01_02"));
 }
 
-TEST_F(Files, ALongRecordIsCutAndAFatalOneStandsTwice) {
+TEST_F(Files, CutsALongLogRecordAndWritesAFatalOneTwice) {
   ManualClock clock(DateTime::Of(2026, 12, 18, 14, 3, 59).ticks);
   Clock::Set(&clock);
   Diagnostic::CloseAndResetLogFile();
   const std::string path = Diagnostic::CurrentFilePath();
   EXPECT_EQ(path, root + "log/2026_12_18/14_03_59");
   Diagnostic::Error(std::string(70'000, 'x'));
-  EXPECT_EQ(fs::file_size(path), 29u + 65535u);
+  EXPECT_EQ(fs::file_size(path), recordHead + 65535);
   errors.clear();
   Diagnostic::Fatal("the end");
-  EXPECT_EQ(fs::file_size(path), 29u + 65535u + 29u + 8u + 29u + 8u + 23u);
+  // The text of the second record begins with the time, which has 23 bytes.
+  EXPECT_EQ(fs::file_size(path), recordHead + 65535 + recordHead + 8 + recordHead + 23 + 8);
   EXPECT_EQ(errors, std::vector<std::string>{"[2026-12-18 14:03:59]: [2026-12-18 14:03:59]: the end"});
 
-  // A file may grow to its limit. One beyond it is left alone when it would be opened again.
+  // When the log opens its file again and that has more than 5 MB, it begins a new one.
   clock.Advance(1'000'000'000);
   for (const uintmax_t size : {5'242'880, 5'242'881}) {
     Diagnostic::CloseLogFile();
@@ -80,8 +85,8 @@ TEST_F(Files, ALongRecordIsCutAndAFatalOneStandsTwice) {
   Clock::Set(nullptr);
 }
 
-TEST_F(Files, TheNewestLogsArePacked) {
-  const std::string day = root + "log/2100_01_01/";  // no real one has it
+TEST_F(Files, PacksTheNewestLogFiles) {
+  const std::string day = root + "log/2100_01_01/";  // a day that no real log has
   fs::create_directories(day);
   for (int i = 0; i < 310; ++i) std::ofstream(day + std::to_string(i)) << i;
   EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u);
@@ -97,17 +102,17 @@ TEST_F(Files, TheNewestLogsArePacked) {
   }
   FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(2, 2));
   FileUtils::ExtractZipFile(root + "logs.zip", root + "two");
-  EXPECT_EQ(std::distance(fs::directory_iterator(root + "two"), {}), 2) << "files of two days with one time";
+  EXPECT_EQ(std::distance(fs::directory_iterator(root + "two"), {}), 2) << "files of two days with the same name";
   fs::remove_all(day);
 }
 
-TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
+TEST_F(Files, TheLogGoesOnWhenItsFolderIsDeleted) {
   Diagnostic::Error("before");
   fs::remove_all(root + "log");
   Diagnostic::Error("after");
   EXPECT_TRUE(FileUtil::FsReadAllText(Diagnostic::CurrentFilePath()).ends_with("after\n"));
 
-  // Where it cannot be made again, there are no files for the rest of the run, and this is told once.
+  // If the folder can't be created again, the log ends, and the callback gets one error about that.
   const auto loseForGood = [this] {
     fs::remove_all(root + "log");
     std::ofstream(root + "log") << "no folder";
@@ -119,7 +124,7 @@ TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
   EXPECT_EXIT(loseForGood(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(Files, AFullDiskLosesTheRecordAndNoOther) {
+TEST_F(Files, LosesOnlyOneLogRecordWhenTheDiskIsFull) {
   Diagnostic::Error("before");
   const std::string path = Diagnostic::CurrentFilePath();
   const auto size = fs::file_size(path);
@@ -132,7 +137,7 @@ TEST_F(Files, AFullDiskLosesTheRecordAndNoOther) {
   setrlimit(RLIMIT_FSIZE, &limit);
   EXPECT_EQ(fs::file_size(path), size);
   Diagnostic::Error("after");
-  EXPECT_EQ(fs::file_size(path), size + 29 + 6);
+  EXPECT_EQ(fs::file_size(path), size + recordHead + 6);
 }
 
 TEST(LogQueue, KeepsTheNewestMessagesThatFit) {
@@ -144,11 +149,11 @@ TEST(LogQueue, KeepsTheNewestMessagesThatFit) {
   const std::string dump = queue.writeToStream();
   EXPECT_EQ(dump.size(), 18'008u);
   EXPECT_EQ(dump.substr(0, 4), std::string("\xF0\x03\0\0", 4));
-  EXPECT_EQ(dump.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "what was received has a negative number";
+  EXPECT_EQ(dump.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "received messages have a negative number";
   EXPECT_EQ(dump.back(), 'c');
 }
 
-TEST_F(Files, CheckSumsOfRanges) {
+TEST_F(Files, ComputesChecksumsOfPartsOfAFile) {
   const std::string path = root + "sum";
   EXPECT_EQ(FileUtils::getCRC(path), 0u);
   ASSERT_TRUE(FileUtils::SaveFile(path, "xx123456789"));
@@ -169,7 +174,7 @@ TEST_F(Files, CheckSumsOfRanges) {
   EXPECT_FALSE(FileUtils::Exists(path));
 }
 
-TEST_F(Files, NothingLeavesItsFolder) {
+TEST_F(Files, IgnoresNamesThatLeadOutOfTheFolder) {
   const std::string out = root + "out", archive = root + "a.zip";
   FileUtils::SaveFile(archive, MakeZip({{"a/b/c.txt", "new", {}},
                                         {"../x.txt", "bad", {}},
@@ -187,7 +192,7 @@ TEST_F(Files, NothingLeavesItsFolder) {
   EXPECT_FALSE(fs::exists(out + "/a/b/c.txt"));
 }
 
-TEST_F(Files, ADamagedArchiveLeavesNoHalfFiles) {
+TEST_F(Files, KeepsTheOldFileWhenTheArchiveIsDamaged) {
   const std::string out = root + "update/", archive = root + "update.zip";
   fs::create_directories(out);
   FileUtils::SaveFile(out + "one", "old");
@@ -203,7 +208,7 @@ TEST_F(Files, ADamagedArchiveLeavesNoHalfFiles) {
   EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
 }
 
-TEST_F(Files, FailedCopiesAndDamagedDataLoseNothing) {
+TEST_F(Files, KeepsTheFileWhenACopyFailsAndRefusesDamagedData) {
   const std::string path = root + "data";
   FileUtils::SaveFile(path, "0123456789");
   FileUtil::copyFileFromDirectory(root + "missing", path);

@@ -9,7 +9,7 @@
 
 using testing::ElementsAre;
 
-TEST_F(EngineTest, AssetsComeWithTheNextFrame) {
+TEST_F(EngineTest, DeliversAnAssetInTheNextFrame) {
   int calls = 0;
   ErrorLog log;
   const Weak<LoadAssetSync_Control> load = LoadAssetSync_Control::Load<Sprite>("Nowhere/1", [&](Ref<Sprite> sprite) {
@@ -42,7 +42,7 @@ struct Bubble : Component {
   static inline int wanted = 0;
 };
 
-TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
+TEST_F(EngineTest, APoolReusesItsNodes) {
   Node& window = Node::Create("window");
   Node& line = Node::Create("line", &window);
   line.Add<Image>();

@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-std::string done;
+std::string done;  // a letter for each step that has run
 
 Steps Say(char first, char last, uint32_t frames) {
   done += first;
@@ -21,7 +21,7 @@ Steps Nested() {
   co_yield Say('a', 'b', 0);
   co_yield Say('c', 'd', 3);
   co_yield Coroutine::StartCoroutine(Say('e', 'f', 1));
-  co_yield Seconds(5);  // no pause for who advances by hand
+  co_yield Seconds(5);  // Coroutine::Run() doesn't wait for it
   done += 'g';
 }
 
@@ -32,7 +32,7 @@ struct RoutineTest : EngineTest {
     done.clear();
     Frame();
   }
-  std::string Frame(double seconds = 1) {
+  std::string Frame(double seconds = 1) {  // returns what ran in it
     EngineTest::Frame(seconds);
     return std::exchange(done, "");
   }
@@ -40,7 +40,7 @@ struct RoutineTest : EngineTest {
 
 }  // namespace
 
-TEST_F(RoutineTest, RunsNestedStepsDepthFirst) {
+TEST_F(RoutineTest, RunsYieldedStepsBeforeItGoesOn) {
   const auto routine = Coroutine::StartCoroutine(Nested());
   std::vector<std::string> passes;
   while (!routine->IsFinished) {
@@ -54,7 +54,7 @@ TEST_F(RoutineTest, RunsNestedStepsDepthFirst) {
   EXPECT_TRUE(empty.IsFinished);
 }
 
-TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessNothingCanMove) {
+TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPaused) {
   const auto frames = Coroutine::StartCoroutine(Say('a', 'b', 5));
   frames->RunUntilIsFinished();
   EXPECT_TRUE(frames->IsFinished);
@@ -76,7 +76,7 @@ TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessNothingCanMove) {
   EXPECT_TRUE(waits->IsFinished);
 }
 
-TEST_F(RoutineTest, TellsItsCallerOfAFailure) {
+TEST_F(RoutineTest, ThrowsTheFailureOfAStep) {
   const auto fails = Coroutine::StartCoroutine([]() -> Steps {
     co_yield nullptr;
     throw Failure("broken");
@@ -86,7 +86,7 @@ TEST_F(RoutineTest, TellsItsCallerOfAFailure) {
   EXPECT_TRUE(fails->LastException);
 }
 
-TEST_F(RoutineTest, WaitsWithTheEngineAndEndsWithItsComponent) {
+TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   const auto routine = MarlCoroutine::StartCoroutine(*behaviour, Nested());
   EXPECT_EQ(done, "abc");
   done.clear();
@@ -102,7 +102,7 @@ TEST_F(RoutineTest, WaitsWithTheEngineAndEndsWithItsComponent) {
   EXPECT_EQ(Frame(), "a");
 }
 
-TEST_F(RoutineTest, MakesCallsLater) {
+TEST_F(RoutineTest, CallsBackAfterFramesOrSecondsOrOnACondition) {
   const auto say = [](char what) { return [what] { done += what; }; };
   MarlCoroutine::ProcessNextFrame(behaviour, say('0'), 0);
   MarlCoroutine::ProcessNextFrame(behaviour, say('2'), 2);

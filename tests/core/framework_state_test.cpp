@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-std::string heard;
+std::string heard;  // what the states and listeners below were called with
 std::string Heard() { return std::exchange(heard, ""); }
 
 struct State : FiniteState {
@@ -29,8 +29,9 @@ struct StateB : State {
 struct Changes : Object {
   void OfState(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
   void OfMachine(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
-  void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* who) {
-    heard += who + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
+  // "m2A": the machine has told that state A has ended (FiniteStateChangeAction 2). "s": the state itself has told it.
+  void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* source) {
+    heard += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
   }
   void OfAnimation(Object&, const EventRaiseEventArgs& args) {
     heard += args.RaisedEvent.EventName + " " +
@@ -38,6 +39,7 @@ struct Changes : Object {
   }
 };
 
+// Notes "+2" when state 2 begins, and "-2(1)" when it ends and state 1 is the next. State 2 then changes to state 3.
 struct Number : FsmStateBase {
   explicit Number(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
   void Enter() override { heard += "+" + std::to_string(key); }
@@ -52,7 +54,7 @@ struct Number : FsmStateBase {
 
 }  // namespace
 
-TEST(FiniteStateMachine, ChangesWhenItIsUpdatedAndTellsEachStep) {
+TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   const auto machine = Make<FiniteStateMachine>();
   const auto a = Make<StateA>(), second = Make<StateA>();
   const auto b = Make<StateB>();
@@ -84,7 +86,7 @@ TEST(FiniteStateMachine, ChangesWhenItIsUpdatedAndTellsEachStep) {
   EXPECT_THAT(log.Take(), ElementsAre("Trying to change to unregistered state of type 'int'"));
 }
 
-TEST(CommonFsm, ChangesAtOnceAndTheLastChangeWins) {
+TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   CommonFsm fsm(1);
   EXPECT_THROW(fsm.Start(), Failure);
   for (int key = 1; key <= 3; ++key) fsm.RegistState(key, Make<Number>(fsm, key));
@@ -99,7 +101,7 @@ TEST(CommonFsm, ChangesAtOnceAndTheLastChangeWins) {
   EXPECT_EQ(Heard(), "-2(1)-1(3)+3+3");
 }
 
-TEST_F(EngineTest, AVisualStateMachineTellsOfItsControllersStates) {
+TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   const auto lamp = Make<AnimationController>();
   lamp->states = {{"dark"}, {"lit"}};
   lamp->triggers = {{"Off", "dark"}, {"On", "lit"}};
@@ -144,7 +146,7 @@ struct Counted : Object, IRefCounter {
 
 }  // namespace
 
-TEST(Singleton, IsMadeOnFirstUseAndAgainAfterItsEnd) {
+TEST(Singleton, IsCreatedOnFirstUseAndAgainAfterDestroyInstance) {
   EXPECT_FALSE(Single::HasInstance());
   const Ref<Single> first = Single::GetInstance();
   EXPECT_EQ(first, Single::GetInstance());
@@ -156,13 +158,13 @@ TEST(Singleton, IsMadeOnFirstUseAndAgainAfterItsEnd) {
   EXPECT_EQ(Heard(), "init deinit init deinit ");
 }
 
-TEST(Pools, HandOutWhatCameBack) {
+TEST(Pools, ReuseReleasedObjects) {
   ObjectPoolMgr<Row, std::string> rows("shop", {}, [](Row&) { heard += "back "; });
   Row &first = rows.Add(), &second = rows.Add();
   rows.Despawn(second);
   rows.Clear();
   rows.Clear();
-  EXPECT_EQ(Heard(), "row row back back ") << "what is free already stays so";
+  EXPECT_EQ(Heard(), "row row back back ") << "a free row isn't despawned again";
   EXPECT_EQ(&rows.Add(), &second);
   EXPECT_EQ(&rows.Add(), &first);
   EXPECT_EQ(Heard(), "");
@@ -181,7 +183,7 @@ TEST(Pools, HandOutWhatCameBack) {
   EXPECT_THROW(numbers.Get(), Failure);
 }
 
-TEST(Pools, CountedObjectsAreDisposedOfLastToFirst) {
+TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
   ReleaseList list;
   const auto a = Make<Counted>('a'), b = Make<Counted>('b'), c = Make<Counted>('c');
   for (const auto& counted : {a, b, c}) list.Add(counted);

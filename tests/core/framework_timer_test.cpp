@@ -31,7 +31,7 @@ struct TimerTest : EngineTest {
 
 }  // namespace
 
-TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
+TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsPausesInRealTimeOnly) {
   Time::scale = 0;
   for (const bool realTime : {false, true}) {
     const Weak<Timer> once = Start({.realTime = realTime});
@@ -48,7 +48,7 @@ TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
     EXPECT_EQ(listener.Calls(), 0);
     repeats->StartTimer();
     Frame(0.01);
-    EXPECT_EQ(listener.Calls(), realTime) << "a pause counts in real time alone";
+    EXPECT_EQ(listener.Calls(), realTime) << "only with realTime the timer counts during its pause";
     repeats->StopTimer();
     Frame(10);
     EXPECT_FALSE(repeats);
@@ -56,7 +56,7 @@ TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
   }
 }
 
-TEST_F(TimerTest, AHandlerMayStandInItOnceOrTwice) {
+TEST_F(TimerTest, AddEventAddsAHandlerOnlyOnce) {
   Timer* const timer = Start({.repeat = true}, 1);
   timer->AddEvent({&listener, &Listener::Hear});
   Frame(1);
@@ -72,7 +72,7 @@ TEST_F(TimerTest, AHandlerMayStandInItOnceOrTwice) {
   EXPECT_THAT(log.Take(), ElementsAre("timer target cannot be null!!!!!!!!!!!!!!!!!"));
 }
 
-TEST_F(TimerTest, TasksRunByPriorityAndDropWithTheirObject) {
+TEST_F(TimerTest, RunsTasksByPriorityAndDropsThoseOfEndedObjects) {
   TaskQueue queue;
   std::string done;
   const auto post = [&](Weak<Object> object, char name, int priority) {
@@ -92,7 +92,7 @@ TEST_F(TimerTest, TasksRunByPriorityAndDropWithTheirObject) {
   EXPECT_EQ(done, "abcde");
 }
 
-TEST_F(TimerTest, OnePressReachesAllCallbacks) {
+TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
   Node& button = Node::Create("button");
   const PointerEventListener::Callback press{&listener, &Listener::Press};
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);

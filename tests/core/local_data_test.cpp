@@ -12,7 +12,7 @@
 #include "support/engine.h"
 #include "support/peer.h"
 
-TEST(SaveLocalData, HidesValuesAndSurvivesDamage) {
+TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
   StoredSettings::Open("");
   SaveLocalData::keySetting = "0123456789abcdef0123456789abcdef";
   SaveLocalData::ivSetting = "MDEyMzQ1Njc4OWFiY2RlZjAx";
@@ -63,7 +63,7 @@ struct Ear : Object {
 };
 }  // namespace
 
-TEST_F(EngineTest, APauseStopsWhoeverDoesNotIgnoreIt) {
+TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
   Ear ear;
   CGameUpdater::RemoveFromUpdater({&ear, &Ear::Game});
   EXPECT_FALSE(Node::Find("updater"));
@@ -86,7 +86,7 @@ TEST_F(EngineTest, APauseStopsWhoeverDoesNotIgnoreIt) {
   EXPECT_FALSE(Node::Find("updater"));
 }
 
-TEST_F(EngineTest, PlacesOfTheSceneHaveOnesOnTheScreen) {
+TEST_F(EngineTest, ConvertsPlacesOfTheSceneToPlacesOnTheScreen) {
   Node& eye = Node::Create("MainCamera");
   eye.local = {{0, 10, 0}, Quaternion::Euler(90, 0, 0)};
   eye.Add<Camera>().fieldOfView = 90;
@@ -104,7 +104,7 @@ TEST_F(EngineTest, PlacesOfTheSceneHaveOnesOnTheScreen) {
   EXPECT_NEAR(local.y, 180, 0.01);
 }
 
-TEST_F(EngineTest, WidgetsStickToTheirParents) {
+TEST_F(EngineTest, AnchorsWidgetsToTheirParents) {
   Node &window = Node::Create("window"), &button = Node::Create("button"), &plain = Node::Create("plain");
   button.local.scale = {2, 2, 2};
   button.Add<Rectangle>().SetAnchoredPosition({40, -20});
@@ -118,12 +118,12 @@ TEST_F(EngineTest, WidgetsStickToTheirParents) {
   EXPECT_TRUE(window.Children().empty());
 }
 
-TEST(GameCommonFuns, SignsAsTheServiceDoes) {
+TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {
   EXPECT_EQ(GameCommonFuns::HMACSHA1Text("The quick brown fox jumps over the lazy dog", "key"),
             "3nybhbi3iqa8ino29wqQcBydtNk=");
 }
 
-TEST(GameCommonFuns, AsksWhetherANameAndANumberBelongTogether) {
+TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   const Peer service;
   GameCommonFuns::checkAddress = "http://127.0.0.1:" + std::to_string(service.port);
   GameCommonFuns::secretId = "id7";
@@ -160,7 +160,7 @@ TEST(GameCommonFuns, AsksWhetherANameAndANumberBelongTogether) {
   EXPECT_EQ(log.Take().size(), 1);
 }
 
-TEST(MathUtil, KnowsLinesAndCurves) {
+TEST(MathUtil, ComputesLinesAndEasingCurves) {
   const Vector2 a{0, 0}, b{10, 0};
   EXPECT_EQ(MathUtil::ClosestPointFromLineSegment({12, 3}, a, b), b);
   EXPECT_EQ(MathUtil::ClosestPointFromRay({-5, 3}, a, b), a);
@@ -180,14 +180,14 @@ TEST(MathUtil, KnowsLinesAndCurves) {
   EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45);
 }
 
-TEST(ViewUtils, WhatHitsAWallBouncesOffTheSideThatItHits) {
+TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   Physics physics;
   const auto wall = Make<Body>(nullptr, 3, true), other = Make<Body>(nullptr, 3, true);
   wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
   physics.Add(*wall), physics.Add(*other);
-  other->MoveTo({0, 0, -6});  // in between
+  other->MoveTo({0, 0, -6});  // between the bullet and the wall; it doesn't count
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // and misses it
-  EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);  // that has just entered it
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // flies away from the wall
+  EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);  // is inside the wall already
 }

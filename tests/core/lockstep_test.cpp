@@ -22,7 +22,7 @@ using testing::ElementsAre;
   InnerCaller(names);
   names += ".";
 }
-TEST(StackTrace, TellsWhoHasCalled) {
+TEST(StackTrace, ListsTheCallersOutermostFirst) {
   std::string names;
   OuterCaller(names);
   EXPECT_THAT(names, testing::HasSubstr("->OuterCaller()->InnerCaller()"));
@@ -66,7 +66,7 @@ struct Ear : Object {
 
 }  // namespace
 
-TEST_F(LockstepTest, RoutinesWaitOnItsOwnTime) {
+TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
   CoroutineHelper::StartCoroutine(Walk());
   EXPECT_EQ(Done(), "start ");
   Pass(1);
@@ -88,7 +88,7 @@ TEST_F(LockstepTest, RoutinesWaitOnItsOwnTime) {
   EXPECT_THAT(TakeFailures(), ElementsAre("lock-step routine: fell"));
 }
 
-TEST_F(LockstepTest, TimersTickAndWaitForConditions) {
+TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
   Ear ear;
   const Handler<int64_t> hears{&ear, &Ear::Hear};
   LTimer::OnTickPerSeconds.Add(hears);
@@ -127,7 +127,7 @@ TEST_F(LockstepTest, TimersTickAndWaitForConditions) {
   EXPECT_TRUE(wait.keepWaiting());
 }
 
-TEST_F(LockstepTest, ItsTimeIgnoresTheDevicesClock) {
+TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
   LTime::DoStart();
   clock.Advance(1'500'000'000);
   clock.SetWallClock(DateTime::Of(2030, 1, 1).ticks);
@@ -138,7 +138,7 @@ TEST_F(LockstepTest, ItsTimeIgnoresTheDevicesClock) {
   EXPECT_EQ(LTime::realtimeSinceStartupMS(), 3'600'000);
 }
 
-TEST(LockstepUtilities, ListsOfRecordsAreWrittenReadAndShown) {
+TEST(LockstepUtilities, SavesAndReadsListsOfRecords) {
   const auto hash = Make<Msg_HashCode>();
   hash->StartTick = 7;
   hash->HashCodes = {-1, 2};
@@ -158,7 +158,7 @@ TEST(LockstepUtilities, ListsOfRecordsAreWrittenReadAndShown) {
   EXPECT_EQ(text, "pL Count:2\n[0:71:8]");
 }
 
-TEST(LockstepUtilities, RecordsHaveAJsonForm) {
+TEST(LockstepUtilities, TurnsRecordsIntoJsonAndBack) {
   const auto list = Make<Msg_L2C_RoomInfoUpdate>();
   const auto room = Make<RoomInfo>();
   room->Name = "中";
@@ -178,7 +178,7 @@ TEST(LockstepUtilities, RecordsHaveAJsonForm) {
   EXPECT_EQ(JsonUtil::ToJson(account), R"({"account":"abc123"})") << "these texts go to logs";
 }
 
-TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {
+TEST(LockstepMemory, RefusesToFreeABlockTwiceAndReusesBlocksZeroed) {
   void* const block = NativeHelper::AllocAndZero(7);
   static_cast<char*>(block)[6] = 5;
   auto* const larger = static_cast<char*>(NativeHelper::Resize(block, 7, 16));
@@ -202,7 +202,7 @@ TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {
   EXPECT_EQ(NativeHelper::MemSize(), 0);
 }
 
-TEST(PathUtil, WalksFilesByTheirEndings) {
+TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
   const auto folder = std::filesystem::temp_directory_path() / ("path_util_test" + std::to_string(getpid()));
   std::filesystem::create_directories(folder / "deep");
   for (const char* name : {"a.PNG", "b.txt", "deep/c.png"}) std::ofstream(folder / name) << "x";

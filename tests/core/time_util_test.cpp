@@ -4,7 +4,7 @@
 
 #include "support/config.h"
 
-TEST(TimeUtil, TurnsTimestampsIntoTheGamesClockAndBack) {
+TEST(TimeUtil, ConvertsTimestampsToTheGamesClockAndBack) {
   const DateTime start = DateTime::Of(1970, 1, 1, 8);
   EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), start);
   EXPECT_EQ(TimeUtil::GetTimestampByDataTime(start), 0);
@@ -17,7 +17,7 @@ TEST(TimeUtil, TurnsTimestampsIntoTheGamesClockAndBack) {
   TimeUtil::SetTimeZoneSeconds(28800);
 }
 
-TEST(TimeUtil, WritesSpansAndDates) {
+TEST(TimeUtil, WritesDurationsAndDates) {
   EXPECT_EQ(TimeUtil::ConvertSecsToTime(3725), "01:02:05");
   EXPECT_EQ(TimeUtil::ConvertSecsToTime(90000), "01:00:00");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(90061), "25:01:01");
@@ -39,7 +39,7 @@ TEST(TimeUtil, WritesSpansAndDates) {
   }
 }
 
-TEST(TimeUtil, NamesOnlyTheUnitsThatCount) {
+TEST(TimeUtil, LeavesOutUnitsThatAreZero) {
   LoadConfig("[CommonText]\niID sCN_Notes\n1700165 d\n1700166 h\n1700167 m\n1700168 s\n");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeStringCN(65), "01m05s");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeStringCN(3600), "1h00s");

@@ -22,7 +22,7 @@ struct ChineseClock : Clock {
   int64_t LocalOffset(int64_t) const override { return 8 * 3600 * DateTime::ticksPerSecond; }
 };
 
-TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
+TEST_F(LogReportTest, UploadsAnArchiveAndLogsOnInTheSameFile) {
   const ChineseClock local;
   Clock::Set(&local);
   Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
@@ -50,8 +50,9 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   std::string text;
   archive.Read(0, [&](std::string_view block) { text += block; });
   EXPECT_NE(text.find("first"), std::string::npos);
+  // Byte 11 of the archive has the hour of the file's date in its upper five bits.
   const int dated = uint8_t(sent[begin + 11]) >> 3, named = std::stoi(archive.Entries()[0].name.substr(11, 2));
-  EXPECT_LE((dated - named + 24) % 24, 1) << "hours of its date and its name";
+  EXPECT_LE((dated - named + 24) % 24, 1) << "the date and the name of a file are both in local time";
   Clock::Set(nullptr);
   FrameGameConfig::uploadLogAddress.clear();
 }
