@@ -29,6 +29,8 @@ TEST_F(EngineTest, DeliversAnAssetInTheNextFrame) {
                                       "LoadGameObj error path: Nowhere/4"));
 }
 
+// A component that uses the pool while the pool hides or destroys its node: it gives the node back when that is hidden,
+// and takes `wanted` more when it is destroyed.
 struct Bubble : Component {
   void OnDisable() override {
     if (pool) pool->EnQueue("bubble", GetNode());

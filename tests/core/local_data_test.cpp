@@ -40,6 +40,7 @@ TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
   SaveLocalData::DeleteKey("count");
   EXPECT_FALSE(SaveLocalData::HasKey("count"));
 
+  // Without settings, the installation creates its own secrets, and replaces damaged ones.
   SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
   for (const auto& [secret, damaged] :
        std::initializer_list<std::pair<const char*, const char*>>{{"SaveLocalData.key", ""},

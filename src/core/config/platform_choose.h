@@ -1,4 +1,4 @@
-// The platform on which the client runs, from Build's settings.
+// The platform on which the client runs: that of Build, with the names that logs and folders use.
 #pragma once
 
 #include "core/config/build.h"

@@ -41,7 +41,7 @@ class UIEventListenerMgr {
   static int ScreenHeight();
 
   template <class Listener>
-  static Listener* AddEventListener(Node* node) {
+  static Listener* AddEventListener(Node* node) {  // returns the one that the node has, if there is one
     if (!node) return nullptr;
     Listener* const known = node->Get<Listener>();
     return known ? known : &node->Add<Listener>();

@@ -26,10 +26,11 @@ class JsonUtil {
   }
 
  private:
-  static bool IsSecret(std::string_view name) {
+  static bool IsSecret(std::string_view name) {  // the name of a field
     return name.ends_with("assword") || name.ends_with("Token") || name.ends_with("Hash");
   }
 
+  // The JSON form of a value. The last three branches are objects, lists, and Refs or optionals of another value.
   template <class T>
   static Json Of(const T& value) {
     if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, std::string>) {
@@ -55,6 +56,7 @@ class JsonUtil {
     }
   }
 
+  // Reads the value from its JSON form. The last four branches are objects, lists, optionals and Refs.
   template <class T>
   static void Take(const Json& json, T& value) {
     if constexpr (std::is_same_v<T, bool>) {

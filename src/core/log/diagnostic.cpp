@@ -289,7 +289,7 @@ std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int f
   for (const std::string& folder : SearchNewestDateLogFile(dayCount)) {
     for (std::string& path : Listing(folder, false)) {
       files.push_back(std::move(path));
-      if (fileLimit-- < 0) break;
+      if (fileLimit-- < 0) break;  // counted like this, it takes up to fileLimit + 2 files
     }
     if (fileLimit < 0) break;
   }

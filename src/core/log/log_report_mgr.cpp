@@ -96,6 +96,7 @@ static ZipFile ReadLog(const fs::path& path) {
           LastWritten(path)};
 }
 
+// Reads the files, one a frame, until the archive would be too large. Another thread then packs them.
 Routine LogReportMgr::Pack(std::vector<std::string> paths, Packed then) {
   const auto files = std::make_shared<std::vector<ZipFile>>();
   std::size_t total = 0;
