@@ -14,9 +14,10 @@ namespace {
 
 constexpr std::size_t block = 64;
 
-// Whether so many characters, a block at most, are plain ones. It reads the whole block: texts are of all lengths, and
-// a processor loses more time with a wrong guess where one ends than with the rest.
+// True if the first `count` characters are ASCII; at most 64. It always reads 64 bytes: texts have all lengths, and the
+// processor would lose more time by mispredicting the end of a loop than by reading the rest.
 bool ArePlain(const char* text, std::size_t count) {
+  // 64 bytes with the highest bit set, and then 64 zeros. From 64 - count on, it is a mask for the first `count` bytes.
   static constexpr auto highest = [] {
     std::array<char, 2 * block> bits{};
     std::fill_n(bits.begin(), block, char(0x80));
@@ -32,9 +33,10 @@ bool ArePlain(const char* text, std::size_t count) {
   return found == 0;
 }
 
+// readable: the end of the memory that may be read, at the end of the text or behind it.
 bool IsUtf8(std::string_view text, const char* readable) {
   const char *at = text.data(), *end = at + text.size();
-  for (; readable - at >= std::ptrdiff_t(block); at += block) {  // nearly all are plain
+  for (; readable - at >= std::ptrdiff_t(block); at += block) {  // nearly all texts are ASCII
     const std::size_t count = std::min(std::size_t(end - at), block);
     if (!ArePlain(at, count)) break;
     if (count < block) return true;
@@ -44,7 +46,8 @@ bool IsUtf8(std::string_view text, const char* readable) {
     const auto next = [&](int i) { return end - at > i ? uint8_t(at[i]) : uint8_t(0); };
     const auto follows = [&](int i) { return (next(i) & 0xC0) == 0x80; };
     if (first < 0x80) {
-      uint64_t eight = 0x8000;  // near the end: on to the next one
+      // Skips up to eight ASCII characters at once; near the end of the text only one, by the value here.
+      uint64_t eight = 0x8000;
       if (end - at >= 8) std::memcpy(&eight, at, 8);
       at += std::countr_zero(eight & 0x8080808080808080) / 8;
     } else if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2) && (first != 0xE0 || next(1) >= 0xA0) &&
@@ -64,7 +67,8 @@ bool IsUtf8(std::string_view text, const char* readable) {
 
 }  // namespace
 
-// Goes through the rows of all sheets in the order in which they came; whatever else there is goes to the other.
+// Calls onRow with the sheet's index and the bytes of each row, in the order of the blob, and onUnknown with each other
+// field.
 template <class OnRow, class OnUnknown = void (*)(std::string_view)>
 static void EachRow(
     std::string_view blob, OnRow onRow, OnUnknown onUnknown = [](std::string_view) {}) {
@@ -82,6 +86,7 @@ static void EachRow(
   }
 }
 
+// The text, or a repaired copy if it isn't UTF-8.
 static std::string_view Text(std::string_view text, const char* readable, std::pmr::memory_resource& memory) {
   if (IsUtf8(text, readable)) return text;
   const std::string repaired = ToUtf8(ToUtf16(text));
@@ -90,7 +95,7 @@ static std::string_view Text(std::string_view text, const char* readable, std::p
   return {kept, repaired.size()};
 }
 
-// Of what may be read behind the source, too.
+// Reads the fields of a row into its struct. readable: as for IsUtf8.
 static void ReadRow(std::string_view source, const char* readable, const ConfigSheet& sheet, char* row,
                     std::pmr::memory_resource& memory) {
   for (Reader bytes(source); !bytes.AtEnd();) {
@@ -119,10 +124,10 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
   std::size_t needed = 0;
   EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
     ++counts[sheet], needed += configSheets[sheet].size + sizeof(Key);
-    for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // rows to come
+    for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // the next rows
   });
-  // An empty row takes two bytes in the blob and some hundred in memory. Real data are far from that, and only small
-  // samples leave most columns out.
+  // An empty row has two bytes in the blob and some hundred in memory, so a damaged blob could take all memory. Real
+  // data stay far below this limit. The 16 MB are for small samples, which leave most columns out.
   if (needed > 4 * bytes.size() + (16 << 20)) Damaged("more rows than its size explains");
 
   std::vector<char*> next(configSheets.size());
@@ -131,7 +136,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
     const std::size_t size = counts[i] * configSheets[i].size;
     next[i] = static_cast<char*>(memory.allocate(size, alignof(std::string_view)));
     std::memset(next[i], 0, size);
-    // Every Sheet is a pointer and a count, whatever its rows are.
+    // Each Sheet is a pointer and a count, whatever its rows are. So `config` can be filled like an array.
     const Sheet<char> list(next[i], counts[i]);
     static_assert(sizeof(Sheet<char>) == sizeof(Sheet<TItem>) && sizeof(TAllGameCfg) % sizeof(Sheet<char>) == 0);
     std::memcpy(reinterpret_cast<char*>(&config) + i * sizeof list, &list, sizeof list);

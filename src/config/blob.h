@@ -1,4 +1,5 @@
-// Reading of the config blob: one protocol-buffers message in which every sheet is a repeated field of rows.
+// Reads the config blob, the file with the game's data. It is one protocol-buffers message, TAllGameCfg. Each sheet is
+// a repeated field of it, and each row a message.
 #pragma once
 
 #include <memory_resource>
@@ -7,29 +8,31 @@
 
 #include "config/records.h"
 
-// A blob that was read. Its rows point into its bytes, so it is never copied, and once published never freed.
+// A config blob in memory. The texts of its rows point into its bytes, so it can't be copied. DataTableMgr never frees
+// it.
 class ConfigBlob {
  public:
-  explicit ConfigBlob(std::string bytes);  // a Failure for anything that is not a whole, well-formed blob
+  explicit ConfigBlob(std::string bytes);  // throws a Failure if the blob is damaged or incomplete
   ConfigBlob(const ConfigBlob&) = delete;
   bool IsFrom(std::string_view source) const { return bytes == source; }
 
   TAllGameCfg config;
-  // The first row of the sheet with this key, or none.
+  // The first row with this key; null: there is none.
   template <class T>
   Row<T> Find(int key) const {
     return static_cast<const T*>(FindRow(sheetOf<T>, key));
   }
-  std::string Extension(const void* row) const;  // the unknown fields of a row as they came; none: the root's
+  // The encoded fields of a row that this client doesn't know; null: those of the blob itself.
+  std::string Extension(const void* row) const;
 
  private:
   struct Key {
     int32_t key;
-    uint32_t row;
+    uint32_t row;  // its index in the sheet
   };
   const void* FindRow(int sheet, int key) const;
   void MakeIndex(int sheet, const char* first, std::size_t count);
   std::string bytes;
-  std::vector<std::vector<Key>> keys;          // of each sheet, in ascending order; the earlier row first
-  std::pmr::monotonic_buffer_resource memory;  // the rows, and texts that were not UTF-8
+  std::vector<std::vector<Key>> keys;          // of each sheet, sorted; equal keys in the order of their rows
+  std::pmr::monotonic_buffer_resource memory;  // the rows, and repaired texts
 };

@@ -1,4 +1,5 @@
-// Cells of the game's data with several values. What is damaged is reported once and left out, and the game goes on.
+// Reads cells of the game's data that have several values, such as "2;30|3;40". Leaves out a damaged value, and logs it
+// once for each cell. CDTMgr has functions that throw instead.
 #pragma once
 
 #include <cstdint>
@@ -7,21 +8,23 @@
 
 #include "platform/fixed.h"
 
-void ReportOnce(std::string_view cell, const char* what);  // a bullet reads its row at every shot
-void ReportAnew();                                         // each test sees what it has damaged
+// Logs an error, unless there was one for this cell before: a bullet reads its cells at each shot.
+void ReportOnce(std::string_view cell, const char* what);
+void ReportAnew();  // forgets these cells; for tests
 
+// All values of the cell, or none if one of them is damaged.
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
 
-// The entries of a cell like "2;30|3;40": those with so many numbers.
+// The entries of a cell like "2;30|3;40" that have from `least` to `most` numbers.
 std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most = SIZE_MAX);
 
 struct CellItem {
   int kind, id, count;
 };
-std::vector<CellItem> CellItems(std::string_view cell);  // "kind;id;count|…", as prices and rewards are written
+std::vector<CellItem> CellItems(std::string_view cell);  // of prices and rewards: "kind;id;count|kind;id;count"
 
-// Of a cell that holds one; 0 for an empty one.
+// The number in a cell; 0 if it is empty.
 inline int CellNumber(std::string_view cell) {
   const auto numbers = CellNumbers(cell, '|');
   return numbers.empty() ? 0 : numbers[0];

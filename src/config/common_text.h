@@ -1,4 +1,4 @@
-// The ids of the common texts that the program itself asks for.
+// The ids of the texts in the sheet CommonText that the program shows. An entry without a name has its id as its name.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,12 @@
-// Makes config blobs from readable text: the sample game's, and those of two or three rows that tests need.
+// Writes config blobs from readable text: for the sample game, and for tests that need a few rows.
 //
 //   [Global]
 //   iID   sParam1
 //   1002  2
 //
-// A section for each sheet, the columns that matter, tab or blanks between the cells. A cell in double quotes may hold
-// blanks; "" is the empty text. Lines that begin with # are remarks.
+// Each sheet is a section. Its first line names the columns, and columns that are left out stay empty. Cells are
+// separated by blanks or tabs. A cell with blanks stands in double quotes, and "" is an empty one. Lines with # are
+// comments.
 #pragma once
 
 #include <map>
@@ -15,25 +16,26 @@
 #include <utility>
 #include <vector>
 
-// What several texts hold together.
+// The rows of several texts, and the cells that name rows. With it, the writer of a game finds names without a row.
 struct ConfigRows {
-  // Their sheets and keys, and in which text each stands. Of two with one key the client would find the first by
-  // chance.
+  // The text in which each row stands, by its sheet and key. No key may be there twice, since the client would only
+  // find one of the rows.
   std::map<std::pair<std::string_view, int>, std::string> texts;
 
-  // A cell that names a row of another sheet, or of one of several.
+  // A cell with the key of a row of another sheet.
   struct Name {
-    std::string text, cell;  // "line 50: iItemId names 5115"
-    int id;
-    std::span<const std::string_view> sheets;
+    std::string text, cell;                    // "line 50: iItemId names 5115"
+    int id;                                    // of the named row
+    std::span<const std::string_view> sheets;  // it has to be in one of them
   };
   std::vector<Name> names;
 
   struct Fault {
     std::string text, what;
   };
-  std::vector<Fault> Missing() const;  // who is named and in none of the texts, once they are all written
+  std::vector<Fault> Missing() const;  // names without a row. Call it after all texts
 };
 
-// A Failure names the line that is wrong; so is a row whose key is known already.
+// Throws a Failure that names the wrong line. `known` gets the rows of this text, and a row that it has already is
+// wrong.
 std::string WriteConfigBlob(std::string_view text, ConfigRows* known = nullptr, const std::string& name = "the text");

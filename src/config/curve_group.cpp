@@ -7,7 +7,8 @@ FP CurveGroup::Curve::LocatePoint(FP time) const {
   std::size_t i = 0;
   while (i + 1 < points.size() && !(time < points[i + 1].time)) ++i;
   if (i == 0 && time < points[0].time) return time / points[0].time - 1;
-  // A last key at time 1 divides by zero, which is -1: the end then belongs to the last segment.
+  // At time 1, with the last key there, this divides 0 by 0, which is -1 in fixed point. So the result is the key
+  // before the last one, and Sample() computes the end of that segment.
   const FP end = i + 1 == points.size() ? FP(1) : points[i + 1].time;
   return FP(int(i)) + (time - points[i].time) / (end - points[i].time);
 }
@@ -30,7 +31,8 @@ FP CurveGroup::Curve::Sample(FP t) const {
   const Point &i = points[std::size_t(location.Floor())], &j = points[std::size_t(location.Floor()) + 1];
   if (Abs(i.slope) >= maxSlope || Abs(j.slope) >= maxSlope) return i.value;
 
-  // The tangents of both keys and two lines between them, weighted like the points of a Bezier curve.
+  // Blends four lines with the weights of a Bezier curve: the tangents of both keys, and two lines with slopes in
+  // between.
   const FP u = (t - i.time) / (j.time - i.time), w = 1 - u;
   const FP tangentI = (t - i.time) * i.slope + i.value, tangentJ = (t - j.time) * j.slope + j.value;
   const FP a = (t - i.time) * ((i.slope * 2.3_fpf + j.slope * 1) / 3.3_fpf) + i.value;

@@ -1,4 +1,4 @@
-// Curves over a time from 0 to 1, sampled in fixed point: the same motion on every device.
+// Curves over a time from 0 to 1, in fixed point, so that all devices compute the same motion.
 #pragma once
 
 #include <string>
@@ -6,19 +6,22 @@
 
 #include "platform/fixed.h"
 
+// One curve, or several that belong together, such as x, y and z.
 class CurveGroup {
  public:
-  static constexpr FP maxSlope = 1000;  // from here on a key makes a step
+  static constexpr FP maxSlope = 1000;  // beside a key with this slope, the curve is a step
 
   struct Curve {
-    struct Point {
+    struct Point {  // a key
       FP time, value, slope;
     };
     std::string name;
     std::vector<Point> points;  // by time
 
-    int AddPoint(FP time, FP value, FP slope, bool addDirectly);  // directly: at the end, whatever its time
-    FP LocatePoint(FP time) const;  // the key before it, and the share of the way to the next
+    // Adds a key where its time belongs, and returns its index. addDirectly: adds it at the end, and returns 0.
+    int AddPoint(FP time, FP value, FP slope, bool addDirectly);
+    // The place between two keys: 1.25 is a quarter of the way from key 1 to key 2. Below 0: before the first key.
+    FP LocatePoint(FP time) const;
     FP Sample(FP time) const;
   };
 
@@ -29,7 +32,7 @@ class CurveGroup {
   void AddCurve(std::string name) { curves.push_back({std::move(name), {}}); }
   std::vector<Curve>& Curves() { return curves; }
 
-  FP SampleFP(FP time) const { return At(0, time); }
+  FP SampleFP(FP time) const { return At(0, time); }  // of the first curve
 
   // --- nothing here calls these
   std::vector<FP> SampleCurves(FP time) const;

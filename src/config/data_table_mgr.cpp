@@ -17,7 +17,7 @@
 
 namespace {
 
-std::string GetLang(const TCommonText& cfg) {
+std::string GetLang(const TCommonText& cfg) {  // the text with plain commas
   std::string text(cfg.sCN_Notes);
   constexpr std::string_view wideComma = "，";
   for (std::size_t at = 0; (at = text.find(wideComma, at)) != text.npos; ++at) text.replace(at, wideComma.size(), ",");
@@ -32,7 +32,8 @@ DataTableMgr::DataTableMgr()
 
 DataTableMgr& DataTableMgr::Instance() {
   static DataTableMgr& instance = *new DataTableMgr;
-  // Once, even when it fails: a broken copy does not mend itself, and a failure that is logged may ask for a text.
+  // Only once, even if that fails: the next attempt would fail, too, and logging the failure may call this function
+  // again.
   if (!instance.started.exchange(true)) {
     TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(ECommonText(id)); };
     std::error_code missing;
@@ -42,7 +43,7 @@ DataTableMgr& DataTableMgr::Instance() {
 }
 
 void DataTableMgr::Publish(std::string bytes) {
-  // Never freed: rows are held for as long as anybody likes. What was loaded before is there already.
+  // Blobs are never freed, since others may keep rows forever. So a blob that was loaded before is used again.
   static auto& loaded = *new std::vector<const ConfigBlob*>;
   const auto known = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->IsFrom(bytes); });
   if (known != loaded.end()) {

@@ -1,5 +1,5 @@
-// The loaded config blob: every sheet's rows, and the common texts. Lookups see a reload at once; rows of an older blob
-// stay valid.
+// The loaded config blob: the rows of all sheets, and the common texts. After a reload, lookups return the new rows,
+// and old rows stay valid. Any thread may read.
 #pragma once
 
 #include <atomic>
@@ -14,32 +14,37 @@ enum class ECommonText : int32_t;
 
 class DataTableMgr {
  public:
-  static DataTableMgr& Instance();  // loads on first use, from the download or else the built-in copy
-  void Init(bool outPath);          // true: the downloaded file. Fails only when there is no built-in copy
-  void Publish(std::string blob);   // from bytes at hand
-  void OnLanguageChange() {}        // the data have their texts in one language
+  static DataTableMgr& Instance();  // the first call loads the data: the downloaded copy, or else the packed one
+  // Loads the data again. outPath: the downloaded copy, or the packed one if that is damaged. Throws if there is no
+  // packed copy.
+  void Init(bool outPath);
+  void Publish(std::string blob);  // makes these the data; throws if they are damaged
+  void OnLanguageChange() {}       // does nothing, since the texts are only there in one language
 
-  const TAllGameCfg* AllGameCfg() const { return blob ? &blob.load()->config : nullptr; }
+  const TAllGameCfg* AllGameCfg() const {
+    return blob ? &blob.load()->config : nullptr;
+  }  // null: no copy could be read
   template <class T>
-  Row<T> Find(int key) const {  // the first row with that key
+  Row<T> Find(int key) const {  // the first row with the key; null: none
     const ConfigBlob* const loaded = blob;
     return loaded ? loaded->Find<T>(key) : nullptr;
   }
 
-  std::string GetCommonTextById(ECommonText nId) const;  // with its escapes turned into their signs
-  std::string RawCommonTextById(int nId) const;          // as it is stored
-  std::string getCommonAttrTextBySTID(std::string_view sTID) const;
+  std::string GetCommonTextById(ECommonText nId) const;              // "\n" in the sheet is a line break
+  std::string RawCommonTextById(int nId) const;                      // with its escapes
+  std::string getCommonAttrTextBySTID(std::string_view sTID) const;  // the name of an attribute: "Attr_Attack"
 
+  // GetAllItem() and so on: the rows of each sheet.
 #define SHEET(name) \
   Sheet<T##name> GetAll##name() const { return AllGameCfg() ? AllGameCfg()->rept##name : Sheet<T##name>(); }
 #include "config/sheet_list.inc"
-  // The same lists under the names that their users know.
+  // Other names for some of these functions.
   auto GetAllAnimalTasks() const { return GetAllAnimalTask(); }
   auto GetAllStrengthen() const { return GetAllCharacter_Strengthen(); }
   auto GetAll_GrowFund() const { return GetAllActivity_GrowFund(); }
   auto GetAllDailyFund() const { return GetAllActivity_DailyFund(); }
 
-  std::string B_FILE_PATH, Path_DataTable_Local;  // of the downloaded copy and the built-in one
+  std::string B_FILE_PATH, Path_DataTable_Local;  // of the downloaded copy, and of the packed one
 
   // --- nothing here calls these
   Row<THero_Strengthen> GetHeroStrengCfgByLevel(int level) const;
@@ -61,5 +66,5 @@ class DataTableMgr {
  private:
   DataTableMgr();
   std::atomic<const ConfigBlob*> blob = nullptr;
-  std::atomic<bool> started = false;
+  std::atomic<bool> started = false;  // Instance() has tried to load the data
 };

@@ -18,13 +18,14 @@ using namespace Protobuf;
 
 namespace {
 
+// A field of a row, and the column of the sheet of texts that it is read from.
 template <class T, class Text>
 struct Translated {
   std::string_view T::*field;
   std::string_view Text::*column;
 };
 
-// The loaded data with copies of the sheets whose texts are read anew.
+// A copy of the loaded data, in which Read() replaces the texts of a sheet, and Bytes() makes a config blob of it.
 class Translation {
  public:
   explicit Translation(const TAllGameCfg& loaded) : config(loaded) {}
@@ -48,7 +49,8 @@ class Translation {
   std::string Bytes() const {
     std::string bytes;
     for (std::size_t i = 0; i < configSheets.size(); ++i) {
-      const auto& rows = reinterpret_cast<const Sheet<char>*>(&config)[i];  // alike but for the type of their rows
+      const auto& rows =
+          reinterpret_cast<const Sheet<char>*>(&config)[i];  // sheets only differ in the type of their rows
       for (std::size_t row = 0; row < rows.size(); ++row) {
         PutSized(bytes, i + 1, RowBytes(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
       }
@@ -76,7 +78,8 @@ class Translation {
 }  // namespace
 
 // clang-format off
-// A table, its sheet, that of its texts, and the number by which a row finds its own; then each field and its column.
+// TEXTS names a table (for errors), its sheet, the sheet of its texts, and the field with the key of a row's texts. Each
+// TEXT names a field and its column.
 #define TEXTS(table, sheet, texts, number) {                                                                          \
     using Own = T##sheet;                                                                                             \
     using Texts = TCommonText_##texts;                                                                                \

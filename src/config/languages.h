@@ -1,5 +1,6 @@
-// Texts of the game's data that have sheets of their own, with a column for each language.
-// Nothing here calls it: the game speaks Chinese alone. It is for the setting that will let players choose.
+// The texts of items, skills and so on also stand in sheets of their own, with a column for each language. Nothing here
+// uses those sheets, since the game is only there in Chinese. They are for a setting of the language.
 #pragma once
 
-void OnLangueChange();  // reads them anew, in Chinese. Rows that somebody holds stay as they are
+// Loads the data again, with the Chinese texts of these sheets. Old rows keep their texts.
+void OnLangueChange();

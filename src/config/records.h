@@ -1,5 +1,5 @@
-// The sheets of the config blob, and what is needed to read and write their rows by the fields' names. The rows'
-// structs stand with their tables, in config/tables.
+// The sheets of the config blob, and a description of their columns, by which code reads and writes rows of all types.
+// The structs of the rows are in config/tables.
 #pragma once
 
 #include <cstdint>
@@ -12,19 +12,19 @@
 #define SHEET(name) struct T##name;
 #include "config/sheet_list.inc"
 
-struct ConfigField {
+struct ConfigField {  // a column
   std::string_view name;
-  uint16_t offset;
-  bool isText;
+  uint16_t offset;  // in the row's struct
+  bool isText;      // std::string_view; otherwise int32_t
 };
 
 struct ConfigSheet {
-  std::string_view name;  // of the record, without its T
-  uint16_t size;
-  uint16_t key;                         // the offset of the number by which rows are looked up
+  std::string_view name;                // "Item" for the rows TItem
+  uint16_t size;                        // of a row, in bytes
+  uint16_t key;                         // the offset of the field by which rows are found
   std::span<const ConfigField> fields;  // field k has the tag k + 1
 
-  const ConfigField* Find(std::string_view field) const;
+  const ConfigField* Find(std::string_view field) const;  // null: no such column
 };
 extern const std::span<const ConfigSheet> configSheets;  // sheet k has the tag k + 1
 
@@ -35,7 +35,7 @@ inline std::string_view& TextAt(void* row, const ConfigField& field) {
   return *reinterpret_cast<std::string_view*>(static_cast<char*>(row) + field.offset);
 }
 
-// The rows of a sheet. A sheet without rows is absent.
+// The rows of a sheet. It is absent if it has none.
 template <class T>
 class Sheet {
  public:
@@ -53,6 +53,7 @@ class Sheet {
   std::size_t count = 0;
 };
 
+// The index of the sheet that has rows of this type.
 template <class T>
 inline constexpr int sheetOf = -1;
 enum class ConfigSheetIndex {
@@ -64,7 +65,7 @@ enum class ConfigSheetIndex {
   inline constexpr int sheetOf<T##name> = int(ConfigSheetIndex::name);
 #include "config/sheet_list.inc"
 
-struct TAllGameCfg {
+struct TAllGameCfg {  // reptItem and so on: the rows of each sheet
 #define SHEET(name) Sheet<T##name> rept##name;
 #include "config/sheet_list.inc"
 };

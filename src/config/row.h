@@ -1,4 +1,5 @@
-// A row of the game's data, or none. It stays valid for as long as anyone holds it.
+// A pointer to a row of the game's data; null: there is no such row. It is valid forever, since the data are never
+// freed. If it is null, -> and * throw.
 #pragma once
 
 #include <type_traits>

@@ -49,7 +49,7 @@ void CDTMgr::Reset() {
       if (entry.order > 0) entry.table->Reset();
     } catch (const std::exception& error) { Diagnostic::Error("{0} Reset: {1}", entry.name, error.what()); }
   }
-  CDT_Formula::ResetIfMade();
+  CDT_Formula::ResetIfMade();  // it isn't in the list above
 }
 
 std::vector<std::string> CDTMgr::SpliteStrToString(std::string_view str, char splitChar) {

@@ -1,4 +1,5 @@
-// All tables over the game's data. Who asks one includes its header, too: each subject has its own in config/tables.
+// All tables of the game's data: CDTMgr::Instance().DT_Item.GetItemByID(30101). A table finds rows of its sheet. To use
+// one, also include its header from config/tables.
 #pragma once
 
 #include <string>
@@ -13,15 +14,16 @@
 class CDTMgr {
  public:
   static CDTMgr& Instance();
-  void Reset();  // after each load. A table that fails is logged, the others go on
+  // Call it after each load, for the tables that keep something of the data. Logs tables that fail, and goes on.
+  void Reset();
 
 #define TABLE(field, type, order) type& field = Table<type>();
 #include "config/table_list.inc"
 
-  // Cells with several values. An empty text has none; empty pieces count.
+  // Split cells with several values. "" has no values, and "a;;b" has three.
   static std::vector<std::string> SpliteStrToString(std::string_view str, char splitChar);
-  static std::vector<int> SpliteStrToInt(std::string_view str, char splitChar);   // a Failure for what is no number
-  static std::vector<FP> SpliteStrToFloat(std::string_view str, char splitChar);  // an empty piece is 0
+  static std::vector<int> SpliteStrToInt(std::string_view str, char splitChar);   // throws if a value isn't a number
+  static std::vector<FP> SpliteStrToFloat(std::string_view str, char splitChar);  // the same, but an empty value is 0
 
   // --- nothing here calls these
   static std::vector<std::string> SpliteSkillDataToString(std::string_view str, char splitChar) {

@@ -1,6 +1,5 @@
 #include "config/tables/bullets.h"
 
-// What is left of the flags once the highest ones are taken off, each where the value reaches it.
 int CDT_Weapon_Weapon::Rest(const TWeapon_weapon& row, int flags, bool withoutFour) {
   int value = row.iSpecialAttribute, flag = 32;
   for (int i = 0; i < flags; ++i, flag /= 2) {

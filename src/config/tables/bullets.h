@@ -1,4 +1,4 @@
-// Bullets. Their sheet is called after the weapons.
+// Bullets. Their sheet is called Weapon_weapon; those of the weapons are in weapons.h.
 #pragma once
 
 #include "config/tables/table.h"
@@ -12,10 +12,12 @@
 
 struct CDT_Weapon_Weapon : ConfigTable<TWeapon_weapon> {
   CDT_Weapon_Weapon() : ConfigTable("CDT_Weapon_Weapon GetItemByID Error ") {}
-  // Flags of a bullet. The data rely on how values outside of them read.
+  // iSpecialAttribute is a sum of flags: 1 bCache, 2 bThroughWall, 4 bThroughEntity, 8 bThroughInsideWall, 16
+  // bMoreHitp, 32 bIgnoreSheild. bCache also lets a bullet fly through entities. The functions subtract the higher
+  // flags instead of testing bits, and the data rely on what that makes of values below 0 and above 63.
   static bool bThroughWall(const TWeapon_weapon& row) { return Rest(row, 4) > 1; }
   static bool bThroughEntity(const TWeapon_weapon& row) { return Rest(row, 3) > 3 || Rest(row, 5, true) > 0; }
-  static FP GetProtectTime(const TWeapon_weapon& row) { return FP(row.iCreateProtectTime) / 1000; }
+  static FP GetProtectTime(const TWeapon_weapon& row) { return FP(row.iCreateProtectTime) / 1000; }  // s
 
   // --- nothing here calls these
   static bool bThroughInsideWall(const TWeapon_weapon& row) { return Rest(row, 2) > 7; }
@@ -24,5 +26,6 @@ struct CDT_Weapon_Weapon : ConfigTable<TWeapon_weapon> {
   static bool bIgnoreSheild(const TWeapon_weapon& row) { return row.iBallistic < 0 || Rest(row, 0) > 31; }
 
  private:
+  // iSpecialAttribute without its highest flags; `flags` is how many. withoutFour: flag 4 isn't subtracted.
   static int Rest(const TWeapon_weapon& row, int flags, bool withoutFour = false);
 };

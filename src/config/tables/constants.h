@@ -1,4 +1,4 @@
-// Constants, attributes and what rooms load beforehand.
+// Constants of the game, experience, and the names of attributes.
 #pragma once
 
 #include <optional>
@@ -14,17 +14,19 @@
 // clang-format on
 
 LOOKUP(CDT_Exp_Exp, TExp_exp, "CDT_Exp_Exp GetItemByID Error ")
+
+// --- nothing here uses these
 LOOKUP(CDT_Preload_Load, TPreload_load, "CDT_Preload_Load GetItemByID Error ")
 
 struct CDT_Global : ConfigTable<TGlobal> {
   CDT_Global() : ConfigTable("CDT_Global GetItemByID Error ") {}
-  std::optional<int> Number(int id) const;  // its first value; none without one
+  std::optional<int> Number(int id) const;  // the first value of sParam1; nullopt: no row or no value
 };
 
 struct CDT_Config_Config : ConfigTable<TConfig_config> {
   CDT_Config_Config() : ConfigTable("CDT_Config_Config GetItemByID Error ") {}
   template <class T>
-  T GetValue(int id) const;  // int or float; 0 without a row, a Failure for a value that is no number
+  T GetValue(int id) const;  // T: int or float. 0 if there is no row; throws if the value isn't a number
 
   // --- nothing here calls these
   static int GetDemonMin();
@@ -36,6 +38,6 @@ struct CDT_Config_Config : ConfigTable<TConfig_config> {
 
 struct CDT_Attibute : ConfigTable<TAttribute> {
   CDT_Attibute() : ConfigTable("CDT_Attibute GetItemByID Error  iID  = ") {}
-  int GetAttrIDByName(std::string_view name) const;  // 0 for an unknown one
-  std::string GetAttrNameByID(int id) const;
+  int GetAttrIDByName(std::string_view name) const;  // "Attack"; 0: unknown
+  std::string GetAttrNameByID(int id) const;         // "": unknown
 };

@@ -10,7 +10,7 @@ const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
   const auto row = GetItemByID(id);
   if (!row) throw Failure(Format("no curve {0}", id));
   CurveGroup group(std::to_string(id));
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sValues, '|')) {
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sValues, '|')) {  // "0;0;0|0.5;1;0|1;0;0"
     const auto parts = Split(entry, ';');
     FP key[3];  // time, value and slope
     for (std::size_t i = 0; i < 3; ++i) {

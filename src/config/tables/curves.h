@@ -1,4 +1,4 @@
-// Curves over time, by their id.
+// Curves over time, such as those by which monsters jump.
 #pragma once
 
 #include <map>
@@ -17,13 +17,14 @@
 struct CDT_Curve_Curve : ConfigTable<TCurve_curve> {
   CDT_Curve_Curve() : ConfigTable("CDT_Curve_Curve GetItemByID Error ") {}
   void Reset() override;
-  const CurveGroup& GetCurve(int id);  // any thread; built at the first question after a load
+  // Throws if there is no such curve. Any thread may call it.
+  const CurveGroup& GetCurve(int id);
 
   // --- nothing here calls these
   const CurveGroup& GetSin() { return GetCurve(200002); }
 
  private:
   std::mutex lock;
-  std::map<int, CurveGroup> _curveDic;
-  std::vector<std::map<int, CurveGroup>> replaced;  // as old rows, they stay for who holds one
+  std::map<int, CurveGroup> _curveDic;              // those that were used since the last load
+  std::vector<std::map<int, CurveGroup>> replaced;  // of earlier loads, since callers keep references to them
 };

@@ -1,4 +1,4 @@
-// Equipment and relics.
+// Equipment and relics. Of these tables, the client only uses CDT_Equip.
 #pragma once
 
 #include <map>
@@ -24,21 +24,19 @@ struct CDT_Equip : ConfigTable<TEquip> {
   void Reset() override;
 
   // --- nothing here calls these
-  const std::vector<int>* GetQuality(int quality) const;  // none when no row has it
+  const std::vector<int>* GetQuality(int quality) const;  // ids; null: none
 
  private:
-  std::map<int, std::vector<int>> mQualities;
-  std::vector<int> mEquipExps;
+  std::map<int, std::vector<int>> mQualities;  // ids by quality
+  std::vector<int> mEquipExps;                 // ids of things that heap up (iOverlying); they aren't in mQualities
 };
 
 struct CDT_EquipPrefix : CDataTableBase {
-  Row<TEquipPrefix> GetItemByID(std::string_view id) const;
+  Row<TEquipPrefix> GetItemByID(std::string_view id) const;  // id: the name of an attribute
 };
 
 struct CDT_EquipAtlasAttribute : ConfigTable<TEquipAtlasAttribute> {
   CDT_EquipAtlasAttribute() : ConfigTable("CDT_EquipAtlasAttribute GetItemByID Error ") {}
-
-  // --- nothing here calls these
   auto GetEquipAtlasAttributeByAtlasID(int atlasID) const {
     return All([&](const auto& row) { return row.iEquipAtlasID == atlasID; });
   }

@@ -27,7 +27,7 @@ Row<TNpc2002Reward> CDT_Npc2002Reward::GetItemByID(int npcLv, int weaponID) cons
   return First([&](const auto& row) { return row.iNpcLev == npcLv && row.iWeaponId == weaponID; });
 }
 Row<TEvent_Body> CDT_Event_Body::GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const {
-  int chapter = 0;  // the nearest one that has rows
+  int chapter = 0;  // the last one up to chapID that has rows
   for (const auto& row : GetAllItems()) {
     if (row.iChapter <= chapID) chapter = std::max(chapter, row.iChapter);
   }

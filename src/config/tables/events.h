@@ -1,4 +1,5 @@
-// What happens in the rooms of events.
+// The events in rooms: traders, challenges, and people who help. The functions that draw random rows are in
+// battle/level/table_draws.cpp.
 #pragma once
 
 #include <map>
@@ -12,6 +13,7 @@
 #include "config/records/end.inc"
 // clang-format on
 
+// --- nothing here uses these
 LOOKUP(CDT_Room_Eventangelskill, TRoom_eventangelskill, "CDT_Room_Eventangelskill GetItemByID Error ")
 LOOKUP(CDT_Room_Eventdemontext2skill, TRoom_eventdemontext2skill, "CDT_Room_Eventdemontext2skill GetItemByID Error ")
 LOOKUP(CDT_Room_Eventgameturn, TRoom_eventgameturn, "CDT_Room_Eventgameturn GetItemByID Error ")
@@ -24,22 +26,24 @@ struct WeightDataWithHeroID : WeightData {
   int HeroID;
 };
 
+// The offers of a trader. Rows with the same iPoolID are a pool, of which a booth gets one.
 struct CDT_Event_Custom_Angel : ConfigTable<TEvent_Custom_Angel> {
   CDT_Event_Custom_Angel() : ConfigTable("CDT_Event_Custom_Angel GetItemByID Error ") {}
   void Reset() override;
-  // One row for each booth that gets one. The list is the table's own: the next draw fills it anew.
+  // Draws the offers of `boothNum` booths; some may stay empty. Each booth has another pool while there are enough.
+  // teamNum: players in the battle. The next call replaces the list.
   const std::vector<Row<TEvent_Custom_Angel>>& RandOneBeanFromPool(int boothNum, int teamNum);
 
  private:
   std::vector<Row<TEvent_Custom_Angel>> _RandomList;
-  int MaxTypeID = 0;
+  int MaxTypeID = 0;  // the highest iPoolID
 };
 
 struct CDT_Event_Custom_Demon : ConfigTable<TEvent_Custom_Demon> {
   CDT_Event_Custom_Demon() : ConfigTable("CDT_Event_Custom_Demon GetItemByID Error ") {}
   void Reset() override;
   int GetItemCount() const { return int(GetAllItems().size()); }
-  std::map<int, std::vector<WeightDataWithHeroID>> mPoolDic;
+  std::map<int, std::vector<WeightDataWithHeroID>> mPoolDic;  // by iPoolID. Nothing here uses it
 };
 
 struct CDT_Event_Custom_Task : ConfigTable<TEvent_Custom_Task> {
@@ -52,7 +56,7 @@ struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
   Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;
 };
 
-enum class NPCEventID {  // one for each kind of room object, 10721 to 10726
+enum class NPCEventID {  // iNpcId of the person who stands in a room as object 10721 to 10726
   eType10721 = 2001,
   eType10722,
   eType10723,
@@ -77,10 +81,12 @@ struct CDT_Event_Body : ConfigTable<TEvent_Body> {
   CDT_Event_Body() : ConfigTable("CDT_Event_Body GetItemByID Error ") {}
 
   // --- nothing here calls these
+  // The row of this level, or else the one with the highest level. Only looks at rows for this hero or for all (iHeroID
+  // 0), of the last chapter up to chapID that has rows.
   Row<TEvent_Body> GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const;
 };
 
 // --- nothing here calls these
-// Adds what the pool has for this hero.
+// Adds the entries of the pool that are for this hero to tmpRandList.
 void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
                       int heroID);

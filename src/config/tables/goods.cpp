@@ -10,7 +10,7 @@ GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
     const std::string error = "error get goods:" + std::string(text);
     ReportOnce(error, error.c_str());
   };
-  if (parts.size() != 3) report();
+  if (parts.size() != 3) report();  // a fourth part is an error, but the first three still count
   GoodData data;
   if (parts.size() < 3) return data;
   const auto number = ParseFloat(parts[2]);
@@ -21,7 +21,7 @@ GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   data.goodType = parts[0];
   data.percent = parts[0].find('%') != parts[0].npos;
   FP value = FP::FromFloat(*number);
-  if (data.percent) value *= 100;
+  if (data.percent) value *= 100;  // hundredths of a percent
   data.value = int64_t(value.Ceil()) * GetSymbol(parts[1]);
   return data;
 }

@@ -41,7 +41,7 @@ static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> r
     level.DropString = row.sOutPut;
     level.CatchTime = row.iCatchTime, level.MonsLv = row.iMonsLv;
   }
-  list.push_back(std::move(chapter));  // whole or not at all
+  list.push_back(std::move(chapter));  // last, so that a damaged row leaves no half chapter
 }
 void CDT_Stage_Level_ChapterMgr::Reset() {
   list.assign(1, {});
@@ -83,7 +83,7 @@ int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
   return mMaxLayers[chapterId] = levels;
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
-  constexpr auto chapter = ECommonText::eText_EquipHero;  // its name is older than its text
+  constexpr auto chapter = ECommonText::eText_EquipHero;  // despite its name, the word for "chapter"
   return Format("{0}{1}.{2}", CommonText(chapter), stageid, CommonText(ECommonText(stageid + 1100100)));
 }
 std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelAttributes(int stage, int layer) const {

@@ -1,5 +1,5 @@
-// What the tables over the config sheets have in common: lookups by key. Every lookup reads the blob that is loaded at
-// that moment; what a table derives from it is made anew by its Reset.
+// Base of the tables. Each lookup reads the current data. A table that keeps something of them overrides Reset(), which
+// CDTMgr calls after each load.
 #pragma once
 
 #include <vector>
@@ -13,9 +13,9 @@ struct CDataTableBase {
   virtual void Reset() {}
 };
 
-void LogMissingSheet(const char* error, const TextArg& key);
+void LogMissingSheet(const char* error, const TextArg& key);  // logs the error, followed by the key
 
-// A sheet whose rows are found by its key. The error is what is logged when the blob lacks the sheet.
+// Finds rows by their key. `error` is logged if the sheet is missing; a missing row is no error.
 template <class T>
 struct ConfigTable : CDataTableBase {
   explicit ConfigTable(const char* error) : error(error) {}
@@ -28,14 +28,14 @@ struct ConfigTable : CDataTableBase {
   Sheet<T> GetAllItems() const {
     const TAllGameCfg* config = DataTableMgr::Instance().AllGameCfg();
     Sheet<T> rows;
-    // All sheets are alike but for the type of their rows.
+    // TAllGameCfg has one Sheet after the other, which only differ in the type of their rows.
     if (config) rows = reinterpret_cast<const Sheet<T>*>(config)[sheetOf<T>];
     return rows;
   }
 
  protected:
   template <class Test>
-  Row<T> First(Test test) const {
+  Row<T> First(Test test) const {  // null: no row passes the test
     for (const T& row : GetAllItems()) {
       if (test(row)) return &row;
     }
@@ -52,7 +52,7 @@ struct ConfigTable : CDataTableBase {
   const char* const error;
 };
 
-// A table that only looks up.
+// Defines a table that only finds rows by their key.
 #define LOOKUP(table, record, error)   \
   struct table : ConfigTable<record> { \
     table() : ConfigTable(error) {}    \

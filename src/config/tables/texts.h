@@ -1,4 +1,4 @@
-// Texts that the game shows, and who says them.
+// Dialogs and hints. Nothing here uses these tables.
 #pragma once
 
 #include <map>
@@ -19,9 +19,7 @@ struct CDT_BossDialog : ConfigTable<TBossDialog> {
   CDT_BossDialog() : ConfigTable("CDT_BossDialog GetItemByID Error ") {}
   void Reset() override;
   int GetItemCount() const { return int(GetAllItems().size()); }
-
-  // --- nothing here calls these
-  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;  // none for a room without lines
+  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;  // null: nobody speaks there
 
  private:
   std::map<int, std::vector<Row<TBossDialog>>> mPoolDic;
@@ -29,8 +27,7 @@ struct CDT_BossDialog : ConfigTable<TBossDialog> {
 
 struct CDT_DialogLihui : ConfigTable<TDialogLihui> {
   CDT_DialogLihui() : ConfigTable("CDT_DialogLihui GetItemByID Error ") {}
-
-  // --- nothing here calls these
+  // A portrait of the hero.
   Row<TDialogLihui> GetLihui(int heroID, int index) const {
     return First([&](const auto& row) { return row.iHeroID == heroID && row.iPicIndex == index; });
   }

@@ -6,7 +6,7 @@
 #include "config/cells.h"
 #include "core/log/diagnostic.h"
 
-static std::atomic<CDT_Formula*> formulas;  // made on first use; a load before that has nothing to renew
+static std::atomic<CDT_Formula*> formulas;  // null before the first call of Instance()
 
 CDT_Formula& CDT_Formula::Instance() {
   static CDT_Formula& instance = *(formulas = new CDT_Formula);

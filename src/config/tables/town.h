@@ -22,18 +22,22 @@ struct CDT_Farm : ConfigTable<TFarm> {
   void Reset() override {
     if (!GetAllItems().Absent()) MaxFarmCount = int(GetAllItems().size());
   }
-  int MaxFarmCount = 18;
+  int MaxFarmCount = 18;  // plots; one for each row
 };
 
+// Crops. sGrowStage "1;2;4" lists the states of a plant, and sName "Seed;Sprout;Young;Ripe" the names: first the one
+// for state 0, and then one for each of these states. sIcon is like sName.
 struct CDT_FarmItem : ConfigTable<TFarmItem> {
   CDT_FarmItem() : ConfigTable("CDT_FarmItem GetItemByID Error ") {}
-  static int GetIndexByState(const TFarmItem& item, int state);
+  static int GetIndexByState(const TFarmItem& item, int state);  // in sName and sIcon; -1: unknown state
   static std::string GetNameByState(const TFarmItem& item, int state);
   static std::string GetIconByState(const TFarmItem& item, int state);
 };
 
 struct CDT_PastureItem : ConfigTable<TPastureItem> {
   CDT_PastureItem() : ConfigTable("CDT_PastureItem GetItemByID Error ") {}
+  // Finds the animal to which a creature (TCharacter_Char) belongs: index is its iID. False: there is none, and index
+  // is 0.
   bool GetIndexByAnimalID(int characterId, int& index) const;
 };
 
@@ -42,7 +46,7 @@ struct CDT_Warehouse : ConfigTable<TWarehouse> {
   void Reset() override {
     if (!GetAllItems().Absent()) MaxLevel = int(GetAllItems().size());
   }
-  int MaxLevel = 3;
+  int MaxLevel = 3;  // one for each row
 };
 
 struct CDT_Workshop : ConfigTable<TWorkshop> {
@@ -54,20 +58,25 @@ struct CDT_Workshop : ConfigTable<TWorkshop> {
   }
 };
 
+// Where a formula is made. None and Max are no buildings.
 enum class FormulaFactoryType { None = -1, WorkShop = 0, Weapon = 1, Kitchen = 2, Max = 3 };
 
+// The formulas of the workshops and the kitchen. The id of a formula tells the kind of building; see Reset().
 class CDT_Formula {
  public:
-  static CDT_Formula& Instance();  // made at the first question
+  static CDT_Formula& Instance();  // the first call creates it
   void Reset();
-  static void ResetIfMade();
+  static void ResetIfMade();  // does nothing before the first call of Instance()
   Row<TFormula> GetItemByID(int id) const;
-  const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);  // none for an unknown kind
+  // The formulas that a building gets with this level: sMakeCondition "0;1|0;2" is for the levels 1 and 2 of a
+  // workshop. Null: `type` is no building.
+  const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);
 
  private:
   CDT_Formula() { Reset(); }
   std::map<FormulaFactoryType, std::vector<Row<TFormula>>> m_formulaDic;
-  std::map<std::pair<FormulaFactoryType, int>, std::vector<Row<TFormula>>> m_formulaDetailsDic;
+  std::map<std::pair<FormulaFactoryType, int>, std::vector<Row<TFormula>>>
+      m_formulaDetailsDic;  // the results of GetFormulas
 };
 
 struct CDT_Museum : ConfigTable<TMuseum> {
@@ -97,7 +106,7 @@ struct CDT_NPCLevel : ConfigTable<TNPCLevel> {
   CDT_NPCLevel() : ConfigTable("CDT_NPCLevel GetItemByID Error ") {}
   void Reset() override;
   Row<TNPCLevel> GetItemByNpcIDAndLv(int npcID, int lv) const;
-  int GetMaxLevel(int npcID) const;
+  int GetMaxLevel(int npcID) const;  // 0: unknown person
 
  private:
   std::map<int, int> npcMaxLevel;
@@ -108,7 +117,7 @@ struct CDT_NPC2005 : CDataTableBase {
   Sheet<TNPC2005> GetAllData() const { return DataTableMgr::Instance().GetAllNPC2005(); }
 };
 
-struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // several rows may share a task
+struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // a task may have several rows
   CDT_TaskInfo() : ConfigTable("CDT_TaskInfo GetItemByID Error ") {}
 
   // --- nothing here calls these

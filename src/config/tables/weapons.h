@@ -1,4 +1,4 @@
-// Weapons: guns and what is swung.
+// Weapons: guns (Remote), and blades and the like (Near).
 #pragma once
 
 #include "config/tables/table.h"
@@ -9,7 +9,7 @@
 #include "config/records/end.inc"
 // clang-format on
 
-// A weapon id without a row is an error each time.
+// Unlike other tables, these log each lookup of an unknown id.
 template <class T>
 struct WeaponTable : ConfigTable<T> {
   using ConfigTable<T>::ConfigTable;
