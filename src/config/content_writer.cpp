@@ -12,7 +12,7 @@ using namespace Protobuf;
 
 namespace {
 
-std::vector<std::string> Cells(std::string_view line) {
+std::vector<std::string> Cells(std::string_view line) {  // without their quotes
   std::vector<std::string> cells;
   while (!(line = Trim(line)).empty()) {
     const bool quoted = line[0] == '"';
@@ -30,15 +30,17 @@ int WholeNumber(std::string_view column, std::string_view text) {
   return *number;
 }
 
-// Columns whose cells name rows of other sheets: one of any of them. A cell has entries between |, with fields between
-// ; or &.
+// Columns whose cells name rows of other sheets. A cell has entries such as "2;1101;3|2;1102;1", and each entry has
+// fields. The separator of the fields is ; or &.
 struct Reference {
   std::vector<std::string_view> columns, sheets;
-  int field = 0;                             // of each entry, that names the row
-  int last = 0;                              // numbers up to this one name none
-  std::vector<std::string_view> kinds = {};  // an entry names one if its first field is one of these; none: any
+  int field = 0;  // the field of each entry that has the key
+  int last = 0;   // numbers up to this one are no keys
+  // Only entries whose first field is one of these name a row. Empty: all do.
+  std::vector<std::string_view> kinds = {};
 };
-constexpr int allFields = -1, moneyAndEnergy = 5;
+constexpr int allFields = -1;      // of Reference::field
+constexpr int moneyAndEnergy = 5;  // ids 1 to 5 are money and energy, which aren't items
 const Reference references[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
     {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},
@@ -53,7 +55,7 @@ const Reference references[] = {
       "sMonsterlist"},
      {"Character_Char"}},
     {.columns = {"sMonsterID"}, .sheets = {"Character_Char"}, .field = allFields},
-    // Tasks to fell or to free somebody.
+    // Tasks to defeat or to free somebody.
     {.columns = {"sConditions"}, .sheets = {"Character_Char"}, .field = 2, .kinds = {"1002", "1004"}},
     {{"sDialog", "sDialogID", "sDialogue", "sFinishDialog", "sTaskDialog"}, {"NPCDialog"}},
     {{"iBuffID", "iCritDebuffID", "iDebuffID", "sBuffs", "sDebuffs"}, {"Buff_alone"}},
@@ -66,6 +68,7 @@ const Reference references[] = {
     {{"iUseItemID"}, {"PastureItem"}},
 };
 
+// Writes one text, line by line.
 class Writer {
  public:
   Writer(ConfigRows* known, const std::string& name) : known(known), name(name) {}
@@ -98,8 +101,8 @@ class Writer {
   int number = 0;  // of the line
 
  private:
-  void Remember(const std::vector<std::string>& cells) {
-    if (sheet->name == "PktItem") return;  // its rows are found together
+  void Remember(const std::vector<std::string>& cells) {  // the row's key
+    if (sheet->name == "PktItem") return;                 // all rows with one key are a packet
     const auto key = std::ranges::find_if(
         columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
     if (key == columns.end()) return;
@@ -107,7 +110,7 @@ class Writer {
     const auto [row, isNew] = known->texts.try_emplace({sheet->name, id}, name);
     if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, id, row->second));
   }
-  void Refer(std::string_view column, std::string cell) {
+  void Refer(std::string_view column, std::string cell) {  // remembers the rows that the cell names
     const auto reference = std::ranges::find_if(
         references, [&](const Reference& each) { return std::ranges::count(each.columns, column) > 0; });
     if (reference == std::end(references)) return;

@@ -1,4 +1,4 @@
-// The creatures of the pastures: what tames them, and what they drop when they are fed.
+// The creatures that live on pastures: the food that tames them, and what they drop when they are fed.
 #pragma once
 
 #include <map>
@@ -6,23 +6,25 @@
 #include <vector>
 
 struct Neutral_FeedParam {
-  int feedID = 0;  // an item
-  int feedType = 0, feedCount = 0;
-  int catchPR = 0;  // per cent
+  int feedID = 0;    // the item
+  int feedType = 0;  // PropType
+  int feedCount = 0;
+  int catchPR = 0;  // the chance, in percent
 };
 
-struct Neutral_FeedParams {  // of one cell, in its order
+struct Neutral_FeedParams {  // the entries of a cell
   std::vector<Neutral_FeedParam> parameters;
-  const Neutral_FeedParam* GetParambyFeedID(int feedID) const;  // the first one, or null
-  int GetCatchPRbyFeedID(int feedID) const;                     // 0: never
+  const Neutral_FeedParam* GetParambyFeedID(int feedID) const;  // the first one; null: none
+  int GetCatchPRbyFeedID(int feedID) const;                     // percent; 0 if it isn't in the cell
 };
 
 struct CreatureFeeding {
-  // By the creature. Filled when the client starts, and never again: the logic core reads them.
+  // By the creature's id. ReadCreatures() fills them when the client starts. They don't change later, since the logic
+  // core reads them without a lock.
   using Creatures = std::map<int, Neutral_FeedParams>;
   static inline Creatures CatchCondis, FeedDropList;
   static void ReadCreatures();
 
-  // Of a cell with entries of type;item;count;chance. Others don't count.
+  // Reads a cell like "2;30101;1;50|2;30102;1;80": type, item, count and chance. Leaves out entries of another length.
   static Neutral_FeedParams GetMonsterParams(std::string_view cell);
 };
