@@ -40,7 +40,7 @@ struct Reference {
   std::vector<std::string_view> kinds = {};
 };
 constexpr int allFields = -1;      // of Reference::field
-constexpr int moneyAndEnergy = 5;  // ids 1 to 5 are money and energy, which aren't items
+constexpr int moneyAndEnergy = 5;  // ids 1 to 5 are gold, energy and the like, and have no row
 const Reference references[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
     {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},

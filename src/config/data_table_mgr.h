@@ -21,9 +21,8 @@ class DataTableMgr {
   void Publish(std::string blob);  // makes these the data; throws if they are damaged
   void OnLanguageChange() {}       // does nothing, since the texts are only there in one language
 
-  const TAllGameCfg* AllGameCfg() const {
-    return blob ? &blob.load()->config : nullptr;
-  }  // null: no copy could be read
+  // Null: no copy could be read.
+  const TAllGameCfg* AllGameCfg() const { return blob ? &blob.load()->config : nullptr; }
   template <class T>
   Row<T> Find(int key) const {  // the first row with the key; null: none
     const ConfigBlob* const loaded = blob;

@@ -17,7 +17,7 @@
 LOOKUP(CDT_Character_Strengthen, TCharacter_Strengthen, "TCharacter_Strengthen GetItemByID Error ")
 LOOKUP(CDT_Soldier_Soldier, TSoldier_soldier, "CDT_Soldier_Soldier GetItemByID Error ")
 
-// --- nothing here uses these
+// Nothing here uses these tables.
 LOOKUP(CDT_Hero_Intro, THero_Intro, "CDT_Hero_Intro GetItemByID Error ")
 LOOKUP(CDT_Soldier_Slave, TSoldier_slave, "CDT_Soldier_Slave GetItemByID Error ")
 

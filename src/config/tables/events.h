@@ -13,7 +13,7 @@
 #include "config/records/end.inc"
 // clang-format on
 
-// --- nothing here uses these
+// Nothing here uses these tables.
 LOOKUP(CDT_Room_Eventangelskill, TRoom_eventangelskill, "CDT_Room_Eventangelskill GetItemByID Error ")
 LOOKUP(CDT_Room_Eventdemontext2skill, TRoom_eventdemontext2skill, "CDT_Room_Eventdemontext2skill GetItemByID Error ")
 LOOKUP(CDT_Room_Eventgameturn, TRoom_eventgameturn, "CDT_Room_Eventgameturn GetItemByID Error ")

@@ -16,7 +16,7 @@ LOOKUP(CDT_Box_Bag, TBox_Bag, "CDT_Box_Bag GetItemByID Error ")
 LOOKUP(CDT_BoxItem, TBoxItem, "CDT_BoxItem GetItemByID Error ")
 LOOKUP(CDT_Item, TItem, "CDT_Item GetItemByID Error ")
 
-// --- nothing here uses these
+// Nothing here uses these tables.
 LOOKUP(CDT_Box_SilverBox, TBox_SilverBox, "TBox_SilverBox GetItemByID Error ")
 LOOKUP(CDT_Box_SilverNormalBox, TBox_SilverNormalBox, "CDT_Box_SilverNormalBox GetItemByID Error ")
 LOOKUP(CDT_Drop_Drop, TDrop_Drop, "CDT_Drop_Drop GetItemByID Error ")

@@ -16,7 +16,7 @@
 #include "config/records/end.inc"
 // clang-format on
 
-// --- nothing here uses these
+// Nothing here uses these tables.
 LOOKUP(CDT_Mode_Reward_Chief, TMode_Reward_Chief, "CDT_Mode_Reward_Chief GetItemByID Error ")
 LOOKUP(CDT_Mode_Reward_Dust, TMode_Reward_Dust, "CDT_Mode_Reward_Dust GetItemByID Error ")
 LOOKUP(CDT_Mode_Reward_Gold, TMode_Reward_Gold, "CDT_Mode_Reward_Gold GetItemByID Error ")
@@ -33,7 +33,7 @@ struct CDT_Stage_Level_Chapte1r : ConfigTable<TStage_Level_chapter1> {
   void Reset() override;
 };
 
-// The monsters that may stand in a pit, a place in a map.
+// The monsters that may stand in a pit, a place in a map. Some pits stay empty if fewer than two, three or four play.
 struct CDT_Stage_Monster : ConfigTable<TStage_Monster> {
   CDT_Stage_Monster() : ConfigTable("CDT_Stage_Monster GetItemByID Error ") {}
   int GetMonsterIdByPitId(int PitId, int themeID, int heroes) const;  // a random draw; 0: no monster

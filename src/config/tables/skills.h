@@ -15,7 +15,7 @@ LOOKUP(CDT_Buff_Alone, TBuff_alone, "TBuff_alone GetItemByID Error ")
 LOOKUP(CDT_Skill_Alone, TSkill_alone, "CDT_Skill_Alone GetItemByID Error ")
 LOOKUP(CDT_Skill_Skill, TSkill_skill, "CDT_Skill_Skill GetItemByID Error ")
 
-// --- nothing here uses these
+// Nothing here uses these tables.
 LOOKUP(CDT_Skill_Dropin, TSkill_dropin, "CDT_Skill_Dropin GetItemByID Error ")
 LOOKUP(CDT_Skill_Greedyskill, TSkill_greedyskill, "CDT_Skill_Greedyskill GetItemByID Error ")
 LOOKUP(CDT_Skill_Slotfirst, TSkill_slotfirst, "CDT_Skill_Slotfirst GetItemByID Error ")
