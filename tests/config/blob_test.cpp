@@ -20,7 +20,7 @@ namespace {
 
 using namespace std::literals;
 
-TEST(ConfigBlob, ReadsRowsAsTheyStandOnTheWire) {
+TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
   const ConfigBlob one("\x2A\x05\x08\x17\x12\x01\x31"s);
   ASSERT_EQ(one.config.reptGlobal.size(), 1u);
   EXPECT_EQ(one.config.reptGlobal[0].iID, 23);
@@ -41,7 +41,7 @@ TEST(ConfigBlob, ReadsRowsAsTheyStandOnTheWire) {
   EXPECT_EQ(mixed.config.reptFormula[0].iID, 7);
 }
 
-TEST(ConfigBlob, KeepsWhatItDoesNotKnowAside) {
+TEST(ConfigBlob, KeepsUnknownFields) {
   const std::string number = "\x98\x06\x05"s, groups = "\x9B\x06\x9B\x06\x08\x01\x9C\x06\x9C\x06"s,
                     rootField = "\xC2\x0C\x01z"s;
   const std::string row = "\x08\x17" + number + "\x12\x01\x31" + groups;
@@ -59,7 +59,7 @@ TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
   EXPECT_EQ(blob.config.reptGlobal[1].sParam1, "品");
 
   std::string rows;
-  const auto text = [](std::size_t place, const char* character) {  // wherever it stands in a long one
+  const auto text = [](std::size_t place, const char* character) {  // at any place in a long text
     return std::string(place, 'x') + character + std::string(130 - place, 'x');
   };
   for (std::size_t place = 0; place <= 130; ++place) {
@@ -76,7 +76,7 @@ TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
   }
 }
 
-TEST(ConfigBlob, RefusesWhatIsDamaged) {
+TEST(ConfigBlob, RefusesDamagedBytes) {
   std::string emptyRows;
   for (int i = 0; i < 1'000'000; ++i) emptyRows += "\x0A\x00"s;
   const std::pair<const char*, std::string> cases[] = {
@@ -99,7 +99,7 @@ TEST(ConfigBlob, RefusesWhatIsDamaged) {
   EXPECT_THROW(ConfigBlob(std::string(100'000, '\x9B')), Failure) << "groups in groups";
 }
 
-TEST(ConfigBlob, FindsWhatASearchInTheOrderOfTheSheetFinds) {
+TEST(ConfigBlob, FindsTheFirstRowWithAKey) {
   std::mt19937 random(1);
   std::string text = "[Item]\niID iQuality\n";
   for (int i = 0; i < 500; ++i) text += std::to_string(int(random() % 400) - 100) + " " + std::to_string(i) + "\n";
@@ -113,7 +113,7 @@ TEST(ConfigBlob, FindsWhatASearchInTheOrderOfTheSheetFinds) {
   }
 }
 
-// The data tools write with the official library; so does its compiler.
+// The data tools write with the official library of protocol buffers. Its compiler writes in the same way.
 TEST(ConfigBlob, ReadsWhatTheOfficialEncoderWrites) {
   const auto folder = std::filesystem::temp_directory_path() / ("blob_test" + std::to_string(std::random_device()()));
   std::filesystem::create_directories(folder);
@@ -178,7 +178,7 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
   EXPECT_EQ(blob.Find<TGlobal>(2)->sParam1, "");
 }
 
-TEST(ContentWriter, SaysWhoNamesARowThatIsNowhere) {
+TEST(ContentWriter, ListsTheCellsThatNameAMissingRow) {
   constexpr std::string_view rows = R"([Item]
 iID   iUseItemID  sWeaponParts         sMakeFormula
 1101  0           1102;5000|1103;5000  2;1101;3

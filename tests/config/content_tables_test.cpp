@@ -1,4 +1,4 @@
-// Weapons, figures, skills, goods, the home town, activities, and the events of rooms.
+// The tables of weapons, characters, skills, goods, the town, activities, and events in rooms.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -62,7 +62,7 @@ TEST(Bullets, ReadTheirFlagsFromTheHighestDown) {
   EXPECT_EQ(Bullet::GetProtectTime(row), 1.5_fp);
 }
 
-TEST(Weapons, AreFoundByTheirOwnIdAndMissedAloud) {
+TEST(Weapons, AreFoundByTheirOwnIdAndLogAMissingRow) {
   LoadConfig("[Weapon_Remote]\niID iWeaponID iAttack\n1 80001 5\n2 80001 6\n3 80002 7\n");
   ErrorLog log;
   const auto& guns = Tables().DT_Weapon_Remote;
@@ -75,7 +75,7 @@ TEST(Weapons, AreFoundByTheirOwnIdAndMissedAloud) {
               ElementsAre("CDT_Weapon_Remote GetItemByID Error 80002", "CDT_Weapon_Near GetItemByID Error 90001"));
 }
 
-TEST(Effects, ShowWhatIsMeantForTheRegion) {
+TEST(Effects, HaveTheirOwnPathInChina) {
   LoadConfig("[Fx_fx]\niFxID sPath sPath_cn\n1 red green\n2 red \"\"\n");
   auto& effects = Tables().DT_Fx_Fx;
   EXPECT_EQ(effects.GetFxPath(1), "red");
@@ -88,7 +88,7 @@ TEST(Effects, ShowWhatIsMeantForTheRegion) {
   EXPECT_EQ(effects.GetFxPath(1), "blue");
 }
 
-TEST(Equipment, IsGroupedByQualityUnlessItOverlies) {
+TEST(Equipment, IsGroupedByQualityUnlessItHeapsUp) {
   LoadConfig("[Equip]\niID iQuality iOverlying\n7 3 0\n5 1 0\n6 3 0\n8 2 1\n");
   EXPECT_THAT(*Tables().DT_Equip.GetQuality(3), ElementsAre(7, 6));
   EXPECT_EQ(Tables().DT_Equip.GetQuality(2), nullptr);
@@ -96,7 +96,7 @@ TEST(Equipment, IsGroupedByQualityUnlessItOverlies) {
   EXPECT_EQ(Tables().DT_Equip.GetQuality(3), nullptr);
 }
 
-TEST(Heroes, AreListedWithoutTheFirstHeroNotChosen) {
+TEST(Heroes, AreListedWithoutTheFirstHeroThatWasNotChosen) {
   LoadConfig(R"([Character_Char]
 iID   iTypeID  sStrengthen
 1101  1        2;501;9|3|one;7|5;502
@@ -133,7 +133,7 @@ iID  iExp
   EXPECT_EQ(Tables().DT_Character_Level.GetExp(2), 1);
 }
 
-TEST(Skills, OfAStageComeOnceForEachIcon) {
+TEST(Skills, OfAStageAreListedOncePerIcon) {
   LoadConfig(R"([Skill_slotin]
 iSkillID  iUnlockStage
 11        3
@@ -162,7 +162,7 @@ TEST(AttributeChanges, AreReadFromTheirTexts) {
   } cases[] = {
       {"Attack + 10.2", "Attack", 11, false, false},
       {"AttackSpeed% - 5", "AttackSpeed%", -500, true, false},
-      {"CritRate% + 0.1", "CritRate%", 11, true, false},  // as a float it lies just above a tenth
+      {"CritRate% + 0.1", "CritRate%", 11, true, false},  // 0.1 as a float is slightly more, and is rounded up
       {"CritRate% + 0.3", "CritRate%", 31, true, false},
       {"Attack * 5", "Attack", 0, false, false},
       {"Attack + 10 7", "Attack", 10, false, true},
@@ -185,7 +185,7 @@ TEST(AttributeChanges, AreReadFromTheirTexts) {
   EXPECT_EQ(CDT_Goods_Goods::GetGoodShowData("Attack + 0").ToString(), " - 0");
 }
 
-TEST(Cells, GiveWhatIsSoundAndReportTheRestOnce) {
+TEST(Cells, SkipDamagedEntriesAndLogThemOnce) {
   ErrorLog log;
   for (int read = 0; read < 2; ++read) {
     std::vector<int> ids;
@@ -202,13 +202,13 @@ TEST(Cells, GiveWhatIsSoundAndReportTheRestOnce) {
   EXPECT_EQ(Tables().DT_Global.Number(3), std::nullopt);
 }
 
-TEST(ChapterBoxes, OpenWithTheLayersPassed) {
+TEST(ChapterBoxes, OpenWhenTheirLayerIsPassed) {
   const std::string boxes = "[Box_ChapterBox]\niID iChapter iLayer sReward\n";
   LoadConfig(boxes + "1 100 1 2;7;x||3;8;9;1\n2 200 2 \"\"\n3 305 3 \"\"\n5 500 5 \"\"\n");
   auto& table = Tables().DT_Box_ChapterBox;
   EXPECT_EQ(table.GetOpenCount(99, 0), 0);
   EXPECT_EQ(table.GetOpenCount(250, 1), 1);
-  EXPECT_EQ(table.GetOpenCount(600, 1), 2);  // the fourth is missing, so the fifth never counts
+  EXPECT_EQ(table.GetOpenCount(600, 1), 2);  // box 4 is missing, which ends the list
   EXPECT_THAT(Ids(table.GetCurrentList()), ElementsAre(1, 2, 3));
   EXPECT_EQ(table.GetNextStage(2), 5);
   EXPECT_EQ(table.GetNextLayer(3), 0);
@@ -221,10 +221,10 @@ TEST(ChapterBoxes, OpenWithTheLayersPassed) {
   LoadConfig(boxes + "1 100 1 \"\"\n");
   EXPECT_THAT(Ids(table.GetCurrentList()), ElementsAre(1));
   EXPECT_EQ(table.GetOpenCount(600, 0), 1);
-  LoadConfig("");  // who has counted boxes reports that they are gone: not to the next test
+  LoadConfig("");  // logs that the boxes are missing now; otherwise the next test would get this error
 }
 
-TEST(Home, CropsShowTheirStageAndAnimalsTheirCreatures) {
+TEST(Home, FindsTheNameOfACropsStageAndTheAnimalOfACreature) {
   LoadConfig(R"([FarmItem]
 iID  sGrowStage  sName                    sIcon
 1    1;2;4       Seed;Sprout;Young;Ripe   a;b
@@ -264,7 +264,7 @@ iID  IType  iLevel
   EXPECT_FALSE(Tables().DT_Workshop.GetItemByID(8, 1));
 }
 
-TEST(Funds, FollowTheLoadedData) {
+TEST(Funds, AreReadAgainAfterALoad) {
   const std::string fund = "[Activity_GrowFund]\niID iTab iLevel sAward\n";
   LoadConfig(fund + "1 1 0 2;3;4\n2 1 10 2;3;4|5;6|5;6;7;8|7;8;9\n3 1 20 \"\"\n4 2 0 \"\"\n5 2 30 \"\"\n");
   const auto& table = Tables().DT_GrowFund;
@@ -281,14 +281,14 @@ TEST(Funds, FollowTheLoadedData) {
   LoadConfig(fund + "1 1 40 2;many;4\n2 1 50 2;3;4\n");
   EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("many")));
   EXPECT_EQ(table.fundAwardsDic.size(), 2u);
-  EXPECT_EQ(table.fundAwardsDic.at(50).size(), 1u) << "a damaged cell before it";
+  EXPECT_EQ(table.fundAwardsDic.at(50).size(), 1u) << "also after a damaged cell";
 }
 
-// What a table draws, and how many numbers it takes for that: both are the same for every player.
+// Checks which rows a table draws, and how many random draws it needs. Both have to be the same on all devices.
 class EventDraws : public testing::Test {
  protected:
   template <class Draw>
-  int Count(uint64_t seed, Draw draw) {  // of the numbers taken
+  int Count(uint64_t seed, Draw draw) {  // the random draws that draw() makes
     random.SetSeed(seed);
     draw();
     const uint64_t after = random.Seed();
@@ -301,7 +301,7 @@ class EventDraws : public testing::Test {
   ErrorLog log;
 };
 
-TEST_F(EventDraws, RollAfreshForEachRowOfTheObject) {
+TEST_F(EventDraws, DrawARandomNumberForEachRowOfTheObject) {
   LoadConfig(R"([Event_Custom_Turn]
 iID  iEventID  iMapEntityID  iRate
 1    21        10703         30
@@ -330,7 +330,7 @@ iID  iEventID  iRate
   EXPECT_THAT(log.Take(), ElementsAre("CDT_Event_Custom_Turn FindItemByMapEntityID Error 7"));
 }
 
-TEST_F(EventDraws, GiveEachBoothAPoolOfItsOwnWhileThereAreAny) {
+TEST_F(EventDraws, GiveEachBoothAnotherPoolWhileThereAreEnough) {
   LoadConfig(R"([Event_Custom_Angel]
 iID  iEventID  iPoolID  sRate
 1    11        1        1;10000|2;0
@@ -349,8 +349,8 @@ iID  iEventID  iPoolID  sRate
   EXPECT_EQ(Count(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(2, 4), IsEmpty()); }), 2);
 }
 
-// Two devices with the same data must draw alike, whatever data one of them had before.
-TEST_F(EventDraws, AskForNoPoolOfTheDataBefore) {
+// Two devices with the same data have to draw the same, even if one of them had other data before.
+TEST_F(EventDraws, IgnoreThePoolsOfTheDataBefore) {
   LoadConfig(R"([Event_Custom_Angel]
 iID  iPoolID  sRate
 1    1        1;10000
@@ -381,7 +381,7 @@ iID  iEventID  iPoolID  iRate  iHeroID
   EXPECT_THAT(events, ElementsAre(std::pair(10, 5), std::pair(11, 30), std::pair(13, 70)));
 }
 
-TEST(BodyEvents, ComeFromTheNearestChapterThatHasAny) {
+TEST(BodyEvents, ComeFromTheLastChapterThatHasAny) {
   LoadConfig(R"([Event_Body]
 iID  iChapter  iHeroID  iLevel
 1    1         5        2

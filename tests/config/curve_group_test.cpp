@@ -9,7 +9,7 @@ CurveGroup::Curve Keys(std::initializer_list<CurveGroup::Curve::Point> points) {
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   const auto hop = Keys({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
   EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);
-  EXPECT_EQ(hop.LocatePoint(1), 1);  // the last key stands at the end
+  EXPECT_EQ(hop.LocatePoint(1), 1);  // the last key counts as the end of the segment before it
   const std::pair<FP, FP> samples[] = {{0, 0}, {0.25_fp, 0.5_fp}, {0.5_fp, 1}, {1, 0}, {-0.5_fp, 5}, {1.5_fp, 5}};
   for (const auto& [time, value] : samples) EXPECT_EQ(hop.Sample(time), value) << time.ToFloat();
 
@@ -17,7 +17,7 @@ TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   EXPECT_NEAR(straight.Sample(0.3_fp).ToFloat(), 1.6f, 1e-6f);
 }
 
-TEST(CurveGroup, HoldsItsValueBeforeBehindAndOnSteps) {
+TEST(CurveGroup, HoldsItsValueOutsideOfItsKeysAndOnSteps) {
   EXPECT_EQ(Keys({}).Sample(0.5_fp), 0);
   for (const FP time : {FP(0), 0.3_fp, FP(1)}) EXPECT_EQ(Keys({{0.3_fp, 7, 1}}).Sample(time), 7);
   const auto late = Keys({{0.2_fp, 3, 1}, {0.6_fp, 4, 1}});
@@ -28,7 +28,7 @@ TEST(CurveGroup, HoldsItsValueBeforeBehindAndOnSteps) {
   EXPECT_EQ(step.Sample(0.9_fp), 2);
 }
 
-TEST(CurveGroup, PutsAKeyWhereItsTimeBelongs) {
+TEST(CurveGroup, InsertsAKeyByItsTime) {
   for (const auto& [time, index] : {std::pair(0.1_fp, 0), {0.4_fp, 1}, {0.9_fp, 2}}) {
     auto curve = Keys({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
     EXPECT_EQ(curve.AddPoint(time, 5, 0, false), index);

@@ -41,7 +41,7 @@ class Loading : public testing::Test {
   ErrorLog log;
 };
 
-TEST_F(Loading, ADownloadReplacesThePackedDataAndHeldRowsStayReadable) {
+TEST_F(Loading, ADownloadReplacesThePackedDataAndOldRowsStayValid) {
   const Row<TGlobal> held = Data().Find<TGlobal>(1);
   Download(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
   Data().Init(true);
@@ -50,7 +50,7 @@ TEST_F(Loading, ADownloadReplacesThePackedDataAndHeldRowsStayReadable) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(Loading, TextsOfALanguageAreReadAnewAndHeldRowsKeepTheirs) {
+TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
   LoadConfig("[Item]\niID sName iQuality\n1 old -3\n2 alone 4\n[CommonText_Item]\niID sCN_Name\n1 new\n");
   const Row<TItem> held = Data().Find<TItem>(1);
   OnLangueChange();
@@ -61,7 +61,7 @@ TEST_F(Loading, TextsOfALanguageAreReadAnewAndHeldRowsKeepTheirs) {
   EXPECT_THAT(log.Take(), testing::Contains("OnLangueChange allGameCfg Error CDT_Equip reptCommonText_Equip"));
 }
 
-TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
+TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
   Download("\x2A\x7F");
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
@@ -73,7 +73,7 @@ TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(Loading, WithoutAnySoundCopyThereAreNoData) {
+TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
   Assets::Provide("DataTable/china/data", "\x2A\x7F");
   Data().Init(false);
   EXPECT_THAT(log.Take(),
@@ -91,7 +91,7 @@ TEST_F(Loading, WithoutAnySoundCopyThereAreNoData) {
   Assets::SetRoot(".");
 }
 
-TEST(CommonTexts, AreUnescapedForTheProgramsOwnIdsOnly) {
+TEST(CommonTexts, ReplaceTheirEscapesUnlessReadRaw) {
   LoadConfig(R"([CommonText]
 iID     sCN_Notes
 200001  "one，two\nthree"
@@ -119,7 +119,7 @@ iID  sTID         sCN_Name
   EXPECT_EQ(data.getCommonAttrTextBySTID("attr_attack"), "");
 }
 
-TEST(DataTables, AnswerTheFirstRowWithAllKeysAndNumbersOfACell) {
+TEST(DataTables, FindRowsByTwoKeysAndSkipDamagedNumbers) {
   LoadConfig(R"([Hero_Break]
 iHeroId  iBreakLvl
 1001     1

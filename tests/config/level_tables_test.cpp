@@ -1,4 +1,4 @@
-// Constants, curves, formulas, chapters, spawn pits and modes.
+// The tables of constants, curves, formulas, chapters, spawn pits and modes.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -29,7 +29,7 @@ TEST(Tables, SplitCells) {
   EXPECT_THROW(CDTMgr::SpliteStrToFloat("1|2x", '|'), Failure);
 }
 
-TEST(Tables, ASheetThatIsMissingIsAnErrorAtEachLookupAndAMissingRowIsNone) {
+TEST(Tables, LogAMissingSheetButNotAMissingRow) {
   LoadConfig("[Config_config]\niID sValue\n60 12\n60 13\n61 \"\"\n130 0.5\n");
   ErrorLog log;
   EXPECT_EQ(CDT_Config_Config::GetDemonMin(), 12);
@@ -49,7 +49,7 @@ TEST(Tables, ASheetThatIsMissingIsAnErrorAtEachLookupAndAMissingRowIsNone) {
   EXPECT_THROW((void)Tables().DT_Global.GetItemByID(7)->sParam1, MissingObject);
 }
 
-TEST(Tables, OneThatCannotBeReadDoesNotStopTheOthers) {
+TEST(Tables, AreResetEvenIfAnotherTableFails) {
   ErrorLog log;
   LoadConfig(R"([Character_Fighting]
 sAttribute  sWeight
@@ -69,7 +69,7 @@ iCharID  iRandomPool
   EXPECT_THAT(Tables().DT_Multi_Mode_DropSkill._hero_RandomPoolMax, ElementsAre(std::pair(7, 3), std::pair(8, 0)));
 }
 
-TEST(Curves, FollowTheDataWhileOldOnesStayForWhoHoldsThem) {
+TEST(Curves, AreReadAgainAfterALoadAndOldOnesStayValid) {
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;0;0|0.5;1;0|1;0;0\n900005 0;0\n900006 0;;1\n");
   const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(900001);
   EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
@@ -102,10 +102,10 @@ iID    sMakeCondition
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5500));
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 2), IsEmpty());
   EXPECT_EQ(formulas.GetItemByID(45000)->sMakeCondition, "1;3");
-  log.Take();  // of the damaged condition, unless another test has had the same: it is reported once
+  log.Take();  // the damaged condition "x;1" is logged once, maybe in another test
   EXPECT_EQ(formulas.GetFormulas(FormulaFactoryType::Max, 1), nullptr);
   EXPECT_THAT(log.Take(), ElementsAre("[CDT_Formula] 配方配置读取错误 类型对应的List未初始化 type:Max"));
-  LoadConfig("[Formula]\niID sMakeCondition\n5501 2;1\n");  // as after an update
+  LoadConfig("[Formula]\niID sMakeCondition\n5501 2;1\n");  // as an update does
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5501));
 }
 
@@ -122,7 +122,7 @@ iID  sStandardDefence
   EXPECT_EQ(Tables().DT_Stage_Level_Chapter1.Max_Level, 2);
   EXPECT_EQ(chapters.GetStageLevel_MaxLevel(0), 0);
   EXPECT_EQ(chapters.GetStageLevel_MaxLevel(1), 2);
-  EXPECT_EQ(chapters.GetStageLevel(2).Stage, 3);  // chapter 2 is missing: the later ones move down
+  EXPECT_EQ(chapters.GetStageLevel(2).Stage, 3);  // the sheet of chapter 2 is missing, so chapter 3 takes its place
   EXPECT_THROW(chapters.GetStageLevel(3), Failure);
 
   EXPECT_EQ(chapters.GetStageLevel_Defence(1, 1), 42);
@@ -156,7 +156,7 @@ iID  sStandardDefence
   EXPECT_EQ(styles, "aaabca");
 }
 
-TEST(SpawnPits, DrawOnceForEveryPitThatHasItsPlayers) {
+TEST(SpawnPits, DrawOneRandomNumberForEachPitWithEnoughPlayers) {
   LoadConfig(R"([Stage_Monster]
 iTheme  iMonsterSetID  sMonsterlist
 1       7              9|5003;50;1|5001;30|5002;70
@@ -188,7 +188,7 @@ iTheme  iMonsterSetID  sMonsterlist
   EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));
 }
 
-TEST(Modes, CountTheirLayersFromTheFirstWithoutAGap) {
+TEST(Modes, CountTheirLayersUpToTheFirstGap) {
   const std::string modes = "[Stage_Multi_Mode]\niID sStageLevel\n11 M\n12 N\n[Stage_Multi_Mode_Level]\nsRoomID\n";
   LoadConfig(modes + "M001\nM002\nM003\nM005\nn001\n");
   auto& levels = Tables().DT_Stage_Multi_Mode_Level;

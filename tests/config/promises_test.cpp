@@ -1,4 +1,5 @@
-// The sample game keeps its word: a player uses each thing that he is offered as he would, and something comes of it.
+// The sample game promises effects: of heroes, skills, weapons, food, people and achievements. These tests use each of
+// them, and check that something happens.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -43,6 +44,7 @@ using Ids = std::set<int>;
 
 const DataTableMgr& Data() { return DataTableMgr::Instance(); }
 
+// The number at `field` of each entry: those of "2;30101;1|2;30102;1" at 1 are the items.
 Ids NamedIn(std::string_view cell, std::size_t field) {
   Ids ids;
   for (const auto entry : Split(cell, '|')) {
@@ -52,7 +54,8 @@ Ids NamedIn(std::string_view cell, std::size_t field) {
   return ids;
 }
 
-// A hero who does all that heroes do, the same in each of his lives: only what he has brought along makes a difference.
+// A hero who walks, shoots, casts and gets hit, always in the same way. So two lives only differ if he has other skills
+// or weapons.
 struct Life : MonsterHall {
   Life() {
     Hero().SetPosition(middle);
@@ -65,13 +68,15 @@ struct Life : MonsterHall {
     Hero().WeaponComp->DestroyAllWeapon();
     Hero().WeaponComp->OnPickWeapon(weapon, {.createPos = middle});
   }
-  void Pass(int frame, int button = 0) {  // who draws a number more changes nothing for the others
+  // Each frame has its own seed, so that an additional random draw only changes this frame.
+  void Pass(int frame, int button = 0) {
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
     run.Step(1, button);
   }
   const TSVector middle = Hall().GetRoomCenterWorldPos();
 
-  std::vector<int64_t> Live(int weapon) {  // what can be seen of it, frame by frame
+  // Returns what a player could see in each frame: places, life, energy and so on. 0: keeps his weapon.
+  std::vector<int64_t> Live(int weapon) {
     enum { brute = 105101, spitter = 101104, chaser = 101106 };
     if (weapon != 0) Arm(weapon);
     std::vector<int64_t> seen;
@@ -82,7 +87,7 @@ struct Life : MonsterHall {
       if (fights && frame % 60 == 0) Come(brute, {0, 0, 3});
       if (fights && frame % 20 == 0) Come(chaser, {-2, 0, 1}), Come(spitter, {3, 0, 2});
       if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - most / 5});
-      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // he is healed
+      if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // heals him
       if (!fights && frame % 10 == 0) Win();
       const bool fires = frame % 80 < 40;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -117,7 +122,7 @@ struct Life : MonsterHall {
   }
 };
 
-// A skill shows with his own gun, or with a bow, which he draws.
+// True if the skill makes a difference for a hero with a pistol or a bow.
 bool SkillShows(int skill) {
   return std::ranges::any_of(std::array{80001, 80004}, [skill](int weapon) {
     static std::map<int, std::vector<int64_t>> without;
@@ -128,7 +133,7 @@ bool SkillShows(int skill) {
   });
 }
 
-// It hurts who stands before him, or gives itself for his life.
+// True if the weapon harms a monster in front of the hero, or saves him from death.
 bool WeaponServes(int weapon) {
   constexpr int dummy = 119999;
   Life life;
@@ -136,7 +141,7 @@ bool WeaponServes(int weapon) {
   const auto victim = life.Add(dummy, life.middle + TSVector{0, 0, 1});
   const int64_t whole = victim->HPValue();
   for (int frame = 0; frame < 400; ++frame) {
-    const bool fires = frame % 200 < 150;  // long enough for each charge
+    const bool fires = frame % 200 < 150;  // long enough to charge any weapon
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? 3 : 0});
     life.Pass(frame);
@@ -146,13 +151,13 @@ bool WeaponServes(int weapon) {
   return !life.Hero().IsDead();
 }
 
-// He has all the energy that he needs, and no luck. Whom he fights stands still.
+// A fight against a monster that stands still. The hero has endless energy, and no critical hits.
 struct Duel : Life {
   explicit Duel(TSVector from) : place(middle + from), victim(Add(119999, place)) {
     victim->DataEntity->ExcuteAttributes("HPMax%", 10000000);
     Hero().DataEntity->ExcuteAttributes("CritRate%", -1000000);
   }
-  // What it costs the other. The trigger is let go for a frame after so many.
+  // Returns the life that the monster loses. The hero releases the trigger for a frame after each `held` frames.
   int64_t Fight(int frames, int held) {
     int64_t lost = 0;
     for (int frame = 0; frame < frames; ++frame) {
@@ -170,12 +175,12 @@ struct Duel : Life {
     return lost;
   }
   int64_t hits = 0;
-  Ids bullets;  // that have flown
+  Ids bullets;  // all that he has fired
   const TSVector place;
   const Ref<MonsterEntity> victim;
 };
 
-// A part stays as long as its weapon, and does not lie in the bag, too.
+// True if the part makes a difference for its weapon. The hero picks it up, and it isn't put into the bag.
 bool PartLasts(int part) {
   const auto fits = [part](const TItem& weapon) { return NamedIn(weapon.sWeaponParts, 0).contains(part); };
   const auto items = Data().GetAllItem();
@@ -192,7 +197,7 @@ bool PartLasts(int part) {
   return live(true) != live(false);
 }
 
-// Somebody who helps in runs does so at each level of his favour.
+// True if a person gives the hero something in a run. 20013 is person 2001 at level 3 of his favour.
 bool PersonHelps(int personAndLevel) {
   constexpr int firstObject = 10721, firstPerson = 2001, stranger = 2;
   Life life;
@@ -204,7 +209,7 @@ bool PersonHelps(int personAndLevel) {
   CRoomInstance& room = *life.run.Map().GetCurRoomInstance();
   room.AddMonsterToRoom(known->iNpcID - firstPerson + firstObject,
                         life.run.Map().GetMapCoordinate(life.middle + TSVector{0, 0, 2}));
-  for (const int side : {1, -1, 1}) {  // a step, by which he sees who stands there
+  for (const int side : {1, -1, 1}) {  // takes a step, so that the game notices the person beside him
     life.run.stick = {side, 0};
     life.run.Step();
     life.run.stick = {};
@@ -219,7 +224,7 @@ bool PersonHelps(int personAndLevel) {
   return gives && !answers.contains(stranger);
 }
 
-// A fight that he is offered can be lost.
+// True if the monster harms a hero who does nothing.
 bool FightsBack(int monster) {
   Life life;
   life.Add(monster, life.middle + TSVector{0, 0, 3});
@@ -227,12 +232,14 @@ bool FightsBack(int monster) {
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
 }
 
-// His skill has steps, and nothing that he needs for them, or to be there, is missing. Whom it calls hurts somebody.
+// True if the hero's skill takes some time, and if the helpers that it calls, if any, harm a monster. No data of the
+// hero or his skill may be missing.
 bool HeroCasts(int hero) {
   ErrorLog log;
   LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
   run.EnterHall();
-  for (MonsterEntity* const dummy : run.World().GetMonsters()) {  // in a cell's middle helpers would stand on them
+  for (MonsterEntity* const dummy :
+       run.World().GetMonsters()) {  // away from the middle of the cell, where helpers appear
     dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
   }
   const auto casts = [&] {
@@ -240,7 +247,7 @@ bool HeroCasts(int hero) {
     return !skills.empty() && skills[0]->state == SkillState::STARTED;
   };
   run.Step(2, 2);
-  const bool hasSteps = casts();  // else it is over by now
+  const bool hasSteps = casts();  // a skill without steps has ended by now
   const auto calls = [&] { return !run.World().GetEntities<AssistCalledEntity>().empty(); };
   bool called = false, helped = false;
   run.StepUntil([&] {
@@ -259,7 +266,7 @@ struct Client : LobbyTest {
   using LobbyTest::Frame, LobbyTest::Pass;
 };
 
-// He is in a run, with a thing at hand.
+// A client in a run, with the item in the bag.
 struct Run : Client {
   explicit Run(int item) {
     const auto slot = server.Account(77).bag[0] = Make<TBagSlot>();
@@ -273,7 +280,7 @@ struct Run : Client {
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
     Pass(0.5);
   }
-  void Eat() {  // the second tap shows the button
+  void Eat() {  // selects the item, which takes two taps, and presses "use"
     for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
       if (box->backboxId != 0 || box->isShortcutOrBox) continue;
       for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
@@ -282,8 +289,8 @@ struct Run : Client {
   }
 };
 
-// What the town gives of food can be eaten, and does good for longer than a bite takes. What heals at once has no
-// button in the bag, and only drops in runs.
+// True if the bag has a button to eat the food, and if its effect lasts. Food that heals at once has no button, and
+// only drops in runs.
 bool FoodDoesGood(int item) {
   Run run(item);
   Player& hero = *WorldMgr::Get()->EntHost();
@@ -302,12 +309,12 @@ bool FoodDoesGood(int item) {
     return false;
   }
   run.Frame();
-  if (own.CurrentShield > 0) return true;  // later it grows back by itself
+  if (own.CurrentShield > 0) return true;  // checked at once, since a shield also grows back by itself
   run.Pass(6);
   return state() != before;
 }
 
-// He has done more than was asked for before he looks.
+// True if the player can take the reward of an achievement after he has done more than it asks for.
 bool AchievementIsHis(int id) {
   Client client;
   Achievement_Module& museum = Achievement_Module::GetModule();
@@ -320,7 +327,7 @@ bool AchievementIsHis(int id) {
   return museum.GetModuleData().Find(id)->CanGet;
 }
 
-Ids FoodsOfTheTown() {
+Ids FoodsOfTheTown() {  // all foods that a player gets outside of runs
   Ids given, foods;
   for (const auto& row : Data().GetAllSaleItem()) given.insert(row.iItemId);
   for (const auto& row : Data().GetAllFormula()) given.insert(row.iID);
@@ -380,7 +387,7 @@ TEST(Promises, ComeTrue) {
   }
 }
 
-TEST(Promises, WhoShootsOnStunsAgainAndAgain) {
+TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
   constexpr int numbness = 2004, brute = 105101;
   Life life;
   life.Hero().AddPassiveSkill(numbness);
@@ -396,13 +403,13 @@ TEST(Promises, WhoShootsOnStunsAgainAndAgain) {
   EXPECT_GT(stuns, 2);
 }
 
-// "攻击速度+30%", whatever he holds, and also if he holds it already.
-TEST(Promises, AFasterHeroHurtsMoreWithEachWeapon) {
+// The skill says "攻击速度+30%" (attack speed). That holds for each weapon, also if the hero learns the skill later.
+TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
   constexpr int faster = 2007, pistol = 80001, rifle = 80002, bow = 80004, laser = 80005, blade = 90001, ember = 90012;
   enum { Never, Before, InHand };
   const struct {
     int weapon;
-    std::vector<int> held;  // frames: the best counts
+    std::vector<int> held;  // frames for which he holds the trigger; the best of them counts
   } weapons[] = {{pistol, {400}}, {rifle, {400}}, {bow, {4, 6}}, {laser, {400}}, {blade, {1}}, {ember, {1}}};
   for (const auto& one : weapons) {
     const int weapon = one.weapon;
@@ -425,7 +432,7 @@ TEST(Promises, AFasterHeroHurtsMoreWithEachWeapon) {
   }
 }
 
-TEST(Promises, OfTalentsAreFelt) {
+TEST(Promises, TalentsMakeADifference) {
   constexpr int steadfast = 2110, converting = 2113, excited = 2016, gunner = 102101;
   const auto differs = [](int talent, int64_t (*see)(Life&)) {
     const auto live = [=](bool has) {
@@ -455,7 +462,7 @@ TEST(Promises, OfTalentsAreFelt) {
   EXPECT_GE(differs(excited, strengthInTheNextRoom), 10);
 }
 
-TEST(Promises, ARareWeaponIsWorthMoreThanSomeShots) {
+TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
   constexpr int pistol = 80001, lastShot = 80056, signalGun = 80062, banner = 90015, once = 1000;
   const auto harm = [](int weapon, int frames) {
     Duel duel({0, 0, 0});
@@ -464,13 +471,13 @@ TEST(Promises, ARareWeaponIsWorthMoreThanSomeShots) {
     const int64_t lost = duel.Fight(frames, once);
     return weapon == pistol ? lost / duel.hits : lost;
   };
-  const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames that one takes
+  const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames of one use
   const int64_t shot = harm(pistol, 60);
   for (const auto& [weapon, frames] : uses) EXPECT_GT(harm(weapon, frames), shot * 5) << weapon;
 }
 
-// What it gathers circles behind the walls of most rooms.
-TEST(Promises, WhatAnAstrolabeSendsArrives) {
+// Its bullets circle around the hero first. They mustn't get lost in walls.
+TEST(Promises, MostBulletsOfTheAstrolabeHit) {
   constexpr int astrolabe = 80028;
   for (const TSVector place : {TSVector{0, 0, 3}, {3, 0, 3}, {-3, 0, -2}}) {
     Duel duel({0, 0, 0});
@@ -481,8 +488,8 @@ TEST(Promises, WhatAnAstrolabeSendsArrives) {
   }
 }
 
-// Who shoots slowly, too, and they are gone if there is nobody to hit.
-TEST(Promises, WhatAnAstrolabeGathersWaitsForTheLastShot) {
+// Also if the hero shoots slowly. They vanish if there is no monster.
+TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
   constexpr int astrolabe = 80028, star = 1010028;
   Life life;
   for (MonsterEntity* const monster : life.run.World().GetMonsters()) monster->DisposeAll();

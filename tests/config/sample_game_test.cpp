@@ -1,4 +1,4 @@
-// The sample game's data hang together: every table has rows, and whatever a row names exists.
+// Checks the data of the sample game: every table has rows, and everything that a row names exists.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -51,7 +51,7 @@ TEST_F(SampleGame, HasRowsForEveryTable) {
 #include "config/table_list.inc"
 }
 
-// The second of two rows with one id would never be found.
+// A lookup never finds the second of two rows with the same id.
 TEST_F(SampleGame, HasNoIdTwice) {
   const TAllGameCfg& config = *DataTableMgr::Instance().AllGameCfg();
   const auto check = [](const ConfigSheet& sheet, const auto& rows) {
@@ -68,15 +68,15 @@ TEST_F(SampleGame, HasNoIdTwice) {
 #include "config/sheet_list.inc"
 }
 
-// A player reads one language, whatever he looks at.
-TEST_F(SampleGame, IsWrittenInTheLanguageOfItsWindows) {
-  const std::set<std::string_view> read{"sContent",  "sDec",       "sDes",       "sDesc", "sName",
-                                        "sRoleName", "sSkillDesc", "sSkillName", "sTitle"};
+// The game is in Chinese.
+TEST_F(SampleGame, HasNoLatinLettersInTextsForThePlayer) {
+  const std::set<std::string_view> shown{"sContent",  "sDec",       "sDes",       "sDesc", "sName",
+                                         "sRoleName", "sSkillDesc", "sSkillName", "sTitle"};
   const TAllGameCfg& config = *DataTableMgr::Instance().AllGameCfg();
   const auto check = [&](const ConfigSheet& sheet, const auto& rows) {
     for (auto row : rows) {
       for (const ConfigField& field : sheet.fields) {
-        if (!field.isText || !read.contains(field.name)) continue;
+        if (!field.isText || !shown.contains(field.name)) continue;
         const std::string_view text = TextAt(&row, field);
         EXPECT_TRUE(std::ranges::none_of(text, [](char sign) { return std::isalpha(uint8_t(sign)); }))
             << sheet.name << ": " << text;
@@ -88,7 +88,7 @@ TEST_F(SampleGame, IsWrittenInTheLanguageOfItsWindows) {
 #include "config/sheet_list.inc"
 }
 
-TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
+TEST_F(SampleGame, HasAllThatHeroesAndMonstersNeed) {
   const DataTableMgr& data = DataTableMgr::Instance();
   constexpr int firstHero = 1001;
   const auto isBullet = [&](int id) { return bool(tables.DT_Weapon_Weapon.GetItemByID(id)); };
@@ -103,7 +103,7 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     if (figure.iTypeID == 1) {
       const auto shield = CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|');
       ASSERT_EQ(shield.size(), 3u);
-      EXPECT_GE(std::min(shield[0], shield[1]), 66) << "milliseconds: less is less than a frame";
+      EXPECT_GE(std::min(shield[0], shield[1]), 66) << "ms; a logic frame takes 66";
       EXPECT_TRUE(data.Find<TWeapon_Remote>(figure.iWeaponID) || data.Find<TWeapon_Near>(figure.iWeaponID));
       for (const auto& [level, step] : tables.DT_Character_Char.GetAllStrengthen(figure.iID)) {
         EXPECT_TRUE(tables.DT_Character_Strength.GetItemByID(step));
@@ -127,7 +127,7 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(blade.iWeaponID) && isBullet(blade.iBulletID)) << blade.iWeaponID;
   }
-  const auto charges = [](const auto& weapon) {  // also on the way
+  const auto charges = [](const auto& weapon) {  // has an animation for a hero who walks while he charges
     const bool shows = !weapon.sAnimCumulateFoward.empty() && !weapon.sAnimCumulateBack.empty();
     EXPECT_TRUE(weapon.iCumulate == 0 || shows) << weapon.iWeaponID;
   };
@@ -136,12 +136,12 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
   for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
     for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sBackRatio})
       EXPECT_TRUE(ParseFloat(cell)) << bullet.iWeaponID;
-    for (const auto cell : {bullet.sRotateSpeed, bullet.sRandomAngle, bullet.SAoeRange})  // none counts as 0
+    for (const auto cell : {bullet.sRotateSpeed, bullet.sRandomAngle, bullet.SAoeRange})  // empty: 0
       EXPECT_TRUE(cell.empty() || ParseFloat(cell)) << bullet.iWeaponID;
   }
 }
 
-TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
+TEST_F(SampleGame, HasAllThatSkillsAndLevelsName) {
   for (const TSkill_skill& skill : tables.DT_Skill_Skill.GetAllItems()) {
     SCOPED_TRACE(skill.iSkillID);
     for (const int effect : CDTMgr::SpliteStrToInt(skill.sEffects, '|'))
@@ -167,7 +167,8 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
       EXPECT_TRUE(tables.DT_Character_Char.GetItemByID(CDTMgr::SpliteStrToInt(entry, ';').at(0))) << entry;
     }
   }
-  for (const TEvent_Custom& event : tables.DT_Event_Custom.GetAllItems()) {  // who takes a weapon, for another one
+  for (const TEvent_Custom& event :
+       tables.DT_Event_Custom.GetAllItems()) {  // person 2002 takes a weapon and gives a reward
     if (event.iNpcId != 2002) continue;
     std::vector<int> weapons{-1};
     for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) weapons.push_back(gun.iWeaponID);
@@ -180,8 +181,8 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
 }
 
-// Who plays often would soon have seen all of it.
-TEST_F(SampleGame, HasRunsThatDiffer) {
+// Otherwise a player would soon have seen everything.
+TEST_F(SampleGame, HasManyDifferentMonstersInFiveRuns) {
   RandomMgr random;
   std::set<int> monsters, bosses;
   for (uint64_t seed = 1; seed <= 5; ++seed) {
@@ -204,8 +205,8 @@ TEST_F(SampleGame, HasRunsThatDiffer) {
   EXPECT_GT(bosses.size(), 3);
 }
 
-// Music in the place of a sound plays on, and the music of the fight is gone.
-TEST_F(SampleGame, HasASoundWhereverOneIsNamed) {
+// A piece of music in place of a sound would replace the music of the fight.
+TEST_F(SampleGame, HasEachSoundThatARowNames) {
   constexpr int music = 0;  // iType
   const DataTableMgr& data = DataTableMgr::Instance();
   const auto check = [&](const ConfigSheet& sheet, const void* rows, std::size_t count) {
@@ -223,14 +224,14 @@ TEST_F(SampleGame, HasASoundWhereverOneIsNamed) {
 #include "config/sheet_list.inc"
 }
 
-// Where a player is told to look for a thing, he finds it, and it is good for something.
+// The player finds each item where its tip (sOrigin) says, and can use it.
 TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   const DataTableMgr& data = DataTableMgr::Instance();
   constexpr const char *workshops[] = {"道具作坊", "铁匠铺", "厨房"}, *ranch = "牧场", *runs = "副本";
   constexpr int dung = 204, firstOfThePastures = 210001;
-  std::map<std::string_view, std::set<int>> from{{ranch, {dung}}};
-  std::set<int> wanted;
-  const auto take = [](std::string_view cell, std::set<int>& items) {
+  std::map<std::string_view, std::set<int>> from{{ranch, {dung}}};     // the items of each place
+  std::set<int> wanted;                                                // items that something is made of or fed with
+  const auto take = [](std::string_view cell, std::set<int>& items) {  // adds the items of "2;30101;1|2;30102;1"
     for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) {
       const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
       if (numbers.size() > 1) items.insert(numbers[1]);
@@ -272,7 +273,7 @@ TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
   }
 }
 
-// What he can make stands on the list of the workshop whose level brings it, and nowhere else.
+// The window of a building shows the formulas that GetFormulas() returns for its level.
 TEST_F(SampleGame, ShowsEachFormulaWhereItIsMade) {
   for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
@@ -284,8 +285,9 @@ TEST_F(SampleGame, ShowsEachFormulaWhereItIsMade) {
   }
 }
 
-// He gives something as often as he is asked: with money among it, nobody would do anything else.
-TEST_F(SampleGame, HasATraderWhoGivesNoMoney) {
+// Person 2002 gives a reward for each weapon, as often as the player likes. With money, that would be the best way to
+// earn it.
+TEST_F(SampleGame, HasNoMoneyAmongTheRewardsForWeapons) {
   constexpr int money = 1;
   for (const auto& row : DataTableMgr::Instance().GetAllNpc2002Reward()) {
     for (const std::string& entry : CDTMgr::SpliteStrToString(row.sReward, '|')) {
@@ -294,8 +296,8 @@ TEST_F(SampleGame, HasATraderWhoGivesNoMoney) {
   }
 }
 
-// Whoever gives his scarves away for a level of favour meets somebody who does more for him in his runs.
-TEST_F(SampleGame, RewardsEachLevelOfFavour) {
+// The player pays for each level of a person's favour, and gets another offer of this person in his runs for it.
+TEST_F(SampleGame, HasAnOfferForEachLevelOfFavour) {
   const auto offers = DataTableMgr::Instance().GetAllEvent_Custom();
   for (const auto& row : DataTableMgr::Instance().GetAllNPCLevel()) {
     const auto isHis = [&](const auto& offer) { return offer.iNpcId == row.iNPCID && offer.iNpcLev == row.iLvl; };
@@ -303,8 +305,8 @@ TEST_F(SampleGame, RewardsEachLevelOfFavour) {
   }
 }
 
-// A star costs wheat and beans. One that only changes a number changes what he has of it by a fiftieth at least.
-TEST_F(SampleGame, HasStarsThatAreFelt) {
+// The player pays for each star of a hero. It adds at least 2 % to the hero's attack, or to his life and shield.
+TEST_F(SampleGame, HasStarsThatAddAtLeastTwoPercent) {
   for (const TCharacter_Char& hero : tables.DT_Character_Char.GetAllItems()) {
     if (hero.iTypeID != 1) continue;
     for (const auto& [star, step] : tables.DT_Character_Char.GetAllStrengthen(hero.iID)) {
@@ -316,7 +318,7 @@ TEST_F(SampleGame, HasStarsThatAreFelt) {
   }
 }
 
-// The names and numbers in a source, without its remarks.
+// The names and numbers in a source file, without its comments.
 std::vector<std::string> WordsOf(const std::filesystem::path& file) {
   std::vector<std::string> words;
   std::ifstream source(file);
@@ -330,8 +332,8 @@ std::vector<std::string> WordsOf(const std::filesystem::path& file) {
   return words;
 }
 
-// Else a player reads nothing, or the number of an error.
-TEST_F(SampleGame, HasTheTextsThatTheProgramNames) {
+// Without its text, the player would see an empty label or an error code.
+TEST_F(SampleGame, HasAllTextsThatTheProgramShows) {
   std::map<std::string, int> numbers;  // by their names in the program
   for (const char* const file : {"src/config/common_text.h", "src/proto/enums.h"}) {
     int next = 0;
@@ -341,7 +343,7 @@ TEST_F(SampleGame, HasTheTextsThatTheProgramNames) {
         numbers[last] = *number;
         next = *number + 1;
       } else {
-        if (word == "enum") next = -3;  // and its own name and type
+        if (word == "enum") next = -3;  // the name and the type of the enumeration are counted, too
         numbers[last = word] = next++;
       }
     }

@@ -1,4 +1,4 @@
-// Whoever packs the sample game hears of what would be lost.
+// Packing the sample game fails if a part of its data would be ignored.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -11,6 +11,7 @@
 
 namespace {
 
+// Packs a game with these skills, and returns the errors.
 std::string FaultsOf(std::string_view skills) {
   const auto folder = std::filesystem::temp_directory_path() / ("packing" + std::to_string(std::random_device()()));
   std::filesystem::create_directories(folder / "skillCfg");
@@ -28,8 +29,8 @@ std::string FaultsOf(std::string_view skills) {
 
 }  // namespace
 
-// Of two members with one name a reader of JSON keeps the last.
-TEST(WriteContent, RefusesASkillOrAFieldThatStandsTwice) {
+// Of two members with the same name, a JSON reader would only keep the last.
+TEST(WriteContent, RefusesADuplicateSkillOrField) {
   const std::pair<const char*, const char*> faults[] = {
       {R"({"10011": {"SkillCD": 5}, "10021": {}, "10011": {}})", "10011 is there twice"},
       {"{\"10011\":{},\n\t\"10011\"\n: {}}", "10011 is there twice"},
