@@ -1,10 +1,10 @@
-// The numbers that records hold in their int32 fields, shared with the servers.
+// The values of int32 fields in the records. The servers have the same.
 #pragma once
 
 #include <cstdint>
 
 // clang-format off
-// What a reply carries in its iRet: 0 is success. The text for the player is the common text of the same number.
+// The error codes in iRet of a reply; 0: success. The common text with the same id tells the player about the error.
 enum E_SVR_RET : int32_t {
   // general and account
   E_SVR_RET_SUCCESS = 0, E_SVR_RET_FAILED, E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_REGISTRY_DUPLICATE,
@@ -70,7 +70,7 @@ enum E_SVR_RET : int32_t {
   E_SVR_RET_WEAPON_PLAT_IS_FULL = 13014
 };
 
-// Where an account is from. Requests to the lobby always name our own platform.
+// The platform of an account. Requests to the lobby always have the game's own one.
 enum E_OPEN_PLAT_TYPE : int32_t {
   E_OPEN_PLAT_TYPE_INVALID = 0, E_OPEN_PLAT_TYPE_IOS, E_OPEN_PLAT_TYPE_KORVALIN, E_OPEN_PLAT_TYPE_OPPO = 11,
   E_OPEN_PLAT_TYPE_VIVO, E_OPEN_PLAT_TYPE_HUAWEI, E_OPEN_PLAT_TYPE_9YOU, E_OPEN_PLAT_TYPE_XIAOMI = 16,
@@ -99,7 +99,7 @@ enum E_MOBILE_PLAT_TYPE : int32_t {
 
 enum E_USER_ID_TYPE : int32_t { E_USER_ID_TYPE_NORMAL = 0, E_USER_ID_TYPE_AI };
 
-// Of a TResFileData.
+// The kind of a file in TResFileData.
 enum E_RES_PKG_TYPE : int32_t {
   E_RES_PKG_TYPE_BIN = 1, E_RES_PKG_TYPE_PIC, E_RES_PKG_TYPE_CONF, E_RES_PKG_TYPE_AUDIO, E_RES_PKG_TYPE_APK
 };
@@ -126,7 +126,7 @@ enum EAccountStatus : int32_t {
   E_AS_WAIT_LOGOUT, E_AS_WAIT_KICK_OFF, E_AS_TYPE_MAX
 };
 
-// What a TChangeTypeInfo is about.
+// What has changed, in TChangeTypeInfo.
 enum EN_NotifyType : int32_t {
   NotifyType_System = 1, NotifyType_Profile, NotifyType_Item, NotifyType_EquipmentAdd, NotifyType_EquipmentDel,
   NotifyType_Role, NotifyType_Skin, NotifyType_Skill, NotifyType_Buff, NotifyType_Charge, NotifyType_Task,
@@ -167,7 +167,7 @@ enum EKICKOUT_REASON : int32_t {
   E_KICKOUT_OFFLINE = 0, E_KICKOUT_LAST_CONNECT, E_KICKOUT_IN_OTHER_GAME, E_KICKOUT_LOGOUT, E_KICKOUT_ANTI
 };
 
-// The kinds of items, heroes among them.
+// The kinds of items; heroes are items, too.
 enum E_SERVER_ITEM_TYPE : int32_t {
   E_SERVER_ITEM_TYPE_BASE_INFO = 1, E_SERVER_ITEM_TYPE_BASE_ITEM, E_SERVER_ITEM_TYPE_EQUIPMENT,
   E_SERVER_ITEM_TYPE_TIMER_ITEM, E_SERVER_ITEM_TYPE_PACKAGE, E_SERVER_ITEM_TYPE_NATURAL, E_SERVER_ITEM_TYPE_ROLE,
@@ -226,7 +226,7 @@ enum E_SALE_TYPE : int32_t { E_SALE_TYPE_HHZ = 1 };
 
 enum EClientStatus : int32_t { E_CS_TYPE_OFFLINE = 0, E_CS_TYPE_ONLINE, E_CS_TYPE_PLAYING };
 
-// From the number of an identity card.
+// The player's age, from his identity number.
 enum EN_AUTH_TYPE : int32_t { EN_AUTH_ADULTS = 1, EN_AUTH_MINORS, EN_AUTH_NONE, EN_AUTH_CHILDREN, EN_AUTH_INFANCY };
 
 enum E_WORKSHOP_TYPE : int32_t {
@@ -244,7 +244,7 @@ enum E_CNT_LIMIT_TYPE : int32_t {
   E_CNT_LIMIT_TYPE_HHZ_STORE_FREE
 };
 
-// Of a battle room's members.
+// How a player connects to a battle.
 enum CS_CONNECT_TYPE : int32_t { CS_CONNECT_TYPE_NEW = 1, CS_CONNECT_TYPE_RECONNECT };
 
 enum ADD_MATCH_ROOM_TYPE : int32_t {
@@ -260,7 +260,7 @@ enum PVP_KICK_OFF_REASON : int32_t {
   PVP_KICK_OFF_REASON_LOADING_SLOW = 1, PVP_KICK_OFF_REASON_EXIT_ROOM_DURING_START, PVP_KICK_OFF_REASON_READY_SLOW
 };
 
-// Limits that both sides know.
+// Limits and ids that the client and the servers share.
 struct Const {
   static constexpr int32_t MATCH_CHANGE_TYPE_ADD = 1, MATCH_CHANGE_TYPE_DEL = 2, MATCH_CHANGE_TYPE_MODIFY = 3,
       MAX_MATCH_PVP_MEM_NUM = 4, MAX_NICKNAME_LEN = 20, MAX_HEAD_URL_LEN = 20, MAX_RECENT_CANCEL_ROOMID_NUM = 3,

@@ -1,4 +1,4 @@
-// All records of the protocol, declared. The build finds their names, as the list changes only when they do.
+// Declares all records of the protocol. The build collects their names from the .records files.
 #pragma once
 
 #include "proto/record_names.inc"

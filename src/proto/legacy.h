@@ -1,5 +1,5 @@
-// Two older protocols, as far as anybody knows what is in their records. None of it is ever sent. The windows of login
-// and update work with some of these records, and a few of the numbers live on in the game's data.
+// Records of two older protocols; some fields are unknown. Nothing sends them. The windows for login and updates use
+// some as plain structs, and the game's data have a few of the numbers.
 #pragma once
 
 #include <cstdint>
@@ -38,7 +38,7 @@ struct TSCPackage { int32_t iFlag = 0, iMsgID = 0; E_MSG_TYPE eMsgType{}; Bytes 
 struct TCSCComPackage { int32_t iSubMsgID = 0; Bytes sSubMsgBody; };
 struct TCSDynamicPackage { std::string sMsgName; Bytes sSubMsgBody; };
 
-// --- the way in
+// --- login
 struct THelloReq { int32_t iSeq = 0; int64_t lRTT = 0, lEchoMS = 0; };
 struct THelloRsp { int32_t iRet = 0, iSeq = 0; int64_t lSvrTime = 0, lRTT = 0, lEchoMS = 0; };
 struct TAccountID { int64_t uUin = 0; int32_t eOpenPlatType = 0, eOSType = 0; std::string sOpenID; int32_t iZoneID = 0; };
@@ -47,7 +47,7 @@ struct TGetSigReq { int32_t iKeyFlag = 0; Bytes sSecretKeyCipher; };
 struct TGetSigRsp { int32_t iRet = 0; Bytes sSecretKeyCipher; std::string sSig; };
 struct TSigInfo { std::string sProtoSecretKey, sOpenID; int32_t iTimestamp = 0, iValidTime = 0; };
 
-// --- news
+// --- notifications
 struct TDataNotifyItem {
   int32_t iItemID = 0, iItemCnt = 0;
   std::string sUinqID;
@@ -75,14 +75,14 @@ struct TDataNotify { std::vector<TDataNotifyGroup> reptDataGroup; };
 namespace GameClient {
 
 enum E_DEVICE_QUALITY_TYPE : int32_t { E_DEVICE_QUALITY_NORMAL, E_DEVICE_QUALITY_HIGHT };
-enum E_SERVER_ITEM_TYPE : int32_t {          // of an event's effect. It is not the enumeration of the same name in enums.h
+enum E_SERVER_ITEM_TYPE : int32_t {          // in the effects of events. enums.h has another one with this name
   E_SERVER_ITEM_TYPE_BASE_INFO = 1, E_SERVER_ITEM_TYPE_BASE_ITEM, E_SERVER_ITEM_TYPE_EQUIPMENT,
   E_SERVER_ITEM_TYPE_TIMER_ITEM, E_SERVER_ITEM_TYPE_PACKAGE, E_SERVER_ITEM_TYPE_NATURAL, E_SERVER_ITEM_TYPE_SOLDIER,
   E_SERVER_ITEM_TYPE_HERO, E_SERVER_ITEM_TYPE_SKIN, E_SERVER_ITEM_TYPE_SKILL, E_SERVER_ITEM_TYPE_BUFF,
   E_SERVER_ITEM_TYPE_PROP, E_SERVER_ITEM_TYPE_PROTRAIT, E_SERVER_ITEM_TYPE_TASK, E_SERVER_ITEM_TYPE_SPECAIL_EFFECT,
   E_SERVER_ITEM_TYPE_MEDAL_PRIVILEGE, E_SERVER_ITEM_TYPE_HIDE = 100
 };
-enum EN_EVENT_TYPE : int32_t {               // of a room
+enum EN_EVENT_TYPE : int32_t {               // what happens in a room
   EN_EVENT_TYPE_ANGEL = 1, EN_EVENT_TYPE_TURN, EN_EVENT_TYPE_DEMON, EN_EVENT_TYPE_TASK, EN_EVENT_TYPE_BODY
 };
 
@@ -102,7 +102,7 @@ struct TPkgVerConfigReq {
 };
 struct TPkgVerConfigRsp {
   int32_t iResult = 0, iUpdateFlag = 0;      // E_CLIENT_VERSION_UPDATE_TYPE
-  int32_t iClientPkgSize = 0;                // bytes; 0: there is no file to download, only a page
+  int32_t iClientPkgSize = 0;                // bytes; 0: sUpdateURL is a web page, not a file
   std::string sUpdateURL, sClientPkgCRC, sPkgUpdateInfo, sNewestCltVersion, sUpdateURLBak;
 };
 struct TFindAccountReq { std::string sPhoneNumber; int32_t iAreaCode = 0; };
@@ -115,7 +115,7 @@ struct TDataPointReportReq { int32_t iID = 0, iStageLevel = 0, iEventType = 0, i
 struct TChannelADInfo { int32_t iAdType = 0; std::string sAdID, sChannelID; };
 struct TChannelADRsp { std::vector<TChannelADInfo> reptADInfo; };
 
-// --- of which only this is known
+// --- records of which only these fields are known
 enum EN_REVIVE_TYPE : int32_t { EN_REVIVE_TYPE_AD = 1 };
 enum EN_BOX_TYPE : int32_t { EN_BOX_TYPE_SILVER = 1 };
 enum E_FEED_BACK_TYPE : int32_t { E_FEED_BACK_TYPE_BUG = 1 };

@@ -11,7 +11,7 @@ struct Message {
   E_MSG_ID id;
   const char* name;
   Ref<TarsStruct> (*make)();
-  const std::type_info *record, *request;
+  const std::type_info *record, *request;  // that the server and the client send
 };
 struct NoRecord {};
 

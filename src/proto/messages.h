@@ -1,4 +1,4 @@
-// The messages of both connections, by number.
+// The ids of all messages, and the record that belongs to each. message_list.inc has the list.
 #pragma once
 
 #include "proto/tars.h"
@@ -9,10 +9,12 @@ enum class E_MSG_ID : int32_t {
 #undef MSG
 };
 
-const char* NameOf(E_MSG_ID id);  // "" for a number that is no message
+const char* NameOf(E_MSG_ID id);  // "": no such message
 
 struct ProtobufMsgID {
-  static Ref<TarsStruct> BytesToTarsStruct(E_MSG_ID id, std::string_view body);  // none without a record; may throw
-  static const std::type_info* RecordOf(E_MSG_ID id);                            // of what comes from the server
-  static const std::type_info* RequestOf(E_MSG_ID id);                           // of what the client sends
+  // Decodes a message from the server. Null, and an error in the log: the message has no record. Throws if it is
+  // damaged.
+  static Ref<TarsStruct> BytesToTarsStruct(E_MSG_ID id, std::string_view body);
+  static const std::type_info* RecordOf(E_MSG_ID id);   // that the server sends; null: none
+  static const std::type_info* RequestOf(E_MSG_ID id);  // that the client sends; null: none
 };

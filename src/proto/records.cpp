@@ -1,4 +1,4 @@
-// What the records are made of, for whoever visits them.
+// Defines Visit() of all records: it passes each field to a writer, a reader or a printer.
 #include "proto/record_headers.inc"
 #include "proto/tars_visitors.h"
 
@@ -9,6 +9,6 @@
 #define F(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Plain);
 #define REQUIRED(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Required);
 #define SECRET(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Secret);
-#define TSaleItem TUnsentSaleItem  // as in proto/shop.h
+#define TSaleItem TUnsentSaleItem  // see proto/shop.h
 #include "proto/all_records.inc"
 #undef TSaleItem

@@ -1,6 +1,6 @@
 #pragma once
 
-#define TSaleItem TUnsentSaleItem  // no message brings it, and the game's data have rows of its name
+#define TSaleItem TUnsentSaleItem  // no message has this record, and TSaleItem is a row of the game's data
 #include "proto/begin_records.inc"
 #include "proto/records/shop.records"
 #include "proto/end_records.inc"

@@ -10,10 +10,11 @@
 #include "proto/tars_visitors.h"
 
 static constexpr int deepestNesting = 64;
-// Records, and what stands in lists: two bytes of a hostile message can take many times their room.
+// The most records and elements of lists in a message. A record of two bytes may need hundreds in memory, so a hostile
+// message could take all of it.
 static constexpr int mostParts = 100'000;
 
-// Between a number and its bytes, the highest first. Both work on eight at once, which is a single step.
+// Convert between a number and its bytes, the highest first. PutBigEndian always writes 8 bytes, which is faster.
 static void PutBigEndian(char* bytes, uint64_t value, int size) {
   value = __builtin_bswap64(value << (64 - size * 8));
   std::memcpy(bytes, &value, sizeof value);
@@ -91,7 +92,7 @@ void TarsReader::ReadElementHead() {
   if (headTag != 0) ThrowMismatch();
 }
 
-// Fields come in the order of their tags. What lies before the wanted one is of a newer peer, and skipped.
+// Fields come in the order of their tags. Skips unknown fields before the wanted one; they are from a newer server.
 bool TarsReader::Search(int tag, FieldRule rule) {
   while (at != end) {
     const char* const head = at;
@@ -122,7 +123,7 @@ void TarsReader::Get(float& value) {
   value = type == Wire::Zero ? 0 : std::bit_cast<float>(TakeNumber<uint32_t>());
 }
 
-std::size_t TarsReader::Count() {  // each element takes a byte at least
+std::size_t TarsReader::Count() {  // throws if there are fewer bytes than elements
   ReadHead();
   const int64_t count = Number(Wire::Int32);
   if (count < 0 || uint64_t(count) > Left()) throw Failure("size invalid: " + std::to_string(count));
@@ -164,7 +165,7 @@ void TarsReader::BeginRecord() {
   CountPart();
 }
 
-void TarsReader::Skip(int level) {  // the field whose head was read
+void TarsReader::Skip(int level) {
   if (level > deepestNesting) throw Failure("fields nested too deep");
   switch (type) {
     case Wire::Int8:

@@ -1,5 +1,5 @@
-// Records that travel between the client and its servers, in the Tars encoding. Each record names its fields once, in a
-// list file below records/; reader, writer and printer visit them.
+// Base of the records that the client and its servers send each other in the Tars encoding. The fields of each record
+// stand in a .records file. Visit() calls a writer, a reader or a printer with each of them.
 #pragma once
 
 #include <cstdint>
@@ -21,12 +21,13 @@ class TarsStruct : public Object {
   virtual void Visit(TarsPrinter& printer) const = 0;
 
   void WriteTo(std::string& bytes) const;
-  void ReadFrom(std::string_view bytes);  // throws a Failure; what was read until then stays
+  void ReadFrom(std::string_view bytes);  // throws if they are damaged; the fields before that are read
   std::string Encoded() const;
-  std::string GetString() const;  // for the log. Passwords and the like are not in it
+  std::string GetString() const;  // for the log, with *** in place of passwords
 };
 
-// A list that knows whether it came at all: an absent one is not sent, an empty one is, once somebody has assigned it.
+// A list that may be absent. An absent list isn't sent. A list is present if it has elements, was assigned (even an
+// empty one), or was in the message.
 template <class T>
 class List : public std::vector<T> {
  public:

@@ -1,5 +1,6 @@
-// Who writes, reads and prints the records, for the functions in which records name their fields. What is done for each
-// kind of number is called straight away, and stands in tars.cpp: 421 records then build in seconds and travel fast.
+// TarsWriter, TarsReader and TarsPrinter. Visit() of a record calls their Field() for each field. None of their
+// functions is virtual, which makes them fast. Most are defined in tars.cpp, so that the 421 records compile in
+// seconds.
 #pragma once
 
 #include <algorithm>
@@ -9,12 +10,15 @@
 #include "proto/tars.h"
 
 enum class FieldRule { Plain, Required, Secret };
+// The encoding of a field. Its head has the tag in the upper 4 bits and this in the lower ones; from tag 15 on, the tag
+// has a byte of its own. String1 and String4 have a length of 1 or 4 bytes. Begin and End surround a record. Zero is
+// the number 0, and SimpleList a list of bytes.
 enum class Wire { Int8, Int16, Int32, Int64, Float, Double, String1, String4, Map, List, Begin, End, Zero, SimpleList };
 
-// Gathers what it writes, so that the text grows seldom.
+// Encodes fields. Collects them in a buffer, and appends that to `bytes` when it is full, and at the end.
 class TarsWriter {
  public:
-  // Empty lists are all written, or all left out; none: as each of them knows.
+  // emptyLists: writes all empty lists, or none of them; nullopt: those that are present.
   explicit TarsWriter(std::string& bytes, std::optional<bool> emptyLists = {}) : bytes(bytes), emptyLists(emptyLists) {}
   TarsWriter(const TarsWriter&) = delete;
   ~TarsWriter() { Flush(); }
@@ -25,9 +29,10 @@ class TarsWriter {
   }
 
  private:
-  static constexpr std::size_t largestPiece = 10;  // a long head and eight bytes; there is always room for it
+  // Bytes: a head of two, and a number of eight. The buffer always has room for this.
+  static constexpr std::size_t largestPiece = 10;
 
-  void Put(int tag, int64_t value);  // as short as it goes
+  void Put(int tag, int64_t value);  // in the smallest type that fits
   void Put(int tag, bool value) { Put(tag, int64_t(value)); }
   void Put(int tag, uint8_t value) { Put(tag, int64_t(int8_t(value))); }
   void Put(int tag, int16_t value) { Put(tag, int64_t(value)); }
@@ -63,11 +68,11 @@ class TarsWriter {
   [[noreturn]] static void ThrowNoRecord();
 
   void Flush();
-  void MoveTo(char* next) {
+  void MoveTo(char* next) {  // behind the bytes that were written to the buffer
     at = next;
     if (std::size_t(std::end(gathered) - at) < largestPiece) Flush();
   }
-  char* PutHead(int tag, Wire type) {
+  char* PutHead(int tag, Wire type) {  // returns the place behind the head
     char* next = at;
     if (tag < 15) {
       *next++ = char(tag << 4 | int(type));
@@ -78,14 +83,16 @@ class TarsWriter {
     return next;
   }
   void Head(int tag, Wire type) { MoveTo(PutHead(tag, type)); }
-  void Piece(int tag, Wire type, uint64_t value, int size);
+  void Piece(int tag, Wire type, uint64_t value, int size);  // a head, and a number of `size` bytes
 
   std::string& bytes;
   const std::optional<bool> emptyLists;
-  char gathered[500];
-  char* at = gathered;
+  char gathered[500];   // the buffer
+  char* at = gathered;  // its end
 };
 
+// Decodes fields. If a field is absent, numbers and texts keep their value, records become null, and lists absent.
+// Throws a Failure if the bytes are damaged.
 class TarsReader {
  public:
   explicit TarsReader(std::string_view bytes) : at(bytes.data()), end(at + bytes.size()) {}
@@ -110,7 +117,7 @@ class TarsReader {
       if (type == Wire::SimpleList) return GetRawBytes(list);
     }
     std::size_t count = ListCount();
-    list.reserve(std::min<std::size_t>(count, 16));  // a hostile message may promise more than it holds
+    list.reserve(std::min<std::size_t>(count, 16));  // a damaged message may have a huge count
     for (; count > 0; --count) {
       ReadElementHead();
       GetElement(list);
@@ -118,7 +125,7 @@ class TarsReader {
   }
 
  private:
-  // Of the head just read.
+  // Get() reads the value of the field whose head was read last.
   void Get(bool& value) { value = Number(Wire::Int8) != 0; }
   void Get(uint8_t& value) { value = uint8_t(Number(Wire::Int8)); }
   void Get(int16_t& value) { value = int16_t(Number(Wire::Int16)); }
@@ -146,9 +153,10 @@ class TarsReader {
   }
   void GetRawBytes(List<uint8_t>& list);
 
+  // Reads the head of the field with this tag. False: the field is absent; throws if it is required.
   [[gnu::always_inline]] bool Find(int tag, FieldRule rule) {
     if (at == end || tag >= 15) return Search(tag, rule);
-    const int nextTag = uint8_t(*at) >> 4;  // it's nearly always the wanted one, or that is absent
+    const int nextTag = uint8_t(*at) >> 4;  // nearly always the wanted one or a later one
     const Wire nextType = Wire(*at & 15);
     if (nextTag == tag && nextType != Wire::End) {
       type = nextType;
@@ -158,7 +166,7 @@ class TarsReader {
     const bool absent = nextType == Wire::End || nextTag > tag;
     return absent && rule != FieldRule::Required ? false : Search(tag, rule);
   }
-  bool Search(int tag, FieldRule rule);
+  bool Search(int tag, FieldRule rule);  // the rest of Find, for the rare cases
 
   std::size_t Left() const { return std::size_t(end - at); }
   const char* Take(std::size_t size);
@@ -166,7 +174,7 @@ class TarsReader {
   T TakeNumber();
   void ReadHead();
   void ReadElementHead();
-  int64_t Number(Wire largest) {
+  int64_t Number(Wire largest) {  // throws if the message has a larger type
     if (type == Wire::Zero) return 0;
     return type == Wire::Int8 && at != end ? int8_t(*at++) : LongNumber(largest);
   }
@@ -175,21 +183,24 @@ class TarsReader {
   std::size_t ListCount();
   std::string_view Text();
   std::string_view RawBytes();
-  void CountPart();
+  void CountPart();  // throws if the message has too many
   void BeginRecord();
   void EndRecord() {
     at != end&& Wire(*at) == Wire::End ? void(++at) : SkipToEnd(0);
     --depth;
   }
-  void Skip(int level);
-  void SkipToEnd(int level);
+  void Skip(int level);       // the field whose head was read last
+  void SkipToEnd(int level);  // of the record
 
   const char* at;
   const char* const end;
   Wire type = Wire::Zero;
-  int headTag = 0, depth = 0, parts = 0;
+  int headTag = 0;  // of the field whose head was read last, like type
+  int depth = 0;    // records around this field
+  int parts = 0;    // records and elements of lists in the message
 };
 
+// Writes fields as text, for the log.
 class TarsPrinter {
  public:
   explicit TarsPrinter(std::string& text) : text(text) {}
@@ -237,5 +248,5 @@ class TarsPrinter {
   void EndList();
 
   std::string& text;
-  int level = 1;
+  int level = 1;  // of the indentation
 };

@@ -238,8 +238,8 @@ bool HeroCasts(int hero) {
   ErrorLog log;
   LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
   run.EnterHall();
-  for (MonsterEntity* const dummy :
-       run.World().GetMonsters()) {  // away from the middle of the cell, where helpers appear
+  // Away from the middle of the cells, where helpers appear.
+  for (MonsterEntity* const dummy : run.World().GetMonsters()) {
     dummy->SetPosition(dummy->Position() + TSVector{0.5_fp, 0, 0.5_fp});
   }
   const auto casts = [&] {

@@ -167,8 +167,8 @@ TEST_F(SampleGame, HasAllThatSkillsAndLevelsName) {
       EXPECT_TRUE(tables.DT_Character_Char.GetItemByID(CDTMgr::SpliteStrToInt(entry, ';').at(0))) << entry;
     }
   }
-  for (const TEvent_Custom& event :
-       tables.DT_Event_Custom.GetAllItems()) {  // person 2002 takes a weapon and gives a reward
+  // Person 2002 takes any weapon, and gives a reward for it.
+  for (const TEvent_Custom& event : tables.DT_Event_Custom.GetAllItems()) {
     if (event.iNpcId != 2002) continue;
     std::vector<int> weapons{-1};
     for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) weapons.push_back(gun.iWeaponID);
