@@ -13,7 +13,7 @@
 
 namespace {
 
-std::string Bytes(std::string_view hex) {
+std::string Bytes(std::string_view hex) {  // of "0C 1C"
   std::string bytes;
   for (std::size_t i = 0; i < hex.size(); i += hex[i] == ' ' ? 1 : 2) {
     if (hex[i] != ' ') bytes += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
@@ -21,7 +21,7 @@ std::string Bytes(std::string_view hex) {
   return bytes;
 }
 
-TEST(Tars, ARequestHasTheBytesThatTheServerExpects) {
+TEST(Tars, EncodesARequestAsTheServerExpects) {
   const auto query = Make<TMsgReqQueryZoneList>();
   EXPECT_EQ(query->Encoded(), Bytes("0C"));
 
@@ -34,7 +34,7 @@ TEST(Tars, ARequestHasTheBytesThatTheServerExpects) {
   EXPECT_EQ(envelope->Encoded(), Bytes("00 29 1C 26 00 3C 4C 56 00 62 05 F5 E1 01 71 28 3D 8C A9 00 01 00 0C BC"));
 }
 
-TEST(Tars, NumbersAreAsShortAsTheyGoAndComeBackWithTheirSign) {
+TEST(Tars, WritesNumbersInTheShortestFormAndReadsThemWithTheirSign) {
   const struct {
     int64_t value;
     std::string_view bytes;
@@ -56,7 +56,7 @@ TEST(Tars, NumbersAreAsShortAsTheyGoAndComeBackWithTheirSign) {
   }
 }
 
-TEST(Tars, ARecordComesBackWholeAndKnowsWhatWasAbsent) {
+TEST(Tars, ReadsBackAllFieldsAndKnowsWhichWereAbsent) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->IsMiss = false;
   input->PlayerId = 1LL << 40;
@@ -83,25 +83,25 @@ TEST(Tars, ARecordComesBackWholeAndKnowsWhatWasAbsent) {
   EXPECT_FALSE(inputs[1]->PlayerInput);
 }
 
-TEST(Tars, AListGoesOutOnceSomebodyHasAssignedIt) {
+TEST(Tars, WritesAnEmptyListOnlyIfItWasAssigned) {
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
-  EXPECT_EQ(request->Encoded(), "") << "nothing is said";
+  EXPECT_EQ(request->Encoded(), "") << "an absent list";
   request->vecUinList = {};
-  EXPECT_EQ(request->Encoded(), Bytes("09 0C")) << "there is nobody";
+  EXPECT_EQ(request->Encoded(), Bytes("09 0C")) << "an empty list";
   const auto another = Make<TMsgReqGetMemberInfoBatch>();
   const decltype(another->vecUinList) nobody;
   another->vecUinList = nobody;
   EXPECT_EQ(another->Encoded(), Bytes("09 0C"));
 }
 
-TEST(Tars, BytesOfAListComeInBothFormsAndNewerFieldsAreSkipped) {
+TEST(Tars, ReadsBothFormsOfAByteListAndSkipsUnknownFields) {
   const struct {
     std::string_view body;
     List<uint8_t> bytes;
   } cases[] = {{"39 00 02 00 0A 0C", {10, 0}}, {"3D 00 00 02 0A 00", {10, 0}}, {"3D 0C", {}}};
   for (const auto& [body, bytes] : cases) {
     const auto package = Make<TSCPackage>();
-    // Between the known fields a newer peer put a record with tag 2 twice, a map and a string.
+    // Behind the known fields are two of a newer server: a record with tag 4, and a map with tag 5.
     package->ReadFrom(Bytes("00 01 11 28 3D 20 01") + Bytes(body) + Bytes("4A 06 01 41 0B 58 00 01 06 01 41 0C"));
     EXPECT_EQ(package->iMsgID, 10301);
     EXPECT_EQ(package->vecMsgBody, bytes) << body;
@@ -109,7 +109,7 @@ TEST(Tars, BytesOfAListComeInBothFormsAndNewerFieldsAreSkipped) {
   }
 }
 
-TEST(Tars, DamagedBytesFailWithoutTakingMemory) {
+TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
   const struct {
     std::string bytes;
     const char* text;
@@ -129,8 +129,8 @@ TEST(Tars, DamagedBytesFailWithoutTakingMemory) {
   }
 }
 
-// Two bytes can stand for a record of hundreds, or for a text.
-TEST(Tars, AMessageOfEmptyRecordsIsRefused) {
+// Two bytes of a message can become a record of some hundred bytes in memory, or a text.
+TEST(Tars, RefusesAMessageOfManyEmptyRecords) {
   std::string bytes = Bytes("09 02 00 0F 42 40");
   for (int i = 0; i < 1'000'000; ++i) bytes += "\x0A\x0B";
   const auto push = Make<TNotifySync>();
@@ -143,7 +143,7 @@ TEST(Tars, AMessageOfEmptyRecordsIsRefused) {
   EXPECT_LE(names->vNameList.size(), 100'001u);
 }
 
-TEST(Tars, WhatIsSecretStaysOutOfTheLog) {
+TEST(Tars, PrintsNoSecrets) {
   const auto login = Make<TMsgReqLoginByName>();
   login->sUserID = "hero";
   login->sPasswd = "open sesame";
