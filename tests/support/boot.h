@@ -1,4 +1,5 @@
-// Starts the client for a test that needs no login: the way there is closed before it has asked any server.
+// Starts the client for a test without a login: it closes the first window, that of the updates, before that sends
+// requests. frame: runs a frame.
 #pragma once
 
 #include "core/config/update_config.h"
@@ -13,5 +14,5 @@ void BootWithoutLogin(const Frame& frame) {
   frame();
   UpdateConfig::skipDataTableUpdate = false;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
-  CControlBase::RemoveCache("DataTableUpdate_Control");  // its objects would go later, while a test may count
+  CControlBase::RemoveCache("DataTableUpdate_Control");  // otherwise its objects end later, while a test counts objects
 }

@@ -1,4 +1,4 @@
-// Real bundles for a test: files in a folder of their own, as the packing side writes them.
+// Writes asset bundles for a test into a folder of its own:
 //   packed.Write("images_itemicon", "Sprite sword_01\n");
 //   packed.Open("Bundle images_itemicon shader_ui\n");
 #pragma once
@@ -20,7 +20,7 @@ class PackedBundles {
   void Write(const std::string& bundle, const std::string& lines) const {
     FileUtils::SaveFile(folder + bundle, QVEncUtil::PackOffset(lines));
   }
-  // The manager that there is, or a new one, looks here from now on.
+  // Writes the manifest, and makes ABManager use this folder.
   void Open(const std::string& manifest) const {
     FileUtils::SaveFile(folder + "Android", manifest);
     ABManager::FilesRootPath = ABManager::BaseDownloadingURL = folder;

@@ -42,7 +42,7 @@ ErrorLog::ErrorLog() {
     const std::lock_guard lock(mutex);
     errors.push_back(record.substr(record.find("]: ") + 3));
   });
-  RecordFailures();  // which the log has just taken over
+  RecordFailures();  // again, since Diagnostic::Init has replaced onFailure
 }
 ErrorLog::~ErrorLog() {
   Diagnostic::Init(nullptr);

@@ -1,24 +1,23 @@
-// The game's data for a test, and what is logged meanwhile.
+// Loads data of the game for a test, and collects logged errors.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
 
-// These rows, and no others, are the game's data from here on: loaded like the copy that is packed with the client.
-// config/content_writer.h shows how rows are written.
+// Replaces the game's data by these rows. config/content_writer.h shows their format.
 void LoadConfig(std::string_view rows);
 
 std::string SampleGameFolder();
-// The sample game's packed files are there, and its data are loaded.
+// Loads the data of the sample game, and makes its packed files available.
 void LoadSampleGame();
-void AddToSampleGame(std::string_view rows);  // more of them
+void AddToSampleGame(std::string_view rows);  // adds rows to the loaded data
 
-// The error records that are written while it exists.
+// Collects the errors that are logged while it exists.
 class ErrorLog {
  public:
   ErrorLog();
   ~ErrorLog();
   ErrorLog(const ErrorLog&) = delete;
-  std::vector<std::string> Take();  // oldest first, without their dates
+  std::vector<std::string> Take();  // since the last call, without their time
 };

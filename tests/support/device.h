@@ -1,4 +1,4 @@
-// One player's device in a battle of several: it gets the same frames as the others, and must compute the same.
+// The device of one player in a team's battle. All devices get the same inputs, and have to compute the same hash.
 #pragma once
 
 #include "battle/combat/entity_data.h"
@@ -11,18 +11,19 @@
 #include "proto/weapon.h"
 #include "support/level_run.h"
 
-using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // of two heroes to four
+using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // of all heroes; null: the input came too late
 
 class Device {
  public:
+  // own: the index of this player's hero.
   explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = UsualMap(), int seed = 5)
       : run([&] { Gather(own, heroes, map, seed); }), own(own), heroes(heroes) {
-    run.Step(3);  // the server begins when everybody sees his hero
+    run.Step(3);  // creates the heroes; the server sends no frames before
   }
 
   Player& Hero(std::size_t index) { return *run.World().GetPlayers()[index]; }
 
-  // They fight whom they see, help each other up, and leave together.
+  // The inputs of two heroes who fight the monsters, revive each other, and then go to the portal.
   Inputs Play(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -45,7 +46,7 @@ class Device {
         input->playerInputAction->touchState = 3;
         input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;
       }
-      CBattleData& data = hero.BattleData();  // what he picked up
+      CBattleData& data = hero.BattleData();  // what he has picked up since the last input
       input->oprateItems = data.PopOprateItem();
       input->oprateAttrs = data.PopOprateProperty();
       inputs[i] = input;
@@ -53,7 +54,7 @@ class Device {
     return inputs;
   }
 
-  // Nobody falls but once.
+  // Runs a frame in which both heroes are healed first. Hero 1 dies once, in frame 250.
   uint64_t HelpedFrame(int tick, const Inputs& inputs) {
     for (std::size_t i = 0; i < 2; ++i) {
       if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
@@ -62,7 +63,7 @@ class Device {
     return Frame(tick, inputs);
   }
 
-  // They stroll about, learn all spells and press whatever they find, among bread and potions that fall at their feet.
+  // Runs a frame in which both heroes walk about, learn spells, press random buttons, and get bread and potions.
   uint64_t WildFrame(int tick) {
     auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
       state = state * 1664525 + 1013904223;
@@ -70,11 +71,11 @@ class Device {
     };
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
-      if (tick == 0) {  // they live long, and potions do help
+      if (tick == 0) {  // much life, of which half is missing, so that potions heal
         Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
-      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // each spell with a class of its own
+      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // one spell after the other
       if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
       if (tick % 10 == 0) {
         const auto drop =
@@ -91,19 +92,19 @@ class Device {
     return Frame(tick, inputs);
   }
 
-  uint64_t Frame(int tick, const Inputs& inputs) {
+  uint64_t Frame(int tick, const Inputs& inputs) {  // returns the hash of the battle
     Receive(tick, inputs);
     run.Step();
     run.Forget();
     return StateHash(run.World());
   }
 
-  void Receive(int tick, const Inputs& inputs) {
+  void Receive(int tick, const Inputs& inputs) {  // as if the server had sent them
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto input = Make<TFrameOnePlayerInput>();
-      input->IsMiss = !inputs[i];  // it came too late
+      input->IsMiss = !inputs[i];
       input->PlayerId = Account(i, own);
       input->PlayerInput = inputs[i];
       group->FrameData.push_back(input);
@@ -116,10 +117,10 @@ class Device {
   LevelRun run;
 
  private:
-  // 7 plays here.
+  // The account of a hero. LevelRun plays on account 7.
   static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
 
-  static std::string UsualMap() {  // with monsters who fight
+  static std::string UsualMap() {  // the map of LevelRun, with monsters that fight
     std::string map = LevelRun::drawing;
     for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
       map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
@@ -145,5 +146,5 @@ class Device {
   }
 
   const std::size_t own, heroes;
-  std::array<std::pair<int, int>, 2> stroll;
+  std::array<std::pair<int, int>, 2> stroll;  // the direction of each hero in WildFrame
 };

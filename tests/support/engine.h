@@ -1,4 +1,4 @@
-// A scene of its own for each test, on a clock that moves with its frames.
+// Gives each test an empty scene, and a clock that only moves with Frame().
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,8 +1,9 @@
-// The failures that were reported while a test runs.
+// Collects the exceptions that the client catches and reports (ReportFailure).
 #pragma once
 
 #include <string>
 #include <vector>
 
-void RecordFailures();                    // from here on, in place of printing them
-std::vector<std::string> TakeFailures();  // "boundary: text", oldest first; whoever takes them has expected them
+void RecordFailures();  // from now on; otherwise they are printed
+// Those since the last call: "handler: text". A test fails if it leaves some.
+std::vector<std::string> TakeFailures();

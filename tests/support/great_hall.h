@@ -1,4 +1,4 @@
-// A large room with rocks, and a hero in its middle whom nothing kills.
+// A large room with rocks, for fights with bosses. The hero stands in its middle and can't die.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 #include "support/level_run.h"
 
 struct GreatHall : testing::Test {
-  static constexpr int dummy = 119999;  // it stands in a corner, so that the hall is never cleared
+  static constexpr int dummy = 119999;  // a monster in a corner that does nothing, so that the hall is never cleared
   static constexpr const char* drawing = R"(
 # 10000
 = 10502
@@ -74,6 +74,7 @@ map
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
+  // All monsters in the hall but the boss and the dummy.
   std::vector<Ref<MonsterEntity>> CalledBy(const MonsterEntity& boss) {
     auto monsters = Hall().GetCurRoomMonsters();
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
@@ -85,7 +86,7 @@ map
       run.Step();
     }
   }
-  // As people play: never still, in a circle around the middle.
+  // The hero runs in a circle around the middle, as players do.
   void RunOn(int frames = 1) {
     constexpr FP radius = 4.5_fp;
     for (; frames > 0; --frames) {
@@ -95,13 +96,12 @@ map
     }
     run.stick = {};
   }
-  // Those of the sample game who fight in a hall, each skill of a boss by itself. Others do whatever comes to their
-  // mind.
+  // Of these ids, the monsters that fight in halls. A boss is listed once for each of his skills, and others with "".
   std::vector<std::pair<int, std::string>> Shown(const std::vector<int>& ids) {
     struct Access : AIBehaviorTree_boss {
       using AIBehaviorTree_boss::CreateAIRoot;
     };
-    // Nobody sees them: their boss never uses them. What they send never ends, and would keep the tests for minutes.
+    // Skills that their boss never uses. Their bullets never end, and tests would wait for them for minutes.
     const std::set<std::string_view> unused = {"15001102", "15001103", "15001104"};
     std::vector<std::pair<int, std::string>> subjects;
     for (const int id : ids) {
@@ -120,7 +120,7 @@ map
     }
     return subjects;
   }
-  // From now on the boss does nothing else.
+  // From now on, the boss only uses this skill, with pauses.
   static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
     struct Access : AIBehaviorTree_boss {
       using AIBehaviorTree_boss::GetBossSkill;

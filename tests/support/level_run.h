@@ -1,4 +1,5 @@
-// A small level in play: each step is one logic frame, and the main core is there only to answer and to take notes.
+// Runs the battle in a small level. Step() runs a logic frame. In place of the main core, which shows the battle, there
+// is a stand-in that records the events and answers them.
 #pragma once
 
 #include <functional>
@@ -26,7 +27,8 @@
 
 class LevelRun {
  public:
-  // Both maps of the run. Three rooms in a row: the start, a hall with two waves of dummies, and an idol's.
+  // Both levels of the run have this map, with three rooms in a row: the start, a hall with two waves of dummies, and a
+  // room with an idol.
   static constexpr const char *mapA = "Map/Cfg/eChapter/Main1/OldRoad", *mapB = "Map/Cfg/eChapter/Main1/Ruins";
   static constexpr const char* drawing = R"(
 # 10000
@@ -74,13 +76,14 @@ map
  #########
 )";
 
+  // prepare: called before the battle begins; may change BattleRun and the maps.
   explicit LevelRun(std::function<void()> prepare = {}) {
     Clock::Set(&clock);
     LoadSampleGame();
     for (const char* const map : {mapA, mapB}) Assets::Provide(map, WriteLevelMap(drawing));
     BattleRun::Publish([](BattleRun& run) { run.scene = ESceneState::Battle, run.uin = 7; });
     if (prepare) prepare();
-    ConfigMgr::Get().CallDestroy();  // a client may have read other maps before
+    ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps
     ConfigMgr::Get().CallAwake();
     FrameSyncMgr::battleSeed = 17;
     core->AttachNode(X2MBridge::InitStaticInstance());
@@ -97,7 +100,7 @@ map
     Clock::Set(nullptr);
   }
 
-  // As if the world had come up with it.
+  // Changes the settings of the run as if it had begun with them.
   static void Tell(const std::function<void(BattleRun& run)>& change) {
     BattleRun::Publish(change);
     BattleRun::Begin();
@@ -110,9 +113,9 @@ map
   WorldMgr& World() { return *WorldMgr::Get(); }
   Player& Hero() { return *World().EntHost(); }
 
-  TSVector2 stick;
-  int answersEvery = 1;  // frames between two answers of the main core
-  void Step(int frames = 1, int button = 0) {
+  TSVector2 stick;                             // the hero's direction; (0, 0): he stands
+  int answersEvery = 1;                        // frames until the main core answers; larger: a slow device
+  void Step(int frames = 1, int button = 0) {  // button: pressed in the first of these frames; 0: none
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
       clock.Advance(66'000'000);
@@ -124,13 +127,13 @@ map
       core->UpdateEvents();
     }
   }
-  void Wait(int ms) { clock.Advance(int64_t(ms) * 1'000'000); }  // and nobody looks after the game
+  void Wait(int ms) { clock.Advance(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
   template <class Test>
-  bool StepUntil(Test test, int most = 400) {
+  bool StepUntil(Test test, int most = 400) {  // false: still not after `most` frames
     while (!test() && most-- > 0) Step();
     return test();
   }
-  void EnterHall() {  // where the monsters have come by then
+  void EnterHall() {  // and waits until the monsters are there
     Step(2);
     stick = {0, -1};
     StepUntil([&] { return Map().CurRoomIndex == 1; });
@@ -139,11 +142,11 @@ map
   }
   static void Kill(Entity& entity) { entity.BeHit({.num = 999999}); }
 
-  void Forget() {
+  void Forget() {  // frees the recorded events, so that long runs don't take more and more memory
     main->events.clear();
     sceneLeftovers.Free();
   }
-  // The events of a kind that the main core has got since it was last asked.
+  // The events of this type since the last call.
   template <class T>
   std::vector<T> Take() {
     std::vector<T> found;
@@ -156,9 +159,10 @@ map
   }
 
  private:
+  // The stand-in for the main core.
   struct MainCore : Object, IGEventListener {
     std::vector<Ref<BaseEvent>> events;
-    std::vector<std::function<void()>> answers;
+    std::vector<std::function<void()>> answers;  // that Step() sends
 
     bool HandleEvent(BaseEvent& event) override {
       events.push_back(Ref(&event));

@@ -1,10 +1,10 @@
-// The client from its boot on, against the lobby server and what it answers for all features:
+// Tests of the whole client, from its start on, with a lobby server that has all features:
 //   struct MailTest : LobbyTest {};
 //   TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
 //     server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
 //     hand.Press("删除", "欢迎");
 //     ...
-// Nothing depends on the machine's haste: what was sent has arrived before the next frame begins.
+// Each frame waits until all messages have arrived. So the results don't depend on the speed of the machine.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -28,7 +28,8 @@
 #include "support/config.h"
 #include "support/failures.h"
 
-// Plays on the account of that number, without a login; 0: he has just started, and the login window is to come.
+// A client whose player is logged in to the account `uin`. 0: the client has just started, and will show the login
+// window. settle: waits until all messages have arrived.
 class LobbyPlayer {
  public:
   LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
@@ -65,9 +66,9 @@ class LobbyPlayer {
     MLogicCore::Settle();
     settle();
     Engine::Frame();
-    MLogicCore::Settle();  // before the clock moves on
+    MLogicCore::Settle();  // the other cores have to finish at the time of this frame
   }
-  void Pass(double seconds) {
+  void Pass(double seconds) {  // in frames of 0.1 s
     for (double passed = 0; passed < seconds; passed += 0.1) Frame(0.1);
   }
   void EnterTown() {
@@ -81,7 +82,7 @@ class LobbyPlayer {
   const std::function<void()> settle;
 };
 
-// For whoever draws his evenings: server.manners = AnyManners(random);
+// Random properties of a server: server.manners = AnyManners(random);
 template <class Random>
 LobbyServer::Manners AnyManners(Random& random) {
   const std::optional<bool> emptyLists[] = {{}, true, false};
@@ -95,11 +96,12 @@ class LobbyTest : public testing::Test {
   }
   ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
-  void Frames(int count = 5) {  // so many are enough for an answer
+  void Frames(int count = 5) {  // five are enough to get a reply
     for (; count > 0; --count) Frame();
   }
   void Pass(double seconds) { player.Pass(seconds); }
-  // What he asks for is done, but the connection ends before he hears of it. Then he is in the game again.
+  // The server carries out the request that `press` sends, but the connection breaks before the reply. Then the client
+  // connects again.
   void LoseAnswerTo(const std::function<void()>& press) {
     server.losesAnswers = true;
     press();

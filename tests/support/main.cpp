@@ -1,4 +1,4 @@
-// Every test program starts here. A failure that reaches the log without a test expecting it fails that test.
+// The main function of all test programs. A test fails if the client reports an exception that the test doesn't take.
 #include <gtest/gtest.h>
 
 #include <unistd.h>
@@ -19,12 +19,12 @@ namespace {
 class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     TakeFailures();
-    ReportAnew();
+    ReportAnew();  // damaged cells are only logged once
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    Chance::Seed(1);  // what fails by chance fails each time, or never
+    Chance::Seed(1);  // so that a test always does the same
     constexpr const char* rewards = "run_rewards";
     if (!SaveLocalData::HasKey(rewards)) return;
-    SaveLocalData::DeleteKey(rewards);  // of a player of the test before
+    SaveLocalData::DeleteKey(rewards);  // of the player in the test before
     SaveLocalData::Save();
   }
   void OnTestEnd(const testing::TestInfo&) override {
@@ -36,7 +36,7 @@ class EachTest : public testing::EmptyTestEventListener {
 
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
-  // Never the data of whoever starts this, of an earlier run or of a program beside this one.
+  // A new folder for stored data: not that of the user, of an earlier run, or of another test program.
   const auto data = std::filesystem::path(CLIENT_DATA) /
                     (std::filesystem::path(arguments[0]).filename().string() + "." + std::to_string(getpid()));
   std::filesystem::remove_all(data);
@@ -44,7 +44,7 @@ int main(int count, char** arguments) {
   Folders::persistent = data.string();
   Folders::cache = data / "cache";
   LMDataOcean::raisePriority = false;
-  IsNetworkReachable = [] { return true; };  // this machine is enough
+  IsNetworkReachable = [] { return true; };  // tests only use servers on this machine
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new EachTest);
   const int result = RUN_ALL_TESTS();

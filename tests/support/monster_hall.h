@@ -1,4 +1,4 @@
-// The hall of a small level, in which monsters fight a hero who stands still.
+// The hall of LevelRun's map, for fights between monsters and a hero who stands still.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@
 
 struct MonsterHall : testing::Test {
   LevelRun run;
-  TSVector place;  // for who is added without one
+  TSVector place;  // where Add(id) puts a monster
 
   explicit MonsterHall(TSVector place = {4, 0, -13}) : place(place) {
     run.EnterHall();
@@ -23,13 +23,13 @@ struct MonsterHall : testing::Test {
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Step(int frames = 1) {  // in which nothing kills the hero
+  void Step(int frames = 1) {  // heals the hero in each of them
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       run.Step();
     }
   }
-  // The first bullets of a kind, as they come.
+  // Runs until the monster has fired `count` bullets of this kind, and returns them; fewer if it takes more frames.
   std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
     std::vector<Ref<BulletBaseEntity>> shots;
     std::set<int> known;
@@ -42,7 +42,7 @@ struct MonsterHall : testing::Test {
     }
     return shots;
   }
-  void Clear() {
+  void Clear() {  // removes the bullets, and all monsters but the dummies
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
       if (monster->IDType != 119999) monster->DisposeAll();
     }

@@ -1,4 +1,4 @@
-// Makes application packages with their channel's mark, and patches between them.
+// Makes application packages that name their sales channel, and patches from one package to the next.
 #pragma once
 
 #include <cstdint>
@@ -8,20 +8,20 @@
 
 #include "platform/formats/bzip2.h"
 
-inline std::string Noise(std::size_t size, unsigned seed) {
+inline std::string Noise(std::size_t size, unsigned seed) {  // random bytes
   std::mt19937 random(seed);
   std::string bytes(size, '\0');
   for (char& byte : bytes) byte = char(random());
   return bytes;
 }
 
-// A zip archive without a comment gets one.
+// Adds the channel to a zip archive, as its comment. It can't have one before.
 inline std::string Marked(std::string package, const std::string& mark) {
   package.resize(package.size() - 2);
   return package + char(mark.size()) + char(mark.size() >> 8) + mark;
 }
 
-inline std::string Number(int64_t value) {  // as patches have them
+inline std::string Number(int64_t value) {  // in the format of the patches
   uint64_t bits = value < 0 ? uint64_t(1) << 63 | uint64_t(-value) : uint64_t(value);
   std::string bytes;
   for (int i = 0; i < 8; ++i, bits >>= 8) bytes += char(bits);
@@ -29,8 +29,8 @@ inline std::string Number(int64_t value) {  // as patches have them
 }
 
 struct PatchPiece {
-  int64_t oldStart, length;  // what changes bytes of the old file
-  int64_t added;             // new ones after them; -1: all that are left
+  int64_t oldStart, length;  // bytes of the old file, to which the patch adds a difference
+  int64_t added;             // new bytes behind them; -1: the rest of the new file
 };
 inline std::string MakePatch(const std::string& before, const std::string& after, std::vector<PatchPiece> pieces) {
   std::string control, diff, extra;

@@ -1,4 +1,4 @@
-// A peer on this machine that answers tests.
+// A small server on this machine, for tests.
 #pragma once
 
 #include <arpa/inet.h>
@@ -9,7 +9,7 @@
 #include <future>
 #include <string>
 
-// Takes one connection at a time, or refuses all who come to its port.
+// Opens a port. listens false: connections to it are refused.
 struct Peer {
   explicit Peer(int type = SOCK_STREAM, bool listens = true) : listener(socket(AF_INET, type, 0)) {
     sockaddr_in address{};
@@ -25,7 +25,7 @@ struct Peer {
   int listener, port;
 };
 
-// Answers one request and gives back what was asked.
+// Takes a connection, reads until `until` was received, sends the answer, and returns the request.
 inline std::future<std::string> Serve(const Peer& peer, std::string answer, std::string until) {
   return std::async(std::launch::async, [&peer, answer, until] {
     const int client = accept(peer.listener, nullptr, nullptr);

@@ -1,7 +1,7 @@
-// Where things lie on the screen, as a finger finds them. Nothing is drawn, so who only reads texts sees neither what
-// lies on one spot nor what lies beside the screen:
+// Checks the layout of windows. Tests don't draw anything, so otherwise nobody would notice widgets that cover each
+// other or lie outside of the screen:
 //   ExpectInReach(window, window.Below<BackPack_Item>());
-// Where a list is longer than what shows of it, ExpectApart is enough.
+// For a list that is longer than its window, use ExpectApart.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,8 +12,8 @@
 #include "platform/engine/widgets.h"
 
 struct Place {
-  Vector2 min, max;                           // its lower left corner, and the upper right one
-  Vector2 Shared(const Place& other) const {  // how much of it also belongs to the other one; below 0: nothing
+  Vector2 min, max;                           // the lower left corner, and the upper right one
+  Vector2 Shared(const Place& other) const {  // the size of the common part; below 0: there is none
     return {std::min(max.x, other.max.x) - std::max(min.x, other.min.x),
             std::min(max.y, other.max.y) - std::max(min.y, other.min.y)};
   }
@@ -24,7 +24,7 @@ struct Place {
   }
 };
 
-inline Place PlaceOf(const Node& thing) {
+inline Place PlaceOf(const Node& thing) {  // on the screen
   const Placement seen = thing.World();
   const Rectangle& place = thing.Require<Rectangle>();
   const Vector2 size = place.Size(), lower = size * place.pivot * -1;
@@ -34,7 +34,7 @@ inline Place PlaceOf(const Node& thing) {
 }
 
 template <class Thing>
-void ExpectApart(const std::vector<Thing*>& things) {  // none lies on another
+void ExpectApart(const std::vector<Thing*>& things) {  // no thing covers another
   EXPECT_GT(things.size(), 1u);
   for (std::size_t i = 0; i < things.size(); ++i) {
     for (std::size_t other = 0; other < i; ++other) {
@@ -44,6 +44,7 @@ void ExpectApart(const std::vector<Thing*>& things) {  // none lies on another
   }
 }
 
+// No thing covers another, and all lie in the window.
 template <class Thing>
 void ExpectInReach(const Node& window, const std::vector<Thing*>& things) {
   ExpectApart(things);

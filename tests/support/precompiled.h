@@ -1,4 +1,4 @@
-// What nearly every test includes.
+// The headers that nearly all tests include.
 #pragma once
 
 #include <gmock/gmock.h>

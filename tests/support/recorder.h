@@ -1,5 +1,5 @@
-// Takes down what the client asks of servers, features, services and windows, in their order; on demand also the events
-// that it posts to other cores. A test feeds it replies and compares the lines.
+// Records what the client does, in its order: "sends TMsgReqReadMail", "opens Mail", "tip ...", "news ...", and
+// requests to services. With RecordPosts(), also the events that it posts to other cores. Tests compare these lines.
 #pragma once
 
 #include "lobby/services/requests.h"
@@ -30,7 +30,7 @@ class Recorder : public Object {
       Requests::Make("posts " + name.substr(name.find('<') + 1, name.rfind('>') - name.find('<') - 1));
     };
   }
-  static std::vector<std::string> Take() { return Requests::Take(); }  // since it was last asked
+  static std::vector<std::string> Take() { return Requests::Take(); }  // the lines since the last call
 
  private:
   void OnNews(const Notification& news) {

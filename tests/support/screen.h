@@ -1,4 +1,5 @@
-// Another screen than the usual one, for the client or the window that begins while it is there.
+// Changes the size of the screen as long as this object exists. Create it before the client or the window that has to
+// fit.
 #pragma once
 
 #include "core/framework/game_updater.h"

@@ -1,4 +1,4 @@
-// The scene of a battle without the battle: a test says who is there and where, and looks at the views.
+// The views of a battle, without the battle itself. The test adds entities, and checks what their views show.
 #pragma once
 
 #include <map>
@@ -45,7 +45,7 @@ class BareStage : protected EngineRun {
     CGameUpdater::UpdaterDispose();
   }
 
-  // Somebody who has come into the battle; his view is there before the call returns.
+  // Adds an entity, and waits until it has a view.
   template <class T = BaseEntity>
   Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}) {
     const auto entity = Make<T>();
@@ -68,7 +68,7 @@ class BareStage : protected EngineRun {
     views.BindView(entity);
     for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
   }
-  void Play(double seconds) {  // a picture of a battle that goes on; in all others it stands still
+  void Play(double seconds) {  // a rendered frame in which the time of the battle goes on; with Frame() it stands still
     gameClockState.aliveTime += FP::FromFloat(float(seconds)).raw;
     Frame(seconds);
   }
@@ -76,19 +76,19 @@ class BareStage : protected EngineRun {
   View* ViewOf(const BaseEntity& entity) {
     return dynamic_cast<View*>(views.ViewOf(entity.ID));
   }
-  void Leave(const BaseEntity& entity) {  // as the events of his end have it
+  void Leave(const BaseEntity& entity) {  // removes the entity and its view
     shown.erase(entity.ID);
     Publish();
     if (BaseEntityView* const view = views.ViewOf(entity.ID)) view->UnbindView();
     views.UnBindViewByID(entity.ID);
   }
-  void Publish() {  // what the logic would after a pass, from "shown"
+  void Publish() {  // passes `shown` on to the views, as the logic core does after each frame
     const auto table = Make<ShownEntities>();
     for (const auto& [id, entity] : shown) table->all.push_back(entity);
     ShownEntities::newest.Set(table);
   }
 
-  std::map<int, ShownEntity> shown;  // by run-time id
+  std::map<int, ShownEntity> shown;  // by BaseEntity::ID. Call Publish() after a change
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
 
  private:
@@ -96,7 +96,7 @@ class BareStage : protected EngineRun {
 };
 class Stage : public testing::Test, protected BareStage {};
 
-// For a stage whose views hear of events: the bridges of both cores.
+// The bridges that carry events between the cores, for tests whose views post events or receive them.
 class Bridges {
  protected:
   Bridges() {
@@ -108,7 +108,7 @@ class Bridges {
     X2LBridge::ShutdownStaticInstance();
     X2MBridge::ShutdownStaticInstance();
   }
-  void Deliver() {  // what was posted, and what was answered to it
+  void Deliver() {  // all posted events, and those that their handlers post
     for (int pass = 0; pass < 2; ++pass) {
       core->SwapEventQueues();
       core->UpdateEvents();

@@ -1,4 +1,4 @@
-// A screen for windows, without a game behind them.
+// Tests of windows, without a game and a server.
 #pragma once
 
 #include "app/hand.h"
@@ -14,7 +14,7 @@
 class UiTest : public EngineTest {
  protected:
   UiTest() {
-    LoadConfig("");  // windows ask for texts
+    LoadConfig("");  // no rows; windows look up texts
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
     ListCommonWindows(windows);

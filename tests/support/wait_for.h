@@ -1,6 +1,6 @@
-// Waits for what threads, processes and the network do in their own time:
+// Waits until something has happened in another thread, another process or the network:
 //   EXPECT_TRUE(WaitFor([&] { return post.IsDone(); }));
-// However busy the machine is, it takes less than the limit: only what hangs fails.
+// Returns false after 3 minutes. That is long enough for a busy machine, so it only happens if something hangs.
 #pragma once
 
 #include <chrono>
