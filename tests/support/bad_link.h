@@ -1,5 +1,5 @@
-// Stands between the client and its lobby server: it keeps answers back, and dies without a word. The system ends the
-// client's side of a dead link after 10 s; here that is its work, by the game's clock:
+// A bad connection between the client and its lobby server: replies are late, or the link dies and nobody is told. On a
+// real device, the system closes a dead link after 10 s. Here, this class does it, by the game's clock:
 //   BadLink link{server};
 //   LobbyPlayer player{link.port, 0, [this] { link.Settle(); }};
 //   link.delay = 20;  // s
@@ -32,15 +32,16 @@ class BadLink {
   ~BadLink() { close(listener); }
   BadLink(const BadLink&) = delete;
 
-  double delay = 0;             // s, of the answers to come
-  bool hellosOvertake = false;  // all other answers
+  double delay = 0;             // s, of the replies that come from now on
+  bool hellosOvertake = false;  // replies to heartbeats arrive at once, before delayed ones
   int port;
 
-  void Die() {
-    for (const auto& way : ways) way->died = way->died ? way->died : Now();
+  void Die() {  // from now on, nothing gets through
+    for (const auto& relay : relays) relay->diedAt = relay->diedAt ? relay->diedAt : Now();
   }
 
-  // Until all has arrived that is to arrive now, and nobody is at work on more: in place of the server's own.
+  // Waits until all messages that are due have arrived, and the client and the server have handled them. Call it in
+  // place of server.Settle().
   void Settle() {
     using std::chrono::steady_clock;
     const auto end = steady_clock::now() + std::chrono::seconds(5);
@@ -49,11 +50,12 @@ class BadLink {
 
  private:
   static constexpr int64_t second = 1'000'000'000;
-  static int64_t Now() { return std::max<int64_t>(Clock::Get().Monotonic(), 1); }
+  static int64_t Now() { return std::max<int64_t>(Clock::Get().Monotonic(), 1); }  // ns, never 0
   static sockaddr_in Local(int port) {
     return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   }
   static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
+  // name: getsockname for the own port, getpeername for that of the other side.
   static int PortOf(int socket, int (*name)(int, sockaddr*, socklen_t*)) {
     sockaddr_in address{};
     socklen_t size = sizeof address;
@@ -61,21 +63,23 @@ class BadLink {
     return ntohs(address.sin_port);
   }
 
-  struct Way {  // of one connection
-    explicit Way(int client, int server) : client(client), server(server), port(PortOf(client, getpeername)) {}
-    ~Way() {
+  // A connection of the client, and the one to the server that belongs to it.
+  struct Relay {
+    explicit Relay(int client, int server) : client(client), server(server), port(PortOf(client, getpeername)) {}
+    ~Relay() {
+      // A dead link ends with an error for the client, not with a normal close.
       const linger atOnce{.l_onoff = 1, .l_linger = 0};
-      if (died) setsockopt(client, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+      if (diedAt) setsockopt(client, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
       close(client), close(server);
     }
     const int client, server, port;
-    int64_t died = 0;
-    struct Answer {
+    int64_t diedAt = 0;  // ns; 0: it works
+    struct Reply {
       int64_t due;
       std::string frame;
     };
-    std::string stream;
-    std::deque<Answer> answers;
+    std::string received;       // from the server; the last reply may be incomplete
+    std::deque<Reply> replies;  // that wait until they are due
     int64_t fromClient = 0, toClient = 0, fromServer = 0, toServer = 0;  // bytes
     bool hasEnded = false;
   };
@@ -85,51 +89,52 @@ class BadLink {
       const int there = socket(AF_INET, SOCK_STREAM, 0);
       sockaddr_in target = Local(server.port);
       const bool isThere = connect(there, Address(target), sizeof target) == 0;
-      ways.push_back(std::make_unique<Way>(client, there));
-      ways.back()->hasEnded = !isThere;
+      relays.push_back(std::make_unique<Relay>(client, there));
+      relays.back()->hasEnded = !isThere;
     }
-    for (const auto& way : ways) Forward(*way);
+    for (const auto& relay : relays) Forward(*relay);
     server.Poll();
-    for (const auto& way : ways) Return(*way);
-    std::erase_if(ways,
-                  [](const auto& way) { return way->hasEnded || (way->died && Now() - way->died > 10 * second); });
+    for (const auto& relay : relays) Return(*relay);
+    std::erase_if(relays, [](const auto& relay) {
+      return relay->hasEnded || (relay->diedAt && Now() - relay->diedAt > 10 * second);
+    });
   }
 
   template <class Take>
-  static void Receive(Way& way, int from, int64_t& count, Take take) {
+  static void Receive(Relay& relay, int from, int64_t& count, Take take) {
     char bytes[65536];
     ssize_t size;
     while ((size = recv(from, bytes, sizeof bytes, MSG_DONTWAIT)) > 0) {
       count += size;
       take(std::string_view(bytes, std::size_t(size)));
     }
-    if (size == 0 || errno != EAGAIN) way.hasEnded = !way.died;  // a dead link tells nobody
+    if (size == 0 || errno != EAGAIN) relay.hasEnded = !relay.diedAt;  // after its death, nobody notices the end
   }
   static void Send(int to, std::string_view bytes, int64_t& count) {
     if (send(to, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size())) count += int64_t(bytes.size());
   }
 
-  static void Forward(Way& way) {
-    Receive(way, way.client, way.fromClient, [&](std::string_view bytes) {
-      if (!way.died) Send(way.server, bytes, way.toServer);
+  static void Forward(Relay& relay) {
+    Receive(relay, relay.client, relay.fromClient, [&](std::string_view bytes) {
+      if (!relay.diedAt) Send(relay.server, bytes, relay.toServer);
     });
   }
 
-  void Return(Way& way) {
-    Receive(way, way.server, way.fromServer, [&](std::string_view bytes) { way.stream += bytes; });
-    for (std::size_t length; way.stream.size() >= 4; way.stream.erase(0, length)) {
+  void Return(Relay& relay) {
+    Receive(relay, relay.server, relay.fromServer, [&](std::string_view bytes) { relay.received += bytes; });
+    for (std::size_t length; relay.received.size() >= 4; relay.received.erase(0, length)) {
       length = 0;
-      for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(way.stream[std::size_t(i)]);
-      if (way.stream.size() < length) break;
-      const std::string frame = way.stream.substr(0, length);
+      for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(relay.received[std::size_t(i)]);
+      if (relay.received.size() < length) break;
+      const std::string frame = relay.received.substr(0, length);
       const int64_t due = Now() + int64_t(delay * second);
       if (hellosOvertake && MsgDecoder::IdOf(frame.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO)
-        way.answers.push_front({0, frame});
+        relay.replies.push_front({0, frame});
       else
-        way.answers.push_back({std::max(due, way.answers.empty() ? 0 : way.answers.back().due), frame});
+        relay.replies.push_back({std::max(due, relay.replies.empty() ? 0 : relay.replies.back().due), frame});
     }
-    for (; !way.answers.empty() && way.answers.front().due <= Now(); way.answers.pop_front()) {
-      if (!way.died) Send(way.client, way.answers.front().frame, way.toClient);
+    for (; !relay.replies.empty() && relay.replies.front().due <= Now(); relay.replies.pop_front()) {
+      if (!relay.diedAt) Send(relay.client, relay.replies.front().frame, relay.toClient);
     }
   }
 
@@ -137,14 +142,14 @@ class BadLink {
     const QVNetwork* const network = QVNetwork::Instance();
     const Ref connection = network ? network->Connection() : nullptr;
     if (!connection || connection->Port != port) return true;
-    const auto way = std::ranges::find(ways, connection->OwnPort(), [](const auto& one) { return one->port; });
-    if (way == ways.end()) return connection->HasSettled(-1, -1);
-    const Way& one = **way;
+    const auto relay = std::ranges::find(relays, connection->OwnPort(), [](const auto& one) { return one->port; });
+    if (relay == relays.end()) return connection->HasSettled(-1, -1);
+    const Relay& one = **relay;
     return connection->HasSettled(one.fromClient, one.toClient) &&
-           (one.died || server.HasArrived(PortOf(one.server, getsockname), one.toServer, one.fromServer));
+           (one.diedAt || server.HasArrived(PortOf(one.server, getsockname), one.toServer, one.fromServer));
   }
 
   LobbyServer& server;
   const int listener;
-  std::vector<std::unique_ptr<Way>> ways;
+  std::vector<std::unique_ptr<Relay>> relays;
 };
