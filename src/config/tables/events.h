@@ -46,14 +46,15 @@ struct CDT_Event_Custom_Demon : ConfigTable<TEvent_Custom_Demon> {
   std::map<int, std::vector<WeightDataWithHeroID>> mPoolDic;  // by iPoolID. Nothing here uses it
 };
 
+// Challenges: monsters that a hero may fight for a reward.
 struct CDT_Event_Custom_Task : ConfigTable<TEvent_Custom_Task> {
   CDT_Event_Custom_Task() : ConfigTable("CDT_Event_Custom_Task GetItemByID Error ") {}
-  Row<TEvent_Custom_Task> RandomItem() const;
+  Row<TEvent_Custom_Task> RandomItem() const;  // null, and an error in the log: no row was drawn
 };
 
 struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
   CDT_Event_Custom_Turn() : ConfigTable("CDT_Event_Custom_Turn GetItemByID Error ") {}
-  Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;
+  Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;  // a random draw of the rows for this object
 };
 
 enum class NPCEventID {  // iNpcId of the person who stands in a room as object 10721 to 10726
@@ -65,16 +66,18 @@ enum class NPCEventID {  // iNpcId of the person who stands in a room as object 
   eType10726
 };
 
+// What a person from the town offers in runs.
 struct CDT_Event_Custom : ConfigTable<TEvent_Custom> {
   CDT_Event_Custom() : ConfigTable("CDT_Event_Custom GetItemByID Error ") {}
   using ConfigTable::GetItemByID;
-  Row<TEvent_Custom> GetItemByID(int npcID, int lv) const;
+  Row<TEvent_Custom> GetItemByID(int npcID, int lv) const;  // lv: of his favour
 };
 
+// The rewards of person 2002 for a weapon.
 struct CDT_Npc2002Reward : ConfigTable<TNpc2002Reward> {
   CDT_Npc2002Reward() : ConfigTable("CDT_Npc2002Reward GetItemByID Error ") {}
   using ConfigTable::GetItemByID;
-  Row<TNpc2002Reward> GetItemByID(int npcLv, int weaponID) const;
+  Row<TNpc2002Reward> GetItemByID(int npcLv, int weaponID) const;  // weaponID -1: the hero has none
 };
 
 struct CDT_Event_Body : ConfigTable<TEvent_Body> {

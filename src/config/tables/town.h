@@ -75,8 +75,8 @@ class CDT_Formula {
  private:
   CDT_Formula() { Reset(); }
   std::map<FormulaFactoryType, std::vector<Row<TFormula>>> m_formulaDic;
-  std::map<std::pair<FormulaFactoryType, int>, std::vector<Row<TFormula>>>
-      m_formulaDetailsDic;  // the results of GetFormulas
+  // The results of GetFormulas().
+  std::map<std::pair<FormulaFactoryType, int>, std::vector<Row<TFormula>>> m_formulaDetailsDic;
 };
 
 struct CDT_Museum : ConfigTable<TMuseum> {
@@ -102,6 +102,8 @@ struct CDT_HonorValue : ConfigTable<THonorValue> {
 };
 
 enum class NPCAIType { None, Patrol, Yell };  // the values of an NPC's iAIType
+
+// The levels of a person's favour.
 struct CDT_NPCLevel : ConfigTable<TNPCLevel> {
   CDT_NPCLevel() : ConfigTable("CDT_NPCLevel GetItemByID Error ") {}
   void Reset() override;

@@ -128,6 +128,6 @@ class MarlCoroutine : public ::Coroutine {
 
   // --- nothing here calls these
   static void ProcessDelay(Weak<Component> behaviour, float seconds, std::function<void()> action);
-  static void ProcessUntil(Weak<Component> behaviour,
-                           std::function<bool()> function);  // calls it once a frame until it returns true
+  // Calls the function once a frame until it returns true.
+  static void ProcessUntil(Weak<Component> behaviour, std::function<bool()> function);
 };

@@ -191,7 +191,7 @@ template <class TA, class TB>
 struct Pair {
   TA A{};
   TB B{};
-  static inline int HashWidth = 64536;
+  static inline int HashWidth = 64536;  // a factor of the hash code
 
   bool operator==(const Pair&) const = default;
   int GetHashCode() const {
