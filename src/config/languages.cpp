@@ -49,8 +49,8 @@ class Translation {
   std::string Bytes() const {
     std::string bytes;
     for (std::size_t i = 0; i < configSheets.size(); ++i) {
-      const auto& rows =
-          reinterpret_cast<const Sheet<char>*>(&config)[i];  // sheets only differ in the type of their rows
+      // Sheets only differ in the type of their rows.
+      const auto& rows = reinterpret_cast<const Sheet<char>*>(&config)[i];
       for (std::size_t row = 0; row < rows.size(); ++row) {
         PutSized(bytes, i + 1, RowBytes(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
       }

@@ -34,7 +34,7 @@ class TarsWriter {
 
   void Put(int tag, int64_t value);  // in the smallest type that fits
   void Put(int tag, bool value) { Put(tag, int64_t(value)); }
-  void Put(int tag, uint8_t value) { Put(tag, int64_t(int8_t(value))); }
+  void Put(int tag, uint8_t value) { Put(tag, int64_t(int8_t(value))); }  // signed in the encoding
   void Put(int tag, int16_t value) { Put(tag, int64_t(value)); }
   void Put(int tag, int32_t value) { Put(tag, int64_t(value)); }
   void Put(int tag, float value);

@@ -88,7 +88,7 @@ TEST(Effects, HaveTheirOwnPathInChina) {
   EXPECT_EQ(effects.GetFxPath(1), "blue");
 }
 
-TEST(Equipment, IsGroupedByQualityUnlessItHeapsUp) {
+TEST(Equipment, IsGroupedByQualityWithoutOverlyingRows) {
   LoadConfig("[Equip]\niID iQuality iOverlying\n7 3 0\n5 1 0\n6 3 0\n8 2 1\n");
   EXPECT_THAT(*Tables().DT_Equip.GetQuality(3), ElementsAre(7, 6));
   EXPECT_EQ(Tables().DT_Equip.GetQuality(2), nullptr);

@@ -75,7 +75,7 @@ class Device {
         Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
-      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // one spell after the other
+      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // another spell each time
       if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
       if (tick % 10 == 0) {
         const auto drop =

@@ -16,6 +16,7 @@
 
 struct GreatHall : testing::Test {
   static constexpr int dummy = 119999;  // a monster in a corner that does nothing, so that the hall is never cleared
+  // battle/level/map_writer.h explains the format.
   static constexpr const char* drawing = R"(
 # 10000
 = 10502

@@ -30,6 +30,7 @@ class LevelRun {
   // Both levels of the run have this map, with three rooms in a row: the start, a hall with two waves of dummies, and a
   // room with an idol.
   static constexpr const char *mapA = "Map/Cfg/eChapter/Main1/OldRoad", *mapB = "Map/Cfg/eChapter/Main1/Ruins";
+  // battle/level/map_writer.h explains the format.
   static constexpr const char* drawing = R"(
 # 10000
 = 10502

@@ -17,7 +17,7 @@ LOOKUP(CDT_Sound_Sound, TSound_sound, "CDT_Sound_Sound GetItemByID Error ")
 struct CDT_Fx_Fx : ConfigTable<TFx_fx> {
   CDT_Fx_Fx() : ConfigTable("CDT_Fx_Fx GetItemByID Error ") {}
   std::string GetFxPath(int fxId) const { return GetFxPath(GetItemByID(fxId)); }
-  std::string GetFxPath(Row<TFx_fx> item) const;  // of its prefab; "": no such effect
+  std::string GetFxPath(Row<TFx_fx> item) const;  // "": no such effect
   void Reset() override { replaced.clear(); }
 
   // --- nothing here calls these

@@ -28,7 +28,7 @@ struct CDT_Equip : ConfigTable<TEquip> {
 
  private:
   std::map<int, std::vector<int>> mQualities;  // ids by quality
-  std::vector<int> mEquipExps;                 // ids of things that heap up (iOverlying); they aren't in mQualities
+  std::vector<int> mEquipExps;                 // ids of rows with iOverlying, which aren't in mQualities
 };
 
 struct CDT_EquipPrefix : CDataTableBase {

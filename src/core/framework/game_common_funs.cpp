@@ -64,7 +64,7 @@ bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id)
   const HttpAnswer answer = HttpGet(
       checkAddress + "/release/VerifyIdcard?cardNo=" + Escaped(id) + "&realName=" + Escaped(sName), headers, seconds);
   try {
-    if (answer.status == 0) throw Failure(answer.error);
+    if (answer.status == 0) throw Failure(answer.error);  // no reply. Otherwise only the body counts
     const Json reply = Json::Parse(answer.body);
     return reply["error_code"].Long(-1) == 0 && reply["result"]["isok"].Bool();
   } catch (const Failure& failure) {

@@ -123,9 +123,8 @@ class FsmStateBase : public Object {
 class CommonFsm {
  public:
   explicit CommonFsm(int defaultState) : mDefaultState(defaultState) {}
-  void RegistState(int key, Ref<FsmStateBase> state) {
-    mStates.emplace(key, std::move(state));
-  }  // keeps an earlier one
+  // Does nothing if there is a state for this key.
+  void RegistState(int key, Ref<FsmStateBase> state) { mStates.emplace(key, std::move(state)); }
   bool HasState(int key) const { return mStates.contains(key); }
   void Start();            // enters the default state; throws if it isn't registered
   void SetState(int key);  // does nothing for the current state and for an unknown one

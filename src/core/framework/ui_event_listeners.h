@@ -35,6 +35,7 @@ class PointerDownListener : public PointerEventListener {
 class UIEventListenerMgr {
  public:
   // A longer press, or one that moves farther, isn't a click: s, and shares of the screen's width and height.
+  // Nothing here reads them.
   static constexpr float LimitClickTime = 1;
   static inline float LimitDragLenghtX = 1 / 96.f, LimitDragLenghtY = 1 / 72.f;
   static int ScreenWidth();  // pixels; 1920 x 1080 if the device doesn't tell

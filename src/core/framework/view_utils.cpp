@@ -29,7 +29,8 @@ float ViewUtils::GetBulletAngle(int index, int count, float totalAngle) {
 }
 
 FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset) {
-  constexpr FP farthest = 100, slope = 1.23_fp;
+  constexpr FP farthest = 100;
+  constexpr FP slope = 1.23_fp;  // near a corner, the side that faces x counts as hit
   const TSVector way{Sin(heading), 0, Cos(heading)};
   for (const RayHit& hit : world.CastRay(position + way * offset, way, farthest, 1u << wall.layer)) {
     if (hit.body != &wall) continue;

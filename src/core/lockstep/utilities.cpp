@@ -30,7 +30,7 @@ void PathUtil::Walk(const std::string& path, std::string_view extensions,
   std::string list(extensions);
   std::erase(list, '*');
   const auto endings = Split(list, '|');
-  const auto fits = [&](const std::string& file) {
+  const auto fits = [&](const std::string& file) {  // how many of the extensions
     return std::ranges::count_if(endings, [&](auto end) { return EndsWithIgnoreCase(file, end); });
   };
   if (std::filesystem::is_directory(path)) {
@@ -41,6 +41,7 @@ void PathUtil::Walk(const std::string& path, std::string_view extensions,
     }
     return;
   }
+  // A single file, which doesn't have to exist. It is passed on once for each extension that fits.
   for (auto times = all ? 1 : fits(path); times > 0; --times) callback(path);
 }
 

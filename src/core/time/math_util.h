@@ -25,8 +25,8 @@ struct MathUtil {
   static std::optional<Vector3> LinePlaneIntersection(Vector3 point, Vector3 unitDirection, Vector3 planeNormal,
                                                       Vector3 planePoint);
   static Vector2 RotatePoint(Vector2 point, Vector2 pivot, float radians);
-  static float CalcValueByStrOp(float value1, float value2,
-                                std::string_view op);  // op is "-", "*" or "/"; any other adds
+  // op: "-", "*" or "/"; any other adds.
+  static float CalcValueByStrOp(float value1, float value2, std::string_view op);
 
   // Easing curves: t runs from 0 to 1, and so does the result, about. Elastic and Back overshoot.
   static float EaseLinear(float t) { return t; }
