@@ -19,7 +19,7 @@ void CDT_Formula::Reset() {
   m_formulaDic.clear();
   m_formulaDetailsDic.clear();
   for (const auto kind : {FormulaFactoryType::WorkShop, FormulaFactoryType::Weapon, FormulaFactoryType::Kitchen}) {
-    m_formulaDic[kind];
+    m_formulaDic[kind];  // an empty list, so that GetFormulas() knows the building also without formulas
   }
   for (const TFormula& row : DataTableMgr::Instance().GetAllFormula()) {
     const auto id = uint32_t(row.iID);
