@@ -26,7 +26,7 @@ class Recorder : public Object {
   }
   static void RecordPosts() {
     onPosted = [](const BaseEvent& event) {
-      const std::string name = ClassName(typeid(event));  // EventOf<...>
+      const std::string name = ClassName(typeid(event));  // such as EventOf<MLEvent_PropPick>
       Requests::Make("posts " + name.substr(name.find('<') + 1, name.rfind('>') - name.find('<') - 1));
     };
   }
