@@ -9,7 +9,7 @@
 
 #include "proto/tars.h"
 
-enum class FieldRule { Plain, Required, Secret };
+enum class FieldRule { Plain, Required, Secret };  // F, REQUIRED and SECRET in the .records files
 // The encoding of a field. Its head has the tag in the upper 4 bits and this in the lower ones; from tag 15 on, the tag
 // has a byte of its own. String1 and String4 have a length of 1 or 4 bytes. Begin and End surround a record. Zero is
 // the number 0, and SimpleList a list of bytes.
