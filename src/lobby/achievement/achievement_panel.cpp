@@ -72,8 +72,8 @@ struct Achievement_AwardItem : Component {  // an award in the list
     haveGotAward->SetActive(MuseumData().IsClaimed(award));
     btnGetAward->GetNode().SetActive(!MuseumData().IsClaimed(award));
     label->text = MuseumData().IsReached(award) ? "领取" : "未达成";
-    // SetGray(false) makes a button gray. It still works: the server's refusal then tells why.
-    btnGetAward->SetGray(MuseumData().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
+    // A gray button still works: the server's refusal then tells why.
+    btnGetAward->SetEnabledLook(MuseumData().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
@@ -183,7 +183,7 @@ void Achievement_Panel::OnFill() {
   const auto next = MuseumData().NextAward();
   const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
   Label(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
-  GetAwardBtn->SetGray(bool(Claimable()));
+  GetAwardBtn->SetEnabledLook(bool(Claimable()));
   GetAwardDoubleBtn->GetNode().SetActive(bool(Claimable()));
   if (all.empty()) return;
   const THonorValue& award = next ? *next : all[all.size() - 1];

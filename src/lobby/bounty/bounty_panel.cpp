@@ -173,9 +173,9 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   m_BtnAlreadyComplete->GetNode().SetActive(task.ProgressType == AlreadyGetReward);
   // SetGray(false) makes a button gray.
   for (const auto* const button : {&m_btnGetReward, &BtnGetRewardDouble})
-    (*button)->SetGray(!Board().IsBeingClaimed(task.TaskId));
-  m_BtnNoComplete->SetGray(false);
-  m_BtnAlreadyComplete->SetGray(false);
+    (*button)->SetEnabledLook(!Board().IsBeingClaimed(task.TaskId));
+  m_BtnNoComplete->SetEnabledLook(false);
+  m_BtnAlreadyComplete->SetEnabledLook(false);
 }
 
 }  // namespace

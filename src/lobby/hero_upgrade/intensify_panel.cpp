@@ -107,7 +107,7 @@ void IntensifyPower_Panel::OnFill() {
   UpClass->GetNode().SetActive(mayRise && next);
   UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);
   UpClassText->text = "升级";
-  UpgradeBtn->SetGray(mayRise);
+  UpgradeBtn->SetEnabledLook(mayRise);
   const bool isHighest = Classes().IsHighest(hero.iID);
   MaxStar->SetActive(isHighest);
   UpgradeBtn->GetNode().SetActive(!isHighest);

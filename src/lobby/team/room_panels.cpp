@@ -145,7 +145,7 @@ class TeamUp_Panel : public CPanelBase {
                  line.Show(room, &room == data.myQueryRoom.Get());
                });
     const bool waits = Time::Real() < data.refreshEnd;
-    btnRefresh->SetGray(!waits);
+    btnRefresh->SetEnabledLook(!waits);
     Refresh->GetNode().SetActive(!waits);
     CDing->GetNode().SetActive(waits);
     CDing->Until(

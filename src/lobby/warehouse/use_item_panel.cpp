@@ -40,7 +40,7 @@ void UseItem_Panel::OnFill() {
       FillLater();
     };
   });
-  Btn_OK->SetGray(CurUseItem != 0);  // looks grey until an item is chosen
+  Btn_OK->SetEnabledLook(CurUseItem != 0);  // looks grey until an item is chosen
 }
 
 void UseItem_Panel::OnConfirm() {

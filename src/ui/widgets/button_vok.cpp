@@ -23,7 +23,7 @@ void CButtonVok::Awake() {
   for (Image* const image : GetNode().Below<Image>(true)) mImages.push_back(image);
   for (Text* const text : GetNode().Below<Text>(true)) _TextArr.push_back(text);
   UpdateTextsColor();
-  if (!_bEnable) SetGray(false);  // by a window that had not shown it yet
+  if (!_bEnable) SetEnabledLook(false);  // SetEnable() came before the button had its images
 }
 
 void CButtonVok::AddClip() {
@@ -63,12 +63,12 @@ void CButtonVok::EnableReset() {
 }
 
 void CButtonVok::SetEnable(bool enable) {
-  if (std::exchange(_bEnable, enable) != enable) SetGray(enable);
+  if (std::exchange(_bEnable, enable) != enable) SetEnabledLook(enable);
 }
 
-void CButtonVok::SetGray(bool normal) {
-  SetImageMaterial(normal ? nullptr : GrayMaterial());
-  SetTextsColor(normal);
+void CButtonVok::SetEnabledLook(bool enabled) {
+  SetImageMaterial(enabled ? nullptr : GrayMaterial());
+  SetTextsColor(enabled);
 }
 
 Ref<Material> CButtonVok::GrayMaterial() { return ResourceMgr::LoadRes<Material>("Materials/DefaultGrayMaterial"); }
@@ -106,7 +106,7 @@ void CButtonVok::PlayUp() {
   if (_ButtonAni && _bEnable) _ButtonAni->Play("ButtonCtrl_Up");
 }
 
-// --- the finger. Callbacks are copied before they are called: they may set another one.
+// --- the finger. Callbacks are copied before the call, since they may replace themselves.
 
 bool CButtonVok::OnPointerDown(const PointerEvent&) {
   _bPressDown = true;
@@ -131,7 +131,7 @@ void CButtonVok::OnPointerUp(const PointerEvent& event) {
     PlayUp();
     if (_bEnable && !event.dragged && onClick) {
       Run(StartClick([this, click = onClick, position = event.position] {
-        if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over it since
+        if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over the button
       }));
     }
   }
@@ -139,7 +139,7 @@ void CButtonVok::OnPointerUp(const PointerEvent& event) {
   _bPressDown = false;
 }
 
-// It ends with the button: what is hidden meanwhile does not click.
+// The routine ends if the button is hidden meanwhile. Then there is no click.
 Routine CButtonVok::StartClick(std::function<void()> click) {
   co_await NextFrame();
   co_await NextFrame();

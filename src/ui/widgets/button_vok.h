@@ -1,5 +1,5 @@
-// The button of the game's windows. It dips under the finger and clicks two frames after it was let go over it; a
-// disabled one is grey.
+// The button of the game's windows. It dips under the finger, and clicks two rendered frames after the finger has left
+// it, so that the player sees it come up. A disabled button is grey.
 #pragma once
 
 #include "platform/engine/animator.h"
@@ -9,7 +9,7 @@ enum class ECommonText : int32_t;
 
 class CButtonVok : public Component {
  public:
-  // Names its animations.
+  // The animation of a press.
   enum ButtonType {
     ButtonCtrl_Scale,
     ButtonCtrl_Down20 = 11,
@@ -18,25 +18,27 @@ class CButtonVok : public Component {
     ButtonCtrl_ScaleDown20 = 51,
     ButtonCtrl_ScaleDown15,
     ButtonCtrl_ScaleDown10,
-    ButtonCtrl_Static = 100  // has none, and never tells that it is disabled
+    ButtonCtrl_Static = 100  // none; such a button doesn't call onDisable either
   };
 
-  std::function<void()> onClick, onDown, onDisable;  // the last one when it is pressed although it is disabled
-  ButtonType mType = ButtonCtrl_Scale;               // for templates, like the next one
+  std::function<void()> onClick, onDown;
+  std::function<void()> onDisable;      // a press on the disabled button
+  ButtonType mType = ButtonCtrl_Scale;  // templates set this and pressedColor
   Color pressedColor{220 / 255.f, 220 / 255.f, 220 / 255.f};
 
-  void SetText(ECommonText text);  // what a player reads on it, where the data have it
+  void SetText(ECommonText text);  // keeps the old text if the data don't have this one
   virtual void SetEnable(bool enable);
-  void SetGray(bool normal);  // the look alone: a grey one may go on clicking
+  void SetEnabledLook(bool enabled);  // false: grey, but a button that is enabled still clicks
   void SetImageMaterial(const Ref<Material>& material);
-  void SetTextsColor(bool normal);
-  void UpdateTextsColor();  // those of now are the normal ones
+  void SetTextsColor(bool normal);  // false: white
+  void UpdateTextsColor();          // keeps the present colours as the normal ones
   void DoColorTransition(Color color);
-  void PlayDown();
+  void PlayDown();  // calls onDisable instead if the button is disabled
   void PlayUp();
   static Ref<Material> GrayMaterial();
 
   // --- nothing here calls these
+  void SetGray(bool normal) { SetEnabledLook(normal); }     // true: not grey
   void SetDepondNet(bool waitNet) { _bWaitNet = waitNet; }  // clicks are lost while the lobby is not connected
 
  protected:
@@ -47,10 +49,11 @@ class CButtonVok : public Component {
   void OnPointerUp(const PointerEvent& event) override;
   void OnPointerEnter(const PointerEvent&) override;
   void OnPointerExit(const PointerEvent&) override;
-  bool OnPointerClick(const PointerEvent&) override { return true; }  // what it stands in is not clicked
+  bool OnPointerClick(const PointerEvent&) override { return true; }  // true: what is around the button gets no click
   void CopyFrom(const Component& original) override;
 
-  bool _bPressDown = false, _bPressEnter = false, _bEnable = true;
+  bool _bPressDown = false, _bPressEnter = false;  // pressed; the finger is over the button
+  bool _bEnable = true;
 
  private:
   void AddClip();
@@ -59,7 +62,7 @@ class CButtonVok : public Component {
   bool _bWaitNet = false;
   Weak<Animator> _ButtonAni;
   Weak<Image> _animatedImage;
-  std::vector<Weak<Image>> mImages;
+  std::vector<Weak<Image>> mImages;  // on and below the button, like the texts
   std::vector<Weak<Text>> _TextArr;
-  std::vector<Color> _TextsColorArr;
+  std::vector<Color> _TextsColorArr;  // the normal colour of each text
 };
