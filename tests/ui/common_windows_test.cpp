@@ -1,4 +1,4 @@
-// The windows that every feature uses: questions, toasts, the loading window.
+// The windows that all features use: questions, tips, the loading window. Also buttons.
 #include <gmock/gmock.h>
 
 #include "platform/engine/input.h"
@@ -19,7 +19,7 @@ using enum PanelType;
 
 namespace {
 
-std::string heard;
+std::string heard;  // what was called since the last Heard()
 std::string Heard() { return std::exchange(heard, ""); }
 std::function<void()> Tell(const char* what) {
   return [what] { heard += std::string(what) + ";"; };
@@ -49,7 +49,7 @@ class ButtonTest : public CommonWindowsTest {
 
 }  // namespace
 
-TEST_F(ButtonTest, ClicksTwoFramesAfterItIsLetGoOverIt) {
+TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   Node& node = button->GetNode();
   Node& beside = Node::Create("beside");
   const auto put = [&] {
@@ -80,7 +80,7 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterItIsLetGoOverIt) {
   lift();
   EXPECT_EQ(Heard(), "down;click;");
 
-  put();  // hidden under the finger, and before its click
+  put();  // no click if the button is hidden under the finger, or between release and click
   node.SetActive(false);
   node.SetActive(true);
   lift();
@@ -93,7 +93,7 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterItIsLetGoOverIt) {
   EXPECT_EQ(Heard(), "down;down;");
 }
 
-TEST_F(ButtonTest, ADisabledOneIsGreyAndSaysSo) {
+TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
   const Node& node = button->GetNode();
   button->SetEnable(false);
   EXPECT_EQ(node.Require<Image>().material, CButtonVok::GrayMaterial());
@@ -106,7 +106,7 @@ TEST_F(ButtonTest, ADisabledOneIsGreyAndSaysSo) {
   EXPECT_EQ(node.Require<Animator>().Controller()->path, "ButtonPlayCtrlRunTime_ButtonCtrl_Scale");
 }
 
-TEST_F(ButtonTest, TellsOnceOfALongPress) {
+TEST_F(ButtonTest, ReportsALongPressOnce) {
   button->onClick = nullptr;
   button->onLongPressing = Tell("long");
   button->onLongPressUp = Tell("long up");
@@ -118,10 +118,10 @@ TEST_F(ButtonTest, TellsOnceOfALongPress) {
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
   const auto hears = listener.OnLongPress.Listen([](auto type) { heard += std::to_string(int(type)); });
   hand.Hold(listener.GetNode(), 2);
-  EXPECT_EQ(Heard(), "35554");  // in each frame
+  EXPECT_EQ(Heard(), "35554");  // PressDown, LongPress in each frame, PressUp
 }
 
-TEST_F(CommonWindowsTest, TipsWaitForEachOther) {
+TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
   for (const char* const text : {"full", "full", "poor", "late"}) FloatTipsManager::Show(text);
   EXPECT_THAT(hand.Read(), ElementsAre("full"));
   Scenes::Add("other", [] {});
@@ -145,7 +145,7 @@ TEST_F(CommonWindowsTest, TipsWaitForEachOther) {
   EXPECT_THAT(hand.Read(), ElementsAre("again"));
 }
 
-TEST_F(CommonWindowsTest, WhatSomethingCostsIsAskedInLine) {
+TEST_F(CommonWindowsTest, AsksAboutPricesOneAfterTheOther) {
   LoadConfig(R"([Item]
 iID sName
 7   wood
@@ -163,7 +163,7 @@ iID sName
   EXPECT_THAT(hand.Read(), IsEmpty());
 }
 
-TEST_F(CommonWindowsTest, TheLoadingWindowStaysForItsTimeAndAlwaysGoes) {
+TEST_F(CommonWindowsTest, TheLoadingWindowClosesAfterItsShortestTimeEvenInAPause) {
   LoadConfig(R"([Global]
 iID  sParam1      sParam2 sParam3
 2006 "left|right" "2|3"   "loading1"
@@ -173,7 +173,7 @@ iID  sParam1      sParam2 sParam3
   const auto first = hand.Read();
   EXPECT_THAT(first, ElementsAre(AnyOf("left", "right")));
   panels.CloseLoading();
-  Time::scale = 0;  // whoever left from a pause
+  Time::scale = 0;  // the player left a battle from its pause
   Pass(2.5);
   EXPECT_NE(hand.Read(), first);
   panels.ShowWindow(WindowID_Loading);  // the next change of scene
@@ -190,9 +190,9 @@ iID  sParam1      sParam2 sParam3
   Time::scale = 1;
 }
 
-TEST_F(CommonWindowsTest, TheLanguageIsTheDevicesOrTheRegions) {
+TEST_F(CommonWindowsTest, TakesTheLanguageOfTheDeviceAndKeepsChineseForChina) {
   LanguageManager::DestroyInstance();
-  EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sEN");  // Chinese is for China alone
+  EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sEN");  // outside China, a Chinese device gets English
   LanguageManager& language = LanguageManager::Instance();
   language.ChangeLanguage("PT_BR");
   EXPECT_EQ(language.CurrentLanguage, "Portuguese");

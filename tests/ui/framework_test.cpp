@@ -22,7 +22,7 @@ using enum PanelType;
 
 namespace {
 
-std::string heard;
+std::string heard;  // what the windows were told since the last Heard()
 std::string Heard() { return std::exchange(heard, ""); }
 
 struct Mail_Module : Module<Mail_Module> {
@@ -69,7 +69,7 @@ struct Hearing_Panel : CPanelBase {
   void OnTip(const LMEvent_FloatTip& tip) { heard += tip.TipContent + ";"; }
 };
 
-// Stands for windows of which only the number matters.
+// A window that shows only its id.
 template <PanelType id>
 struct Plain_Panel : CPanelBase {
   Child<Text> name{this, "name"};
@@ -80,11 +80,13 @@ struct Plain_Panel : CPanelBase {
   }
 };
 
+// Throws when it opens and when it closes.
 struct Failing_Panel : CPanelBase {
   void OnOpen() override { throw Failure("cannot open"); }
   void OnClose() override { throw Failure("cannot close"); }
 };
 
+// Closes its window before it has opened.
 struct Shy_Panel : CPanelBase {
   void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
   void OnOpen() override { heard += "open;"; }
@@ -132,7 +134,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   EXPECT_FALSE(panels.IsWindhwoShowing(WindowID_Mail));
   EXPECT_TRUE(panels.IsWindowOpened(WindowID_Mail));
 
-  window->Destroy();  // by somebody who should not
+  window->Destroy();  // by mistake: only the window manager should do this
   panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT(hand.Read(), Contains("删除"));
@@ -152,12 +154,12 @@ TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
   EXPECT_THAT(TakeFailures(), ElementsAre("FriendVisit_Control: cannot open", "FriendVisit_Control: cannot close"));
 }
 
-TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {
+TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   panels.ShowWindow(WindowID_Friend);
   panels.ShowWindow(WindowID_Mail);
   Heard();
   CUIFrame::SendNotification(N::Mail::ReadMail);
-  EXPECT_EQ(Heard(), "121 ReadMail;close;mail ReadMail;");  // the friends' window takes the mail's along
+  EXPECT_EQ(Heard(), "121 ReadMail;close;mail ReadMail;");  // the window of friends closes that of the mails
   CUIFrame::SendNotification(N::Mail::ReadMail);
   EXPECT_EQ(Heard(), "");
 
@@ -170,12 +172,12 @@ TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {
   EXPECT_EQ(Heard(), "mail DelMail;mail PUB_NOTIFICATION;");
 }
 
-TEST_F(WindowsTest, AWindowIsFilledOnceHoweverMuchHappens) {
+TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
   const auto change = [&] {
     panels.ShowWindow(WindowID_TopUp);  // or asks for it again
     CUIFrame::SendNotification(N::Mail::ReadMail);
     CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);
-    CUIFrame::SendNotification(N::Mail::delMail);  // it does not want to hear that
+    CUIFrame::SendNotification(N::Mail::delMail);  // the window doesn't want this one
     return hand.Read();
   };
   EXPECT_THAT(change(), IsEmpty());
@@ -194,8 +196,8 @@ TEST_F(WindowsTest, AWindowIsFilledOnceHoweverMuchHappens) {
   EXPECT_THAT(hand.Read(), ElementsAre("3"));
 }
 
-// Art brings places that are as large as what one reads there.
-TEST_F(WindowsTest, WhatFitsItsTextFitsTheNextOne) {
+// Templates may have fields that are always as large as their text.
+TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
   Assets::Template("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
   for (const char* const read : {"1", "1000", "7"}) {
     Filled_Panel::filled = std::stoi(read) - 1;
@@ -206,7 +208,7 @@ TEST_F(WindowsTest, WhatFitsItsTextFitsTheNextOne) {
   }
 }
 
-TEST_F(WindowsTest, AWindowHearsTheBattleWhileItIsOpen) {
+TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
   const auto core = Make<ObjLogicNode>();
   core->AttachNode(X2MBridge::InitStaticInstance());
   const auto tell = [&](const char* tip) {
@@ -226,13 +228,13 @@ TEST_F(WindowsTest, AWindowHearsTheBattleWhileItIsOpen) {
 }
 
 TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
-  panels.ShowWindow(WindowID_Friend);  // it closes the next one itself
+  panels.ShowWindow(WindowID_Friend);  // closes the window of mails when it closes
   panels.ShowWindow(WindowID_Mail);
   for (const PanelType id : {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel, WindowID_NpcFavorUpPanel}) {
     panels.ShowWindow(id);  // one after the other
   }
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_NpcKnowPanel));
-  panels.CloseWindow(WindowID_NpcKnowPanel);  // it waits on
+  panels.CloseWindow(WindowID_NpcKnowPanel);  // no effect: it still waits
   panels.ShowCommonPopPanel("", "continue?", {});
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
@@ -257,7 +259,7 @@ TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
   Mail_Panel::isBroken = false;
 }
 
-TEST_F(WindowsTest, AWindowThatStaysClosedIsDestroyed) {
+TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
   panels.Init();
   const auto exists = [](const char* name) { return Node::Find("UIRoot")->ChildIf(name) != nullptr; };
   panels.ShowWindow(WindowID_Mail);
@@ -304,7 +306,7 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }
 
-TEST_F(WindowsTest, WhatHeIsAskedStaysInFrontOfWindowsThatOpenLater) {
+TEST_F(WindowsTest, AQuestionStaysInFrontOfWindowsThatOpenLater) {
   panels.ShowPopPanelConst("build?", {}, [] { heard += "built;"; });
   panels.ShowWindow(WindowID_Mail);
   Heard();
@@ -312,14 +314,14 @@ TEST_F(WindowsTest, WhatHeIsAskedStaysInFrontOfWindowsThatOpenLater) {
   EXPECT_EQ(Heard(), "built;");
 }
 
-TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
+TEST_F(WindowsTest, ATestCanOnlyPressWhatThePlayerCanReadAndReach) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
   panels.ShowCommonPopPanel("", "continue?", {});
   EXPECT_THAT([&] { hand.Press("删除"); },
               ThrowsMessage<Failure>(AllOf(HasSubstr("lies behind CommonPopPanel_Panel"), HasSubstr(" continue?"))));
   hand.Press("取消");
-  Node& hint = Node::Create("hint", Node::Find("UIRoot"));  // gone before the finger has left it
+  Node& hint = Node::Create("hint", Node::Find("UIRoot"));  // destroyed while the finger is still on it
   Node::Create("text", &hint).Add<Text>().text = "touch me";
   hint.Add<RaycastImage>();
   hint.Add<Button>().onClick = [&] { hint.Destroy(); };
@@ -338,17 +340,17 @@ TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
   EXPECT_EQ(form.Child("密码").Require<InputField>().text, "secret");
 }
 
-TEST_F(WindowsTest, WindowsThatDoNotExistAreReported) {
+TEST_F(WindowsTest, ReportsAWindowWithoutAClass) {
   ErrorLog log;
   panels.ShowWindow(WindowID_Shop);
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Shop));
   panels.CloseWindow(WindowID_Shop);
-  panels.CloseWindow(WindowID_Logging);  // known by its number only
+  panels.CloseWindow(WindowID_Logging);  // is not open
   EXPECT_THAT(log.Take(), ElementsAre("找不到指定Control脚本：Shop_Control"));
   EXPECT_THROW(panels.ShowWindow(WindowID_VideoPlay), Failure);
 }
 
-TEST(GamePanelList, KeepsItsOrder) {
+TEST(GamePanelList, FindsRowsByIdAndByControl) {
   EXPECT_EQ(GamePanelList::Row(WindowID_EventNpc).ClassName, std::string("GameEventNpc_Control"));
   EXPECT_EQ(GamePanelList::GetWindowLayerType("CommonPopPanel_Control"), LayerType::eFrontTopMost);
   EXPECT_EQ(GamePanelList::GetWindowLayerType("nobody"), LayerType::eRoot);

@@ -1,4 +1,4 @@
-// What stays on the screen during a run, fed with what the logic tells.
+// The widgets on the screen during a run, and the windows of a run.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -66,10 +66,10 @@ TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
   EXPECT_FALSE(weapon.ImgIcon->Enabled());
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
-  EXPECT_THAT(hand.Read(), Not(Contains("130")));  // the next run begins with nothing
+  EXPECT_THAT(hand.Read(), Not(Contains("130")));  // the next run begins without gold
 }
 
-TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
+TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
   Frame(0.02);
   for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
@@ -82,7 +82,7 @@ TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
   EXPECT_EQ(row.GetTouchState(), int(InputUIEventType::LongPress));
   hand.Lift();
   EXPECT_FALSE(row.IsLongPress());
-  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also of a finger that has gone by then
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also if the finger has left the button
 
   row.StartSkillCD(0, 0.5f);
   const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
@@ -93,7 +93,7 @@ TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
   };
   play(0.25);
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
-  Frame(5);  // of a pause
+  Frame(5);  // in a pause, the battle's clock stands still
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
   play(0.5);
   EXPECT_EQ(icon.fillAmount, 1);
@@ -101,7 +101,7 @@ TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
   EXPECT_EQ(icon.fillAmount, 0);
 }
 
-TEST_F(HudTest, ABossBarFollowsHimAndGoesAfterHim) {
+TEST_F(HudTest, ABossBarFollowsTheBossAndOutlivesHimBriefly) {
   BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
   const Node& seen = bar.GetNode().Child("child");
   const auto width = [&](const char* name) { return seen.Child(name).Require<Rectangle>().sizeDelta.x; };
@@ -121,7 +121,7 @@ TEST_F(HudTest, ABossBarFollowsHimAndGoesAfterHim) {
 }
 
 // South and west of the start lies a ring, and another room behind its western one.
-TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
+TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   const auto room = [](const char* name) {
     const auto made = Make<CRoomRelation>();
     const auto info = std::make_shared<CRoomTmxInfo>();
@@ -130,9 +130,10 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
     return made;
   };
   const auto start = room("start"), south = room("south"), corner = room("corner"), west = room("west");
-  start->South = south, south->West = corner, corner->North = west;  // as the level is read: along the ring
+  start->South = south, south->West = corner,
+  corner->North = west;  // links as the reader of the level makes them: along the ring
   west->East = room("start"), west->West = room("far");
-  start->West = room("west");  // whose neighbours are known already
+  start->West = room("west");  // without neighbours: "west" has been read already
   Node& place = Node::Create("map", &screen);
   place.Add<Rectangle>();
   MiniMapPanel& map = place.Add<MiniMapPanel>();
@@ -153,7 +154,7 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 
-// Which updates replace.
+// Updates replace the pictures in the bundles.
 TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   const PackedBundles packed;
   packed.Write("images_battleinui", "Sprite icon_talk\n");
@@ -173,7 +174,7 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   EXPECT_EQ(std::get<Ref<Texture>>(sky["_UpTex"])->path, "3");
 }
 
-TEST_F(HudTest, RanksATeamByWhatItHasDone) {
+TEST_F(HudTest, RanksATeamByItsDamage) {
   panels.ShowWindow(PanelType::WindowID_DPS);
   DPS_Moudle& ranking = DPS_Moudle::GetModule();
   auto& members = ranking.GetModuleData().members;
@@ -183,16 +184,16 @@ TEST_F(HudTest, RanksATeamByWhatItHasDone) {
     return members[0].name;
   };
   EXPECT_EQ(best(1, 100), "one");
-  EXPECT_EQ(best(3, 100), "one");  // as good, and later
-  EXPECT_EQ(best(3, -50), "one");  // a cure
-  EXPECT_EQ(best(9, 500), "one");  // a stranger
+  EXPECT_EQ(best(3, 100), "one");  // the same damage, but later
+  EXPECT_EQ(best(3, -50), "one");  // healing doesn't count
+  EXPECT_EQ(best(9, 500), "one");  // not in the team
   EXPECT_EQ(best(3, 1), "three");
   EXPECT_THAT(hand.Read(), Contains("201"));
 }
 
 // --- a run's windows
 
-TEST_F(HudTest, ABargainBringsWhatItSays) {
+TEST_F(HudTest, ABargainGivesThePromisedSkill) {
   static std::vector<std::string> posted;
   posted.clear();
   onPosted = [](const BaseEvent& event) {
@@ -207,7 +208,7 @@ TEST_F(HudTest, ABargainBringsWhatItSays) {
   EXPECT_THAT(posted, ElementsAre("skill", "done"));
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
   for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
-  EXPECT_NO_THROW(EventEffectData{"0"});  // a choice that brings nothing
+  EXPECT_NO_THROW(EventEffectData{"0"});  // a choice without an effect
 }
 
 // The same window also shows the animals of the town, each with a picture of its own.
@@ -241,15 +242,15 @@ TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
   EXPECT_EQ(screen.Below<UISliderEffectEvent_Panel>().size(), 0u);
 }
 
-TEST_F(HudTest, WithNoSkillLeftNoChoiceStays) {
-  const ErrorLog log;  // of the short draw
+TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
+  const ErrorLog log;  // there are fewer skills than requested, which is an error
   SkillSelect_Module::GetModule().Offer(3);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
   Frame(0.02), Frame(0.02);
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
 }
 
-TEST(SkillSelect, FewSkillsRestInTheMiddle) {
+TEST(SkillSelect, FewSkillsStopInTheMiddle) {
   EXPECT_THAT(SkillSelectPanel::Cells9({1, 2, 3, 4, 5, 6, 7, 8, 9}), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
   EXPECT_THAT(SkillSelectPanel::Cells9({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));
   for (int column = 0; column < SkillColumns::count; ++column) {

@@ -19,8 +19,8 @@ using testing::ElementsAre;
 namespace {
 
 struct StickTest : UiTest {
-  static inline TSVector2 heading;        // that the logic is told
-  static inline std::vector<int> guided;  // steps and sub-steps of the tutorial
+  static inline TSVector2 heading;        // what the battle gets
+  static inline std::vector<int> guided;  // step and sub-step of the tutorial, for each report
   static void OnPost(const BaseEvent& event) {
     if (event.EventKey() == MLEvent_InputUpdate::Key) heading = event.As<MLEvent_InputUpdate>().Input.inputDir;
     if (event.EventKey() != LMEvent_BattleGuideStep::Key) return;
@@ -50,7 +50,7 @@ struct StickTest : UiTest {
 
 }  // namespace
 
-TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
+TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   QVJoyStick& stick = AddStick();
   stick.SetInitPos({-400, -200, 0});
   Node &node = stick.GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
@@ -68,12 +68,12 @@ TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
   EXPECT_EQ(heading, TSVector2());
   EXPECT_EQ(place(), (Vector2{200, 150}));
   EXPECT_FALSE(arrow.Active());
-  Input::PointerMove(&node, {225, 150});  // half the way
+  Input::PointerMove(&node, {225, 150});  // half of the way
   Frame(0.02);
   EXPECT_EQ(heading, (TSVector2{0.5_fp, 0}));
   EXPECT_TRUE(arrow.Active());
   EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);
-  Input::PointerMove(nullptr, {200, 50});  // and beyond its end
+  Input::PointerMove(nullptr, {200, 50});  // beyond the end
   Frame(0.02);
   EXPECT_EQ(heading, (TSVector2{0, -1}));
   EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
@@ -89,7 +89,7 @@ TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
   EXPECT_EQ(heading, (TSVector2{-1, 0}));
 }
 
-TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
+TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   Node& node = AddStick().GetNode();
   Node& fire = Node::Create("fire", &panel);
   int shots = 0;
@@ -98,7 +98,7 @@ TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
   hand.Put(node, {200, 150});
   hand.Move({100, 0});
   thumb.Press(fire);
-  Input::PointerMove(&node, {}, 1);  // it slips
+  Input::PointerMove(&node, {}, 1);  // the thumb slides onto the stick
   Input::PointerUp(1);
   Frame(0.02);
   EXPECT_EQ(shots, 1);
@@ -107,13 +107,13 @@ TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
   EXPECT_EQ(heading, TSVector2());
 }
 
-TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
+TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   Node& corner = Node::Create("corner", &panel);
   corner.Add<Rectangle>().SetAnchoredPosition({500, 0});
   Node& bar = Node::Create("ShortcutBar", &corner);
   bar.Add<Rectangle>();
   bar.Add<LayoutGroup>().axis = LayoutAxis::Horizontal;
-  bar.Add<ContentSizeFitter>();  // as art has it
+  bar.Add<ContentSizeFitter>();  // like the template
   for (int i = 0; i < 2; ++i) Node::Create("Box", &bar).Add<Rectangle>();
   const OtherScreen screen({2560, 1440});
   Node& node = AddStick().GetNode();
@@ -126,7 +126,7 @@ TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
 }
 
-TEST_F(StickTest, TellsTheTutorialOfEachTouch) {
+TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
   Node& node = AddStick().GetNode();
   const auto touchIn = [&](EBattleGuideStep step, bool isGuided) {
     BattleRun::Publish([&](BattleRun& run) {

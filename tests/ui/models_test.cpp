@@ -1,4 +1,4 @@
-// Figures in windows, and textures that are put together while the game runs.
+// 3D figures in windows, and atlases that are filled while the game runs.
 #include <gmock/gmock.h>
 
 #include "boot/demos/demos.h"
@@ -33,7 +33,7 @@ class RoleModelTest : public UiTest {
 
 }  // namespace
 
-TEST_F(RoleModelTest, TheNewestRequestIsShown) {
+TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   Show("a");
   Show("b");
   EXPECT_EQ(Shown(), "");
@@ -44,9 +44,9 @@ TEST_F(RoleModelTest, TheNewestRequestIsShown) {
   Pass(0.1);
   EXPECT_EQ(Shown(), "a");
   EXPECT_FALSE(b->Active());
-  Show("c");  // is still on its way
+  Show("c");  // is still loading
   Show("b");
-  EXPECT_EQ(Shown(), "b");  // at once: it was only put away
+  EXPECT_EQ(Shown(), "b");  // at once: it was only hidden
   Pass(0.1);
   EXPECT_EQ(Shown(), "");
   EXPECT_EQ(role.roleModel(), b.Get());
@@ -79,14 +79,14 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   EXPECT_EQ(heading(), 90);
   Show("b");
   Pass(0.1);
-  EXPECT_EQ(heading(), 90);  // the next one stands like it
+  EXPECT_EQ(heading(), 90);  // the next figure looks the same way
 
   const Weak<Node> second = role.roleModel();
-  role.GetNode().Destroy();  // as the window is in the end
+  role.GetNode().Destroy();  // like the window that is closed for long
   EXPECT_FALSE(first || second);
 }
 
-TEST_F(RoleModelTest, WhoHearsOfAFigureMayAskForAnother) {
+TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
   Show("b");
   Pass(0.1);
   role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });
@@ -116,13 +116,13 @@ TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
 
   Show("b");
-  role.SetRoleAnimation("Run");  // is meant for the one that comes
+  role.SetRoleAnimation("Run");  // is for the new figure, which is still loading
   EXPECT_TRUE(body.IsPlaying("Idle"));
   Pass(0.1);
   EXPECT_TRUE(role.ModelMaskRole()->AnimatorBodyObj->IsPlaying("Run"));
 }
 
-TEST(DynamicPack, PutsEachWhereItSuitsBest) {
+TEST(DynamicPack, PutsEachRectangleWhereItFitsBest) {
   DynamicPack pack(256, 256);
   EXPECT_EQ(pack.Insert(256, 256, DynamicPack::RectBestShortSideFit), (PackedRect{0, 0, 256, 256}));
   EXPECT_EQ(pack.Occupancy(), 1);
@@ -171,7 +171,7 @@ TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
   EXPECT_FALSE(demo.Atlas());
   hand.Press("Create");
   for (int i = 0; i < 4; ++i) hand.Press("Add");
-  EXPECT_EQ(demo.Atlas()->Lenght(), 2);  // the third one finds no room, however often
+  EXPECT_EQ(demo.Atlas()->Lenght(), 2);  // there is never room for the third one
   EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[0].r, 1);
   EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[8].r, 0);
   const auto shown = [&] { return demo.GetNode().Child("previewSource").Require<SpriteRenderer>().sprite->path; };

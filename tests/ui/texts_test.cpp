@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// What stands at rest, from left to right.
+// The texts at rest, from left to right.
 std::string Shown(const Node& row) {
   std::map<float, std::string> texts;
   for (const Text* const text : row.Below<Text>()) {
@@ -45,11 +45,11 @@ TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   EXPECT_EQ(Shown(row), "00000");
   number.StartAnimation(407);
   Pass(0.95);
-  EXPECT_NE(Shown(row), "00407");  // its last digits pass their values until their time is up
+  EXPECT_NE(Shown(row), "00407");  // the last digits must roll for a while
   Pass(8);
   EXPECT_EQ(Shown(row), "00407");
 
-  number.StartAnimation(123456);  // longer than its place
+  number.StartAnimation(123456);  // too many digits
   Pass(0.5);
   number.StartAnimation(-5);  // while it rolls
   Pass(20);
@@ -57,7 +57,7 @@ TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   number.StartAnimation(99);
   Pass(0.1);
   number.OnClose();
-  number.Init();  // with every opening of its window
+  number.Init();  // each opening of the window does this
   Pass(5);
   EXPECT_EQ(Shown(row), "00000");
 }

@@ -1,4 +1,4 @@
-// What windows are made of, beside buttons and texts.
+// The parts of windows, except buttons and texts.
 #include <gmock/gmock.h>
 
 #include "core/config/frame_application.h"
@@ -37,7 +37,7 @@ class WidgetsTest : public UiTest {
 
 }  // namespace
 
-TEST_F(WidgetsTest, TheTimeLeftGoesOnWhileNobodySeesIt) {
+TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   TimeLeft& left = Node::Create("left", &screen).Add<TimeLeft>();
   const double end = Time::Real() + 10;
   int ends = 0;
@@ -60,12 +60,12 @@ TEST_F(WidgetsTest, TheTimeLeftGoesOnWhileNobodySeesIt) {
   Pass(1, 0.1);
   EXPECT_EQ(ends, 1);
   left.Stop();
-  fill();  // asked for anew, it counts anew
+  fill();  // after Stop(), the same end counts again
   Pass(1, 0.1);
   EXPECT_EQ(ends, 2);
 }
 
-TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {
+TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   const auto filter = [](const char* list, const char* text) {
     Assets::Provide("DirtyText/DirtyTextFilter", std::string(list));
     DirtyTextFilter::Init();
@@ -114,7 +114,7 @@ TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   EXPECT_EQ(removed, 2);
 }
 
-TEST_F(WidgetsTest, WhatOpensBetweenReleaseAndClickKeepsAButtonFromClicking) {
+TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   struct Panel : Component {
     Child<CButtonVok> sell{this, "sell", "出售"};
     Child<RaycastImage> confirm{this, "confirm"};
@@ -133,7 +133,7 @@ TEST_F(WidgetsTest, WhatOpensBetweenReleaseAndClickKeepsAButtonFromClicking) {
   }
 }
 
-TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {
+TEST_F(WidgetsTest, ATestCanPressTheButtonInALineWithACertainText) {
   struct Item : Component {
     Child<Text> title{this, "head/title"};
     Child<Button> take{this, "take", "领取"};
@@ -154,10 +154,10 @@ TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {
   EXPECT_EQ(taken, "木头水");
   list.items[1].take->GetNode().SetActive(false);
   list.takeAll->GetNode().SetActive(false);
-  EXPECT_THROW(hand.Press("领取", "石头"), Failure);  // the others' buttons are not his
+  EXPECT_THROW(hand.Press("领取", "石头"), Failure);  // the buttons of other lines don't count
 }
 
-TEST(RandomNickNameMgr, TheLastLetterDecidesHowTheNextIsWritten) {
+TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);
     EXPECT_THAT(name, MatchesRegex("[A-Ya-y]{8}"));
@@ -165,7 +165,7 @@ TEST(RandomNickNameMgr, TheLastLetterDecidesHowTheNextIsWritten) {
   }
 }
 
-TEST_F(WidgetsTest, TheExceptionWindowSavesWhatItCollected) {
+TEST_F(WidgetsTest, TheExceptionWindowSavesAllCallStacks) {
   Log_Module& failures = Log_Module::GetModule();
   failures.ApplicationOnLogMessageReceived("", "at Town", Log_Module::LogType::Exception);
   failures.ApplicationOnLogMessageReceived("", "at Shop", Log_Module::LogType::Error);
@@ -181,7 +181,7 @@ TEST_F(WidgetsTest, TheExceptionWindowSavesWhatItCollected) {
             "at Town\n" + line + "\nat Farm\n" + line + "\n");
 }
 
-TEST_F(WidgetsTest, EffectsMoveAndGoByThemselves) {
+TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   Node& node = Node::Create("effect");
   node.Add<AutoScale>();
   std::vector<float> sizes;
@@ -210,7 +210,7 @@ TEST_F(WidgetsTest, EffectsMoveAndGoByThemselves) {
   bullet->SetActive(true);
   bullet->Add<AutoRelease>();
   Pass(1.9, 0.1);
-  bullet->SetActive(true);  // hidden again meanwhile: it counts anew
+  bullet->SetActive(true);  // the time starts again when it is shown
   EXPECT_TRUE(bullet);
   Pass(2.2, 0.1);
   bullet->SetActive(true);
@@ -236,7 +236,7 @@ TEST_F(WidgetsTest, AShiningEffectPulsesAndFadesAway) {
   EXPECT_FALSE(effect);
 }
 
-TEST_F(WidgetsTest, ATipGoesWithItsTargetOrItsTime) {
+TEST_F(WidgetsTest, ATipVanishesWithItsTargetOrAfterItsTime) {
   Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
   Node& target = Node::Create("fruit");
   const auto show = [&] {
@@ -275,7 +275,7 @@ TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
   EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 0);
 }
 
-TEST_F(WidgetsTest, TheFirstWindowKeepsOffTheNotchToo) {
+TEST_F(WidgetsTest, TheFirstWindowAlsoLeavesTheNotchFree) {
   struct Listener : SpecialScreenAdapter {
     void ProcessSpecialScreen(SpecialScreenType, SafeArea area) override { left = area.left; }
     int left = 0;
@@ -286,7 +286,7 @@ TEST_F(WidgetsTest, TheFirstWindowKeepsOffTheNotchToo) {
   SpecialScreenAdapter::initConfig(SpecialScreenAdapter::Normal, 0, 0);
 }
 
-TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
+TEST_F(WidgetsTest, AMaskLetsPressesThroughAndReportsThem) {
   Node& button = Node::Create("button", &screen);
   int pressed = 0, hidden = 0;
   button.Add<Button>().onClick = [&] { ++pressed; };
@@ -296,14 +296,14 @@ TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
   EXPECT_EQ(pressed, 1);
   EXPECT_EQ(hidden, 1);
   Node& tip = Node::Create("tip", &screen);
-  hand.Press(tip);  // in front of it
+  hand.Press(tip);  // in front of the mask
   EXPECT_EQ(hidden, 2);
   mask.SetActive(false);
   hand.Press(tip);
   EXPECT_EQ(hidden, 2);
 }
 
-TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfArt) {
+TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
   const struct { int art, window, seen; } cases[] = {{0, 0, 10}, {1, 0, 1}, {3, 0, 3}, {3, 6, 6}, {0, 1, 1}};
   for (const auto& [art, window, seen] : cases) {
     Node& list = Node::Create("list", &screen);
@@ -330,7 +330,7 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   bar.OnValueChanged = [&](int now, int) {
     if (const std::string count = std::to_string(now); !heard.ends_with(count)) heard += count;
   };
-  bar.PlayCount(9, 3);  // until something else is known
+  bar.PlayCount(9, 3);  // the next call replaces this one
   Pass(0.01);
   bar.PlayCount(5, 3);
   Pass(0.7);
@@ -357,7 +357,7 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   EXPECT_EQ(fill.Size().x, whole);
 }
 
-TEST_F(WidgetsTest, ABarRunsThroughLevels) {
+TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   const auto bar = Make<ProgressAnimationControl>();
   std::string heard;
   float shown = 0;
@@ -374,21 +374,21 @@ TEST_F(WidgetsTest, ABarRunsThroughLevels) {
   bar->Init(1, 0, {{1, 1.f}, {2, 2.f}, {3, 1.f}});
   EXPECT_EQ(play(1.5f), "level 2;50 of 200;");
   EXPECT_EQ(play(0.1f), "60 of 200;");
-  EXPECT_EQ(play(99), "level 3;100 of 100;");  // past the last one
+  EXPECT_EQ(play(99), "level 3;100 of 100;");  // more than the last level needs
   EXPECT_EQ(play(1), "100 of 100;");
 
   bar->Init(1, 0, {{1, 1.f}});
   bar->Play(0.4f);
   Pass(0.1);
   EXPECT_LT(shown, 40);
-  EXPECT_EQ(play(0.2f), "60 of 100;");  // with what was not shown yet
+  EXPECT_EQ(play(0.2f), "60 of 100;");  // also adds what was not shown yet
   bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
   EXPECT_EQ(play(0.5f), "100 of 100;");
   bar->Init(7, 0, {});
   EXPECT_EQ(play(1), "0 of -1;");
 }
 
-TEST(CustomCurve, IsWrittenAsACell) {
+TEST(CustomCurve, IsWrittenAsACellOfATable) {
   const auto curve = Make<CustomCurve>();
   curve->curve.keys = {{0, 0, 0, 1.236f}, {1, 0.5f, -2, 0}};
   EXPECT_EQ(curve->Param(), "0;0;0;1.24|1;0.5;-2;0");

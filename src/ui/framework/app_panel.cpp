@@ -23,11 +23,13 @@ void App_Panel::ForgetClient() {
 
 // --- open and close
 
+// The town and the battle close each other's windows. Rewards wait until the player is in the town, and rewards from
+// the town's people also wait for each other.
 void App_Panel::ShowWindow(PanelType id) {
   if (id == PanelType::WindowID_Invaild) return;
   if (id == PanelType::WindowID_Main) CloseGameIn();
   if (id == PanelType::WindowID_Battle) CloseGameOut();
-  if (GamePanelList::IsGift(id) && CGameBootState::IsBattleState()) return mAtHome.push_back(id);
+  if (GamePanelList::IsGift(id) && CGameBootState::IsBattleState()) return giftsForTown.push_back(id);
   if (GamePanelList::NeedCache(id)) {
     mCacheQueue.push_back(id);
     if (mCacheQueue.size() > 1) return;
@@ -41,8 +43,9 @@ void App_Panel::CloseWindow(PanelType id) {
   AddCloseWindow(id);
 }
 
-// A window that fails while it opens is open all the same, and one that fails while it closes is closed: both have
-// their place in the lists, and others wait for them.
+// Calls a step of opening or closing a window, and reports its exception. The window then counts as opened or closed
+// all the same: the lists of windows have to stay right, and other windows may wait for this one. className: null if
+// the id has no window; then nothing is called.
 static void Guard(const char* className, const std::function<void()>& call) {
   if (!className) return;
   try {
@@ -90,7 +93,7 @@ void App_Panel::CloseWindowPanel(PanelType id) {
   if (row.UseRange != Range::eOther && RemoveOne(mAllList, id)) OnInGameWindowClose(id, mAllList);
   if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
   mCacheQueue.pop_front();
-  if (!mCacheQueue.empty()) ShowWindowPanel(mCacheQueue.front());  // it has its place in the queue already
+  if (!mCacheQueue.empty()) ShowWindowPanel(mCacheQueue.front());  // ShowWindow() would queue it again
 }
 
 void App_Panel::AddCloseWindow(PanelType id) {
@@ -110,8 +113,9 @@ bool App_Panel::IsWindhwoShowing(PanelType id) const {
   return window && window->Active();
 }
 
-// --- many at once. Who closes may close others, or open the one that waited for him.
+// --- many windows at once
 
+// A window that closes may close others, or open the next one in a queue. So the list may change after each step.
 void App_Panel::CloseAll(WindowIds& ids) {
   while (!ids.empty()) {
     const PanelType id = ids.front();
@@ -122,14 +126,14 @@ void App_Panel::CloseAll(WindowIds& ids) {
 void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
-// What waits behind the reward that he sees is shown at home.
-static void PutOff(std::deque<PanelType>& rewards, App_Panel::WindowIds& atHome) {
-  if (!rewards.empty()) atHome.insert(atHome.end(), std::next(rewards.begin()), rewards.end());
+// Keeps the rewards that the player has not seen for his next time in the town. He sees the first one already.
+static void PutOff(std::deque<PanelType>& rewards, App_Panel::WindowIds& giftsForTown) {
+  if (!rewards.empty()) giftsForTown.insert(giftsForTown.end(), std::next(rewards.begin()), rewards.end());
   rewards.clear();
 }
 
 void App_Panel::TempCloseAllWindow() {
-  PutOff(mCacheQueue, mAtHome);
+  PutOff(mCacheQueue, giftsForTown);
   for (const auto& row : GamePanelList::windowClass()) {
     if (row.IsOfClient() || row.id == PanelType::WindowID_PopPanelCost) continue;
     if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
@@ -149,7 +153,7 @@ void App_Panel::CloseAllWindows() {
 
 void App_Panel::LeaveScene() {
   TakeBackOfScene();
-  PutOff(mCacheQueue, mAtHome);
+  PutOff(mCacheQueue, giftsForTown);
   for (const auto& row : GamePanelList::windowClass()) {
     if (!row.IsOfClient() && IsWindowOpened(row.id)) CloseWindowPanel(row.id);
   }
@@ -159,16 +163,16 @@ void App_Panel::LeaveScene() {
 
 void App_Panel::ComeHome() {
   ShowWindow(PanelType::WindowID_Lobby);
-  for (const PanelType gift : std::exchange(mAtHome, {})) ShowWindow(gift);
+  for (const PanelType gift : std::exchange(giftsForTown, {})) ShowWindow(gift);
 }
 
 void App_Panel::ForgetPlayer() {
   LeaveScene();
-  mAtHome.clear();
+  giftsForTown.clear();
   using enum PanelType;
   for (const PanelType id : {WindowID_RealNameVerifyTips, WindowID_RealNameVerifyPanel, WindowID_Logging})
-    CloseWindow(id);  // they ask who he is, or wait for him
-  // The next one would open them again, with what he has typed and chosen.
+    CloseWindow(id);  // windows of the client, which LeaveScene() leaves open
+  // Destroys the closed windows. The next player would see what this one has typed and chosen.
   for (const auto& [name, cached] : std::map(CControlBase::mCacheUIPanel)) {
     if (!CUIFrame::Instance().GetControl(name)) CControlBase::RemoveCache(name);
   }
@@ -210,11 +214,12 @@ void App_Panel::Init() {
   if (!purge) purge = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
 }
 
+// Destroys the nodes of the first closed window that was opened long ago.
 void App_Panel::OnUpdate() {
   constexpr double keepsFor = 100;  // s
   for (const auto& [name, cached] : CControlBase::mCacheUIPanel) {
     if (CUIFrame::Instance().GetControl(name) || Time::Real() - cached.lasttime <= keepsFor) continue;
-    return CControlBase::RemoveCache(std::string(name));  // one at a time
+    return CControlBase::RemoveCache(std::string(name));  // one each time, so that no frame takes long
   }
 }
 

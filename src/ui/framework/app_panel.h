@@ -1,5 +1,5 @@
-// The window manager: every window is opened and closed here, by its id. A window belongs to the scene in which it was
-// opened, and ends with it; what the window table puts in front of everything belongs to the client. Main thread.
+// The window manager: opens and closes all windows, by their ids. A window closes with its scene, unless it belongs to
+// the client (GamePanelList::WindowData::IsOfClient). Main thread.
 #pragma once
 
 #include <deque>
@@ -18,50 +18,46 @@ class Tween;
 class App_Panel : public Singleton<App_Panel> {
  public:
   static App_Panel& Instance() { return *GetInstance(); }
-  void Init() override;        // from here on, the objects of windows that stay closed are destroyed after a while
-  static void ForgetClient();  // which has ended: the next one in this process starts anew
+  void Init() override;        // starts to destroy the objects of windows that have long been closed
+  static void ForgetClient();  // after its end, so that another client can start in this process
 
-  void ShowWindow(PanelType id);  // one that is open already stays as it is, and hears that it was asked for again
+  void ShowWindow(PanelType id);  // an open window stays as it is, and gets OnAskedAgain()
   void CloseWindow(PanelType id);
   bool IsWindowOpened(PanelType id) const;
-  bool IsWindhwoShowing(PanelType id) const;  // open, and not hidden by anybody
+  bool IsWindhwoShowing(PanelType id) const;  // it is open, and its topmost node is active
 
-  // Questions wait for each other. Who asked may take his back until it is answered.
+  // --- questions to the player. They are shown one after the other. Each call returns the question's number.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
   int AskInScene(std::string title, std::string content, std::function<void()> ok,
-                 std::function<void()> cancel = {});  // ends with the scene
+                 std::function<void()> cancel = {});  // is taken back at the end of the scene
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
-                        std::function<void()> cancel = {});  // with what it costs: in its scene, too
-  void TakeBack(int question);
-  bool IsAsked(int question) const;
-  void TakeBackOfScene();  // all of them, without an answer
-  void ShowFriendInvite();
-  void CloseLoading();                          // as soon as it has been shown long enough
-  static inline void (*onUncover)() = nullptr;  // the scene is seen from now on: its camera goes where it belongs
-  void HideLoadingUI();
+                        std::function<void()> cancel = {});  // props: the price. Is taken back with the scene, too
+  void TakeBack(int question);                               // removes it: neither ok nor cancel is called
+  bool IsAsked(int question) const;                          // false: answered, or taken back
+  void TakeBackOfScene();                                    // all questions that end with the scene
 
-  void LeaveScene();    // for CGameBoot: nobody else closes a window because a scene changes
-  void ComeHome();      // into the town, with what it has given him while he was away
-  void ForgetPlayer();  // who has logged out
-  void CloseGameOut();  // all that the town has open
-  void CloseGameIn();   // or the battle
-  void GameOver() { CloseGameIn(); }
-  void TempCloseAllWindow();  // but for what belongs to the client, and questions
+  void ShowFriendInvite();                      // the bar with friends and tasks; if it is shown, it is filled again
+  void CloseLoading();                          // as soon as the loading window has been shown long enough
+  static inline void (*onUncover)() = nullptr;  // called by CloseLoading(): the camera jumps to its target
+  void HideLoadingUI();                         // hides mLoadingUI, which nothing sets
 
-  // The steps of the above.
+  // --- many windows at once
+  void LeaveScene();          // before the scene changes, and at a logout
+  void ComeHome();            // opens the town's window, and the rewards that the player has not seen yet
+  void ForgetPlayer();        // after a logout: also destroys closed windows, with what he typed there
+  void CloseGameOut();        // the windows of the town
+  void CloseGameIn();         // the windows of the battle
+  void TempCloseAllWindow();  // all visible ones, except questions and windows of the client
+
+  // --- the steps of ShowWindow() and CloseWindow()
   void ShowWindowPanel(PanelType id);
   void CloseWindowPanel(PanelType id);
   void AddOpenWindow(PanelType id);
   void AddCloseWindow(PanelType id);
   void CreateControl(std::string_view className);
 
-  // One window with the player's currencies, and the one that it replaced.
-  void ShowCurrency(PanelType id);
-  void CloseCurrencyInternal();
-  void OpenBeforeCurrency();
-
-  // A bus for the sights on this thread.
+  // --- events within the main thread. The player's input comes this way (QVMonoEvent::PLAYER_INPUT_EVENT).
   void AddEvent(std::string_view key, EventHandle handler) { eventMgr.AddEvent(key, handler); }
   void RemoveEvent(std::string_view key, const EventHandle& handler) { eventMgr.RemoveEvent(key, handler); }
   void RemoveEvent(std::string_view key) { eventMgr.RemoveEvent(key); }
@@ -69,14 +65,20 @@ class App_Panel : public Singleton<App_Panel> {
   void DispatchEvent(std::string_view key, int type, const EventArgs& args) { eventMgr.DispatchEvent(key, type, args); }
 
   using WindowIds = std::vector<PanelType>;
-  HandlerList<PanelType, const WindowIds&> OnInGameWindowOpen, OnInGameWindowClose;  // with all that are open
+  HandlerList<PanelType, const WindowIds&> OnInGameWindowOpen, OnInGameWindowClose;  // the window, and all open ones
   Weak<Node> mLoadingUI;
 
   // --- nothing here calls these
   void GameBegin() { CloseGameOut(); }
+  void GameOver() { CloseGameIn(); }
   void CloseAllWindows();
+  // A slot for one window with the player's currencies. ShowCurrency() replaces the window that is in it, and
+  // CloseCurrency() brings the replaced one back.
+  void ShowCurrency(PanelType id);
   void CloseCurrency();
-  void ShowMask(bool show);  // each wish counts
+  void CloseCurrencyInternal();
+  void OpenBeforeCurrency();
+  void ShowMask(bool show);  // the mask closes after as many false as true
   void ClearGuideTip(std::string_view) {}
   void InteractableUI(bool) {}
 
@@ -86,9 +88,11 @@ class App_Panel : public Singleton<App_Panel> {
 
   PanelType mCurrentCurrencyID = PanelType::WindowID_Invaild, mBeforeCurrencyID = PanelType::WindowID_Invaild;
   int mMaskCount = 0;
-  WindowIds mInGameList, mOutGameList, mAllList;  // of the battle, of the town, of both and either
-  std::deque<PanelType> mCacheQueue;              // of the rewards; the first one is shown
-  WindowIds mAtHome;                              // rewards that he has not seen yet
+  // Open windows. An id is listed again each time that somebody asks for the open window.
+  WindowIds mInGameList, mOutGameList;  // of the battle, of the town
+  WindowIds mAllList;                   // these, and the windows that both have
+  std::deque<PanelType> mCacheQueue;    // rewards from the town's people; the first one is open, the others wait
+  WindowIds giftsForTown;               // rewards that the player sees when he is back in the town
   EventMgr eventMgr;
   Weak<Tween> purge;
 };

@@ -2,10 +2,10 @@
 
 #include "shell/nodes/bridges.h"
 
-void BattleListener::Hear(Heard event) {
+void BattleListener::Hear(Subscription subscription) {
   OnDisable();
-  keys.insert(event.key);
-  heard.push_back(std::move(event));
+  keys.insert(subscription.key);
+  subscriptions.push_back(std::move(subscription));
   if (GetNode().ActiveInScene()) OnEnable();
 }
 
@@ -24,8 +24,8 @@ void BattleListener::OnDisable() {
 }
 
 bool BattleListener::HandleEvent(BaseEvent& event) {
-  for (const Heard& one : std::vector(heard)) {
-    if (one.key == event.EventKey()) one.tell(event);
+  for (const Subscription& one : std::vector(subscriptions)) {
+    if (one.key == event.EventKey()) one.call(event);
   }
   return false;
 }

@@ -1,4 +1,4 @@
-// Lets a window hear events of the other cores while it is open, and no longer. Once, in OnInitialize:
+// Lets a window receive the events that other cores post to the main core, while the window is open. In OnInitialize():
 //   GetNode().Add<BattleListener>().Hear(this, &StageTitle_Panel::OnNewMap);  // void OnNewMap(const LMEvent_NewMap&)
 #pragma once
 
@@ -20,15 +20,15 @@ class BattleListener : public Component, public IGEventListener {
   }
 
  private:
-  struct Heard {
+  struct Subscription {
     eFakeEventIdDefs key;
-    std::function<void(const BaseEvent&)> tell;
+    std::function<void(const BaseEvent&)> call;
   };
-  void Hear(Heard event);
+  void Hear(Subscription subscription);
   void OnEnable() override;
   void OnDisable() override;
-  bool HandleEvent(BaseEvent& event) override;  // leaves it to the others, too
-  std::vector<Heard> heard;
+  bool HandleEvent(BaseEvent& event) override;  // false: others receive the event, too
+  std::vector<Subscription> subscriptions;
   std::set<eFakeEventIdDefs> keys;
-  Ref<BridgeNode> bridge;  // that it has joined: each scene has its own
+  Ref<BridgeNode> bridge;  // to which this is attached; each scene has its own. Null: hidden, or no bridge
 };

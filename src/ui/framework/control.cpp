@@ -24,19 +24,20 @@ void CControlBase::OnInit() {
   if (cached.obj) {
     ViewObj = cached.obj;
     ViewObj->SetActive(true);
-    ViewObj->SetIndex(std::size_t(-1));
+    ViewObj->SetIndex(std::size_t(-1));  // in front of the other windows
   } else {
-    cached.panel = {};  // its object went without the purge
+    cached.panel = {};  // somebody else has destroyed the nodes
     const Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/" + window.UI_Prefab_Path);
     if (!model) return;
     ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));
     OnCreateOnce();
   }
-  for (const auto& [name, other] : mCacheUIPanel) {  // an answer that came late may be what opens this one
+  // Questions stay in front: a late reply may open this window while the player reads one.
+  for (const auto& [name, other] : mCacheUIPanel) {
     if (other.panel && other.panel->bOpen && other.panel->staysInFront) other.obj->SetIndex(std::size_t(-1));
   }
   const auto isOpen = [this] { return CUIFrame::Instance().GetControl(ControlerName) == this; };
-  if (ctrl() && isOpen()) OnCreateEvery();  // its hooks may close it
+  if (ctrl() && isOpen()) OnCreateEvery();  // the panel may close its window in OnInitialize()
   if (isOpen()) SwitchLanguage();
 }
 

@@ -1,5 +1,5 @@
-// A window from its opening to its closing. Most differ only in their template and in what they want to hear, so they
-// are rows (windows.h); one with a will of its own derives from this.
+// A control stands for one window from its opening to its closing. The nodes of the window outlive it: mCacheUIPanel
+// keeps them for the next opening. Most windows use CControlBase itself, with a row that windows.h describes.
 #pragma once
 
 #include <map>
@@ -11,14 +11,14 @@ class CControlBase;
 struct WindowClass {
   std::string ClassName;              // of the control
   std::string UI_Prefab_Path;         // of the template, below "Prefab/UI/"
-  std::vector<std::string> notifies;  // what it wants to hear
+  std::vector<std::string> notifies;  // names of the notifications that the window receives
   Ref<CControlBase> (*make)(const WindowClass& window) = nullptr;
 };
 
 struct WindowCacheData {
-  Weak<Node> obj;
-  Weak<CPanelBase> panel;  // initialised
-  double lasttime = 0;     // when it was last opened, in real seconds
+  Weak<Node> obj;          // the window's topmost node
+  Weak<CPanelBase> panel;  // null until it has been initialised
+  double lasttime = 0;     // s, by Time::Real: when the window was last opened
 };
 
 class CControlBase : public Object {
@@ -28,25 +28,26 @@ class CControlBase : public Object {
   Weak<Node> ViewObj;  // the window's topmost object
 
   virtual std::vector<std::string> GetNotifyStr() const;
-  void Notify(const Notification& news);
-  void OnInit();     // builds or shows the window
-  void OnDispose();  // hides it
-  void OnAskedAgain();
-  CPanelBase* ctrl();  // its panel; none when the template is missing
+  void Notify(const Notification& news);  // passes the notification on to the panel
+  void OnInit();                          // builds the window, or shows it again
+  void OnDispose();                       // hides the window
+  void OnAskedAgain();                    // somebody wants to open the window, which is open already
+  CPanelBase* ctrl();                     // initialises the panel first. Null: the template is missing
 
-  static Node* GetParent(std::string_view controlName);                             // of a new window
-  static void Remove(std::string_view controlName);                                 // forgets its panel
-  static void RemoveCache(std::string_view controlName);                            // and destroys its objects
-  static inline std::map<std::string, WindowCacheData, std::less<>> mCacheUIPanel;  // of all windows built so far
+  static Node* GetParent(std::string_view controlName);   // the node that a new window is put on
+  static void RemoveCache(std::string_view controlName);  // destroys the window's nodes
+  // The windows that exist, open or closed, by the names of their controls.
+  static inline std::map<std::string, WindowCacheData, std::less<>> mCacheUIPanel;
 
   // --- nothing here calls these
+  static void Remove(std::string_view controlName);  // only forgets the panel, which ctrl() then initialises again
   EventArg GetEvent(std::string_view eventName) { return ctrl() ? ctrl()->OnGetEvent(eventName) : EventArg(); }
 
  protected:
-  virtual void OnRegisterBefore() {}
-  virtual void OnCreateOnce() {}
-  virtual void OnCreateEvery();
-  virtual void OnDeleteAfter();
+  virtual void OnRegisterBefore() {}  // first of all
+  virtual void OnCreateOnce() {}      // after the nodes were built
+  virtual void OnCreateEvery();       // opens the panel
+  virtual void OnDeleteAfter();       // closes the panel
   virtual void OnControlNotify(const Notification& news);
   virtual void SwitchLanguage();
 

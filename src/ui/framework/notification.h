@@ -1,4 +1,4 @@
-// News from a feature for the windows that are open.
+// Notifications tell the open windows that something has changed (CUIFrame::SendNotification).
 #pragma once
 
 #include <string>
@@ -12,9 +12,9 @@ concept NewsNumber = std::is_enum_v<T>;
 template <class T>
 concept NewsRecord = std::is_class_v<T> && !std::convertible_to<T, EventArg>;
 
-// Whatever news bring along: an event's argument, an enum, a plain record or a list.
+// The content of a notification: an argument of an event, an enum, a record or a list.
 //   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});
-//   news.Body.As<std::vector<int>>()  // reading it as another kind than it is throws
+//   news.Body.As<std::vector<int>>()  // throws if the body has another type
 class NewsBody : public EventArg {
   template <class T>
   struct Value : Object {

@@ -33,7 +33,7 @@ std::function<void()> CPanelBase::WhileOpen(std::function<void()> action) {
   };
 }
 
-// One that is hidden meanwhile is filled when it is shown again.
+// If the window is hidden, OnEnable() fills it later.
 void CPanelBase::FillLater() {
   isFilled = false;
   if (GetNode().ActiveInScene() && !(filling && filling->Running())) filling = Run(Fill());
@@ -45,8 +45,8 @@ void CPanelBase::OnEnable() {
 
 Routine CPanelBase::Fill() {
   co_await EndOfFrame();
-  filling = nullptr;  // news that it causes are for the next frame
+  filling = nullptr;  // notifications that OnFill() causes fill the window again in the next frame
   isFilled = true;
-  GetNode().LayOutLater();  // first: who fills it may need a size at once
+  GetNode().LayOutLater();  // first: OnFill() may need the size of a part
   OnFill();
 }

@@ -1,14 +1,16 @@
-// A window. What differs from others stands in one class and in one line of its folder's list (windows.h):
+// The base of all windows. A new window is a class such as this, and a line in its folder's list (windows.h):
 //   class Mail_Panel : public CPanelBase {
 //     Child<Text> txtTitle{this, "txtTitle"};
 //     Child<CButtonVok> btnDelete{this, "btnDelete", "删除"};
 //     void OnInitialize() override { btnDelete->onClick = [this] { Delete(); }; }
 //     void OnFill() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
 //   };
-// Its objects stay for a while when it is closed, and are used again. What it does later ends with its closing:
-//   Run(After(0.15, [] { … }));                  // battle_listener.h: what it hears of the battle
-//   Ask(question, WhileOpen([this] { … }));      // what others call, however late
-// A part that opens over the rest, such as a confirmation, has a RaycastImage: what lies behind it cannot be pressed.
+// A closed window keeps its nodes for a while, so the next opening may use the same panel. What it has begun ends when
+// it closes:
+//   Run(After(0.15, [] { … }));              // routines end by themselves
+//   Ask(question, WhileOpen([this] { … }));  // for callbacks: does nothing after the window was closed
+// Events of the battle come through a BattleListener. A part that opens over the rest, such as a confirmation, has a
+// RaycastImage, so that nothing behind it can be pressed:
 //     Child<RaycastImage> confirm{this, "mail_delete_tip_panel"};
 //     Child<CButtonVok> btnYes{this, "mail_delete_tip_panel/btnYes", "确定"};
 #pragma once
@@ -21,41 +23,43 @@
 
 class CPanelBase : public Component {
  public:
-  // For the window's control.
+  // --- for CControlBase
   void Initialize();
   void Open();
   void Close();
-  void FillLater();
+  void FillLater();  // calls OnFill() at the end of the frame. Panels call this, too
   bool bOpen = false;
 
   // --- nothing here calls these
   void SetParams(const EventArg& params) { OnSetParams(params); }
 
  protected:
-  virtual void OnInitBefore() {}
-  virtual void OnInitialize() {}  // once: what the buttons do
+  virtual void OnInitBefore() {}  // once, before the window gets its size: sets the flags below
+  virtual void OnInitialize() {}  // once: sets what the buttons do
   virtual void OnSetParams(const EventArg&) {}
-  virtual void OnOpen() {}  // each time; its lists are not filled yet
-  // Shows what the modules know, once at the end of a frame in which it was opened or asked for again, heard news, or
-  // the language changed. What the player types, chooses or scrolls is left alone.
+  virtual void OnOpen() {}  // each time, before OnFill()
+  // Shows the data of the modules. Runs once at the end of a frame in which the window was opened, was asked for again
+  // or received a notification, also the one of a new language. Does not touch what the player types, chooses or
+  // scrolls.
   virtual void OnFill() {}
-  virtual void OnAskedAgain() {}                        // somebody wants to open it while it is open
-  virtual void OnClose() {}                             // it is hidden already: no routine can start
-  virtual void OnControlNotify(const Notification&) {}  // what a filling does not tell
+  virtual void OnAskedAgain() {}                        // ShowWindow() was called while the window is open
+  virtual void OnClose() {}                             // the window is hidden already: no routine can start
+  virtual void OnControlNotify(const Notification&) {}  // what OnFill() can't show
   virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
-  virtual void SwitchLanguage() {}  // when it opens, and when the player chooses another one
+  virtual void SwitchLanguage() {}  // after each opening, and when the language changes
   bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
-  std::function<void()> WhileOpen(std::function<void()> action);  // it does nothing once the window was closed
+  // Wraps a callback, so that it does nothing after the window was closed, even if it is open again.
+  std::function<void()> WhileOpen(std::function<void()> action);
 
-  bool bInitSize = true;            // it is made as large as the screen
-  bool letsPointerThrough = false;  // to what lies behind it, beside its own buttons
-  bool staysInFront = false;        // of windows that open later, for it asks him something
+  bool bInitSize = true;            // the window gets the size of the screen
+  bool letsPointerThrough = false;  // beside its buttons, the player can press what is behind the window
+  bool staysInFront = false;        // also of windows that open later, since it asks the player something
 
  private:
   friend class CControlBase;
-  void OnEnable() final;  // OnOpen is for windows
+  void OnEnable() final;  // panels use OnOpen() instead
   Routine Fill();
-  bool isFilled = true;
-  int openings = 0;
-  Ref<RunningRoutine> filling;
+  bool isFilled = true;         // false: OnFill() is due
+  int openings = 0;             // so far; tells WhileOpen() one opening from the next
+  Ref<RunningRoutine> filling;  // waits for the end of the frame
 };

@@ -5,6 +5,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/control.h"
 
+// Test versions show the window of the debug tool from the beginning.
 void CUIFrame::Init() {
   if (Build::IsDev() || Build::IsPrevView() || Build::IsTest())
     App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
@@ -25,7 +26,7 @@ void CUIFrame::NotifyObservers(const Notification& news) {
   }
 }
 
-// Whoever opens or closes windows goes on with the others.
+// Reports an exception of the window, so that the caller can go on with other windows.
 static void Guard(CControlBase& control, void (CControlBase::*step)()) {
   try {
     (control.*step)();

@@ -1,4 +1,4 @@
-// Carries news by name to the windows that are open. Main thread: the battle posts LMEvent_SendNotification instead.
+// Knows the open windows, and sends them notifications. Main thread: the battle posts LMEvent_SendNotification instead.
 #pragma once
 
 #include <map>
@@ -12,19 +12,20 @@ class CControlBase;
 class CUIFrame : public Singleton<CUIFrame> {
  public:
   static CUIFrame& Instance() { return *GetInstance(); }
-  // To those that were open when it began, in the order in which they were opened. One that fails is reported.
+  // Tells the open windows that want this notification, in the order of their opening. A window that closes meanwhile
+  // still gets it, and one that opens doesn't. If a window throws, that is reported, and the others get their turn.
   static void SendNotification(std::string name, NewsBody body = {});
 
-  void CreateControl(Ref<CControlBase> control);  // opens its window; nothing when one of its name is open
+  void CreateControl(Ref<CControlBase> control);  // opens the window, unless it is open already
   CControlBase* GetControl(std::string_view name) const;
-  Ref<CControlBase> DeleteControl(std::string_view name);  // closes the window; none when it is not open
+  Ref<CControlBase> DeleteControl(std::string_view name);  // closes the window. Null: it was not open
   void NotifyObservers(const Notification& news);
 
-  HandlerList<const Notification&> onNotification;  // for who wants to hear all
+  HandlerList<const Notification&> onNotification;  // all notifications, for listeners that are no windows
 
  private:
   friend class Singleton<CUIFrame>;
   void Init() override;
   std::map<std::string, Ref<CControlBase>, std::less<>> controls;
-  std::map<std::string, std::vector<Ref<CControlBase>>, std::less<>> observers;  // by what they want to hear
+  std::map<std::string, std::vector<Ref<CControlBase>>, std::less<>> observers;  // by the name of the notification
 };

@@ -1,4 +1,4 @@
-// All windows by their ids, and where each belongs.
+// The table of all windows (shell/events/window_table.inc): the scenes and the layer of each.
 #pragma once
 
 #include <span>
@@ -6,7 +6,7 @@
 
 #include "shell/events/panel_type.h"
 
-// Only the topmost one matters: its windows lie in front of all others.
+// Only eFrontTopMost has an effect: its windows are in front of all others, and most of them outlive their scene.
 enum class LayerType {
   eRoot,
   eInGame,
@@ -21,24 +21,24 @@ enum class LayerType {
 };
 
 struct GamePanelList {
-  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // who enters a battle closes the lobby's windows
+  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // a battle closes the windows of the lobby, and vice versa
   struct WindowData {
     PanelType id;
-    const char* ClassName;  // of its control; null: there is no such window
+    const char* ClassName;  // of its control; null: events may name the id, but it has no window
     EPanelUseRange UseRange;
     LayerType layer;
-    bool isPop;
-    bool IsOfClient() const;  // and not of the scene in which it was opened
+    bool isPop;               // only GetWindowPop() reads this
+    bool IsOfClient() const;  // true: stays open when the scene ends
   };
   static std::span<const WindowData> windowClass();
-  static const WindowData& Row(PanelType id);  // a Failure for an id without one
+  static const WindowData& Row(PanelType id);  // throws a Failure if the id has no row
 
-  static bool Knows(std::string_view className);
-  // Of the first row that names the control.
+  static bool Knows(std::string_view className);  // a row names this control
+  // From the first row that names the control; eRoot: there is none.
   static LayerType GetWindowLayerType(std::string_view className);
 
-  static bool NeedCache(PanelType id);  // the rewards of the town's people, which are shown one at a time
-  static bool IsGift(PanelType id);     // what the town gives: nobody wants to see it in the middle of a fight
+  static bool NeedCache(PanelType id);  // rewards from the town's people, which are shown one at a time
+  static bool IsGift(PanelType id);     // rewards of the town. During a battle, they wait
 
   // --- nothing here calls these
   static bool GetWindowPop(std::string_view className);

@@ -10,7 +10,7 @@ const WindowClass* Windows::Find(std::string_view control) {
   return found == classes.end() ? nullptr : &found->second;
 }
 
-// The client may start again in the same process.
+// A second client in the same process adds the same windows again.
 void Windows::Add(WindowClass window, void (*build)(Node& root)) {
   if (!GamePanelList::Knows(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
   WindowClass& known = classes.emplace(window.ClassName, window).first->second;

@@ -12,16 +12,17 @@
 
 class Windows {
  public:
-  // The control's name stands in the window table. A control with a will of its own has a class.
+  // control: its name in the window table. path: of the window's template, below "Prefab/UI/". notifies: the
+  // notifications that the window receives. Control: a class of its own, for a window with special steps.
   template <class Panel, class Control = CControlBase>
   void Add(const char* control, const char* path, std::initializer_list<const char*> notifies = {}) {
     const auto build = [](Node& root) { MakeOffset(root).Add<Panel>(); };
     const auto make = [](const WindowClass& window) { return Ref<CControlBase>(Make<Control>(window)); };
     Add({control, path, {notifies.begin(), notifies.end()}, make}, build);
   }
-  static const WindowClass* Find(std::string_view control);  // null: no such class
+  static const WindowClass* Find(std::string_view control);  // null: no such window
 
  private:
   static void Add(WindowClass window, void (*build)(Node& root));
-  static Node& MakeOffset(Node& root);
+  static Node& MakeOffset(Node& root);  // the child that gets the panel
 };

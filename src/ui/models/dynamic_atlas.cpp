@@ -15,7 +15,7 @@ bool DynamicAtlas::Insert(const Texture& source) {
   if (place.height == 0) return false;
   names.push_back(source.path);
   isApplied = false;
-  if (source.pixels.empty()) return true;  // a placeholder
+  if (source.pixels.empty()) return true;  // without pixels, it only takes up its place
   for (int row = 0; row < source.height; ++row) {
     const auto from = source.pixels.begin() + std::ptrdiff_t(row) * source.width;
     std::copy_n(from, source.width, texture->pixels.begin() + std::ptrdiff_t(place.y + row) * texture->width + place.x);

@@ -1,4 +1,4 @@
-// One texture that takes in others while the game runs, and gives sprites of them back.
+// An atlas that is filled while the game runs: one texture into which others are copied. It returns them as sprites.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@ class DynamicAtlas {
  public:
   struct SourceInfo {
     std::string Name;
-    PackedRect Rect;
+    PackedRect Rect;       // its place in the atlas, in pixels
     Ref<Texture> texture;  // the atlas
     Ref<Sprite> GetSprite(Vector2 pivot = {0.5f, 0.5f}) const;
   };
@@ -18,7 +18,7 @@ class DynamicAtlas {
   DynamicAtlas(int size, std::string name) : DynamicAtlas(size, size, std::move(name), {}) {}
   DynamicAtlas(int width, int height, std::string name, DynamicPack::FreeRectChoiceHeuristic method);
   bool Insert(const Texture& source);                    // false: there is no room for it
-  void Apply() { isApplied = true; }                     // what has changed in the texture is drawn from here on
+  void Apply() { isApplied = true; }                     // from now on, the inserted pixels are drawn
   std::optional<SourceInfo> Get(std::string_view name);  // the first one of that name
   SourceInfo Get(std::size_t index);
 

@@ -19,6 +19,7 @@ static int CommonIntervalLength(int begin1, int end1, int begin2, int end2) {
   return std::max(0, std::min(end1, end2) - std::max(begin1, begin2));
 }
 
+// The length of the edges that touch other rectangles or the border.
 int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
   int score = 0;
   if (place.x == 0 || place.Right() == binWidth) score += place.height;
@@ -32,6 +33,7 @@ int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
   return score;
 }
 
+// The best place for a rectangle; one of height 0 if there is none.
 DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const {
   Choice best{{}, worst, worst};
   const auto consider = [&](const PackedRect& free, int w, int h) {
@@ -78,7 +80,9 @@ std::vector<PackedRect> DynamicPack::Insert(std::vector<Size>& sizes, FreeRectCh
 }
 
 void DynamicPack::PlaceRect(const PackedRect& place) {
-  std::size_t left = freeRectangles.size();  // the pieces, which come behind them, are not split again
+  // SplitFreeNode() appends the pieces of a split rectangle. They don't overlap the new one, so the loop ends before
+  // them.
+  std::size_t left = freeRectangles.size();
   for (std::size_t i = 0; i < left;) {
     if (!SplitFreeNode(PackedRect(freeRectangles[i]), place)) {
       ++i;
@@ -91,6 +95,8 @@ void DynamicPack::PlaceRect(const PackedRect& place) {
   usedRectangles.push_back(place);
 }
 
+// Appends the parts of `free` that `used` leaves: below, above, to the left and to the right. They overlap at the
+// corners.
 bool DynamicPack::SplitFreeNode(const PackedRect& free, const PackedRect& used) {
   if (used.x >= free.Right() || used.Right() <= free.x || used.y >= free.Top() || used.Top() <= free.y) return false;
   if (used.y > free.y) freeRectangles.push_back({free.x, free.y, free.width, used.y - free.y});

@@ -1,5 +1,5 @@
-// Packs rectangles into a larger one. It keeps all the largest free rectangles, which overlap, and puts each new one
-// into a corner of the one that suits it best.
+// Packs rectangles into a larger one. The list of free rectangles has each one that can't be made larger, so they
+// overlap. A new rectangle goes into the lower left corner of the free one that suits it best.
 #pragma once
 
 #include <vector>
@@ -16,37 +16,38 @@ struct PackedRect {
 class DynamicPack {
  public:
   enum FreeRectChoiceHeuristic {
-    RectBestShortSideFit,  // least is left over on the side where less is left over
-    RectBestLongSideFit,   // or on the other one
-    RectBestAreaFit,       // least of the free area is left over
-    RectBottomLeftRule,    // its top lies lowest
-    RectContactPointRule   // most of its edge touches others, or the border
+    // The free rectangle is larger than the new one by a rest in width and a rest in height.
+    RectBestShortSideFit,  // the smaller rest is as small as possible
+    RectBestLongSideFit,   // the larger rest is as small as possible
+    RectBestAreaFit,       // the smallest area stays free
+    RectBottomLeftRule,    // the top of the new rectangle is as low as possible
+    RectContactPointRule   // it touches other rectangles and the border as much as possible
   };
   struct Size {
     int width, height;
   };
 
   DynamicPack(int width, int height, bool rotations = true) { Init(width, height, rotations); }
-  void Init(int width, int height, bool rotations = true);                   // empty again
-  PackedRect Insert(int width, int height, FreeRectChoiceHeuristic method);  // of height 0: it does not fit
-  // The best fitting one first, as many as fit. The others stay in the list.
+  void Init(int width, int height, bool rotations = true);                   // removes all rectangles
+  PackedRect Insert(int width, int height, FreeRectChoiceHeuristic method);  // height 0: it doesn't fit
+  // Inserts as many as fit, always the one that fits best, and removes these from `sizes`.
   std::vector<PackedRect> Insert(std::vector<Size>& sizes, FreeRectChoiceHeuristic method);
-  float Occupancy() const;
+  float Occupancy() const;  // the used part of the area, from 0 to 1
   const std::vector<PackedRect>& UsedRectangles() const { return usedRectangles; }
   const std::vector<PackedRect>& FreeRectangles() const { return freeRectangles; }
 
  private:
   struct Choice {
     PackedRect place;
-    int score1, score2;  // lower is better
+    int score1, score2;  // lower is better; score2 decides if score1 is equal
   };
   Choice ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const;
   int ContactPointScoreNode(const PackedRect& place) const;
   void PlaceRect(const PackedRect& place);
-  bool SplitFreeNode(const PackedRect& free, const PackedRect& used);
-  void PruneFreeList();
+  bool SplitFreeNode(const PackedRect& free, const PackedRect& used);  // false: they don't overlap
+  void PruneFreeList();                                                // removes free rectangles that are inside others
 
   int binWidth = 0, binHeight = 0;
-  bool allowRotations = true;  // by a quarter
+  bool allowRotations = true;  // true: Insert() may swap width and height
   std::vector<PackedRect> usedRectangles, freeRectangles;
 };

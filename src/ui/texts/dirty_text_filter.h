@@ -1,17 +1,18 @@
-// Hides listed words in what players call themselves and write to each other. Main thread.
+// Replaces forbidden words by stars, in names and messages of players. Main thread.
 #pragma once
 
 #include <string>
 #include <vector>
 
-// Behind stars: in the order of the list, as they are written there, one star for each sign.
 class DirtyTextFilter {
  public:
+  // Replaces the words in the order of their list, with a star for each character. Upper case differs from lower case.
+  // hasDirtyText: becomes true if there was a forbidden word, and otherwise false.
   static std::string FilterText(std::string sIn, bool& hasDirtyText);
-  static void Init();  // reads the list anew
-  static std::string GetReplaceText(int nSize);
+  static void Init();                            // reads the list again
+  static std::string GetReplaceText(int nSize);  // so many stars
 
  private:
   static inline std::vector<std::string> dirtyTextList;
-  static inline bool isMissed = false;  // the list; said once, not for each sign that is typed
+  static inline bool isMissed = false;  // the list is missing, and this was logged: once, not with each typed character
 };

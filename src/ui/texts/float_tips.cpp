@@ -4,8 +4,9 @@
 #include "platform/engine/engine.h"
 #include "ui/texts/language_manager.h"
 
-// --- one of them
+// --- one tip
 
+// The state that a tip shows, and the one in which it vanishes. At the end of that, the clip sends "OnMiss".
 static Ref<AnimationController> MakeController() {
   const auto vanish = Make<AnimationClip>();
   vanish->length = 0.3;
@@ -44,7 +45,7 @@ void FloatTipsCtrl::Destroy() {
   FloatTipsManager::Instance()->OnTipEnd(*this);
 }
 
-// --- all of them
+// --- the queue of tips
 
 FloatTipsManager* FloatTipsManager::Instance() {
   Node* const top = Node::Find("PanelTop");

@@ -1,5 +1,5 @@
-// Short messages that come and go above all windows, from the first screen on and while scenes change. They are shown
-// one at a time; the others wait. Nobody sees them while there is no screen. Main thread.
+// Tips: short messages above all windows, which vanish by themselves. They are shown one after the other, also while
+// the scene changes. Main thread.
 #pragma once
 
 #include <deque>
@@ -10,12 +10,13 @@
 #include "platform/engine/widgets.h"
 #include "platform/handler.h"
 
+// A tip on the screen.
 class FloatTipsCtrl : public Component {
  public:
-  void Init(std::string value1, std::string value2, float time);  // s
-  void Destroy();                                                 // at once
+  void Init(std::string value1, std::string value2, float time);  // the two lines; s until the tip vanishes
+  void Destroy();                                                 // removes the tip at once
   const std::string& tipValue1() const { return text1->text; }
-  bool ForceEndOnce = false;  // it vanishes from the next frame on, whatever its time
+  bool ForceEndOnce = false;  // true: starts to vanish in the next frame
 
  private:
   void Awake() override;
@@ -25,19 +26,19 @@ class FloatTipsCtrl : public Component {
   Child<Text> text1{this, "Image_BG/Text1"}, text2{this, "Image_BG/Text2"};
   Child<Animator> ani{this, ""};
   float tipTime = 0;
-  double time = 0;         // that it has been shown
-  bool bPlayMiss = false;  // it vanishes
+  double time = 0;         // s since the tip appeared
+  bool bPlayMiss = false;  // the tip is vanishing
 };
 
 class FloatTipsManager : public Component {
  public:
-  static FloatTipsManager* Instance();                            // null: no screen
-  static void Show(std::string value1, std::string value2 = "");  // nothing while one of that first line is shown
-  static void ShowSkill(int skillId);
-  static void ShowImmediately(std::string value1, std::string value2, float time);  // s; the current one goes
-  static void Clear();                                                              // and nothing waits any more
-  static void Destroy();  // the current one ends at once, as in every pause
-  HandlerList<const std::string&> onShow;
+  static FloatTipsManager* Instance();                            // null: the scene has no "PanelTop"
+  static void Show(std::string value1, std::string value2 = "");  // ignored while the same value1 is shown
+  static void ShowSkill(int skillId);                             // name and description
+  static void ShowImmediately(std::string value1, std::string value2, float time);  // s; replaces the current tip
+  static void Clear();                     // removes the current tip and all that wait
+  static void Destroy();                   // removes the current tip; each pause does this
+  HandlerList<const std::string&> onShow;  // value1 of each tip, also if it has to wait
 
  private:
   friend FloatTipsCtrl;
@@ -46,11 +47,11 @@ class FloatTipsManager : public Component {
   };
   static constexpr float usualTime = 3;  // s
   void Begin(const TipsData& tip, float time);
-  void OnTipMissing(const FloatTipsCtrl& tip);  // it begins to vanish
+  void OnTipMissing(const FloatTipsCtrl& tip);  // the tip begins to vanish
   void OnTipEnd(FloatTipsCtrl& tip);
 
-  std::deque<TipsData> mCacheList;  // that wait
-  Weak<FloatTipsCtrl> _curTip;
-  int onScreen = 0;  // those that vanish, too
+  std::deque<TipsData> mCacheList;  // waiting tips
+  Weak<FloatTipsCtrl> _curTip;      // null while the last tip vanishes
+  int onScreen = 0;                 // tips, also vanishing ones
   Weak<GameObjectPool> pool;
 };

@@ -56,7 +56,8 @@ void TextData::Place(double share) const {
   const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
   const double way = std::sin(share * std::numbers::pi / 2);
   Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
-  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(at(share < 1 ? -way : 1));  // it waits above again
+  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(
+      at(share < 1 ? -way : 1));  // at the end, the old text goes above, for the next step
 }
 
 void TextData::Update(double seconds) {
@@ -68,7 +69,7 @@ void TextData::Update(double seconds) {
   if (!isMoving && (rollsFor > 0 || curNum != m_target)) Change();
 }
 
-// --- a row of them
+// --- the digits of a number
 
 void JumpingDigits::Init(Node& parent, Text& textPref, const JumpingStyle& style, int count, bool slowerToTheLeft) {
   if (!cells.empty()) return OnClose();
@@ -97,7 +98,7 @@ void JumpingDigits::OnClose() {
   for (TextData& cell : cells) cell.Reset();
 }
 
-// All digits but the leading one roll for a while first.
+// Starts the digits one after the other. All except the first one of the number roll for a while before they may stop.
 void JumpingDigits::Update(double seconds) {
   for (TextData& cell : cells) cell.Update(seconds);
   if (digits.empty()) return;

@@ -1,5 +1,5 @@
-// Numbers that roll up to their value like a mechanical counter: each digit passes from 9 to 0 again and again, and the
-// units begin.
+// Numbers that roll to their value like a mechanical counter. Each digit counts up, with 0 after 9, until it shows its
+// target. The last digit of the number starts first.
 #pragma once
 
 #include <deque>
@@ -13,54 +13,62 @@ class TextData {
  public:
   TextData(Node& parent, Text& model, const std::string& name, float x, float verticalGap, float minRollTime,
            float duration);
-  void Reset();  // shows 0, and rests
+  void Reset();  // stops, and shows 0
+  // isPurposelessRolling: first rolls for minRollTime, even past the target. format: "{0}:" adds a colon to the digit.
   void Start(int target, bool isPurposelessRolling, std::string format);
   void Update(double seconds);
 
  private:
-  Text& Current() const { return flag ? *text_upper : *text_normal; }
-  Text& Other() const { return flag ? *text_normal : *text_upper; }
-  void Change();
-  void Place(double share) const;  // of the way
+  Text& Current() const { return flag ? *text_upper : *text_normal; }  // slides in, or is at rest
+  Text& Other() const { return flag ? *text_normal : *text_upper; }    // slides out, or waits above
+  void Change();                                                       // the next digit starts to slide in
+  void Place(double share) const;                                      // of the way: 0 is the start, 1 the end
 
   Weak<Text> text_normal, text_upper;
-  const float m_constPosX, m_verticalGap, m_minRollTime, m_duration;  // s
+  const float m_constPosX, m_verticalGap;  // places, in units of the layout
+  const float m_minRollTime, m_duration;   // s; m_duration is that of one step
   std::string m_format;
   int curNum = 0, m_target = 0;
   bool flag = false, isMoving = false;
-  double elapsed = 0, rollsFor = 0;  // s; until then it passes its target
+  double elapsed = 0;   // s of the present step
+  double rollsFor = 0;  // s left in which the digit doesn't stop at its target
 };
 
 struct JumpingStyle {
   int textSize = 24;
   Color textColor;
   float textHorizontalGap = 20, textVerticalGap = 30;
-  float minDuration = 0.05f, interval = 0.1f, minRollingTime = 0.1f;  // s; of a step, between two starts
+  float minDuration = 0.05f;    // s from one digit to the next
+  float interval = 0.1f;        // s between the starts of two neighbours
+  float minRollingTime = 0.1f;  // s that a digit rolls at least, except the first one of the number
 };
 
-// The digits of one number, the units first.
+// The digits of one number, from right to left.
 class JumpingDigits {
  public:
-  // Those further left may roll more slowly, and not as long.
+  // count: digits. slowerToTheLeft: each digit takes twice as long for a step as its right neighbour, and its minimal
+  // time of rolling is shorter. A second call only resets the digits.
   void Init(Node& parent, Text& textPref, const JumpingStyle& style, int count, bool slowerToTheLeft);
-  void StartAnimation(int target, const char* unitsFormat = "{0}");  // a negative one counts as 0
+  void StartAnimation(int target,
+                      const char* unitsFormat = "{0}");  // below 0: rolls to 0. Too long: only the last digits
   void OnClose();
   void Update(double seconds);
   std::size_t size() const { return cells.size(); }
 
  private:
   std::deque<TextData> cells;
-  std::string digits;  // of the target
-  const char* unitsFormat = "";
-  float interval = 0;
-  double sinceStart = 0;
-  std::size_t started = 0;
+  std::string digits;            // of the target, as it is written; empty before the first start
+  const char* unitsFormat = "";  // of the last digit, which may have a colon behind it
+  float interval = 0;            // s between two starts
+  double sinceStart = 0;         // s
+  std::size_t started = 0;       // digits, from the right
 };
 
+// A whole number with a fixed count of digits: "00407".
 class JumpingNumberTextCtrl : public Component, public JumpingStyle {
  public:
-  int FIGURES_COUNT = 5;
-  void Init();  // before the first start
+  int FIGURES_COUNT = 5;  // digits
+  void Init();            // before the first start
   void StartAnimation(int target) { m_numTextList.StartAnimation(target); }
   void OnClose() { m_numTextList.OnClose(); }
 
@@ -72,11 +80,12 @@ class JumpingNumberTextCtrl : public Component, public JumpingStyle {
   JumpingDigits m_numTextList;
 };
 
+// A time: "005:00:09".
 class JumpingDateTextCtrl : public Component, public JumpingStyle {
  public:
   void Init();
   void StartAnimation(DateTime time);
-  void StartAnimation(int hour, int minute, int second);  // what is too long for its place stays as it is
+  void StartAnimation(int hour, int minute, int second);  // a part with too many digits doesn't change
   void OnClose();
 
  private:

@@ -9,7 +9,7 @@
 #include "core/config/build.h"
 #include "ui/framework/ui_frame.h"
 
-// Of several with one code, a switch chooses the first.
+// The languages that devices name. If several have the same code, ChangeLanguage() takes the first.
 static constexpr LanguageManager::Language m_LanguageIDMap[] = {
     {"CN_s", "Chinese"}, {"CN_s", "ChineseSimplified"}, {"CN_t", "ChineseTraditional"},
     {"EN", "English"},   {"RU", "Belarusian"},          {"FR", "French"},
@@ -22,7 +22,7 @@ LanguageManager::LanguageManager() : CurrentLanguage(Build::systemLanguage) {
   if (!Build::IsChinaVer && CurrentLanguage == "ChineseSimplified") CurrentLanguage = "English";
 }
 
-// All others read English.
+// English for all languages that are not in the list.
 std::string_view LanguageManager::GetLanguageString() const {
   const auto found = std::ranges::find(m_LanguageIDMap, std::string_view(CurrentLanguage), &Language::name);
   return found == std::end(m_LanguageIDMap) ? "EN" : found->code;

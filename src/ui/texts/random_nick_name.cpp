@@ -3,8 +3,9 @@
 #include "platform/chance.h"
 
 std::string RandomNickNameMgr::GetRandomName(int length) {
-  constexpr int ASCII_a = 'a', ASCII_z = 'z', ASCII_A = 'A', ASCII_Z = 'Z';  // a Z of either kind never comes
+  constexpr int ASCII_a = 'a', ASCII_z = 'z', ASCII_A = 'A', ASCII_Z = 'Z';  // Next() never returns its upper end: no Z
   std::string name;
+  // After a letter whose code is a multiple of 3, the next one is in upper case. The first one is, too.
   for (int last = 3; length > 0; --length) {
     last = last % 3 == 0 ? Chance::Next(ASCII_A, ASCII_Z) : Chance::Next(ASCII_a, ASCII_z);
     name += char(last);

@@ -1,8 +1,8 @@
-// A name for who does not think of one himself.
+// Random names, for players who don't think of one.
 #pragma once
 
 #include <string>
 
 struct RandomNickNameMgr {
-  static std::string GetRandomName(int length);  // letters; how the next one is written depends on the last
+  static std::string GetRandomName(int length);  // length: letters from A to Y, in upper and lower case
 };

@@ -33,8 +33,8 @@ void VerticalText::TextVertical(std::vector<UIVertex>& quads, std::span<const in
   const Vector2 first{size.x * 0.5f - half, size.y * 0.5f - half};
   for (std::size_t line = 0; line < lines.size(); ++line) {
     const bool isLast = line + 1 == lines.size();
-    int end = isLast ? visibleCount : lines[line + 1] - 1;  // the line's break stays where it is
-    end = std::min(end, int(quads.size() / 4));             // more can be visible than have corners
+    int end = isLast ? visibleCount : lines[line + 1] - 1;  // leaves out the line break
+    end = std::min(end, int(quads.size() / 4));             // visibleCount may be too large
     for (int sign = std::max(lines[line], 0); sign < end; ++sign) {
       UIVertex* const corners = &quads[std::size_t(sign) * 4];
       const Vector3 centre = (corners[0].position + corners[2].position) * 0.5f;

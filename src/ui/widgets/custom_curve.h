@@ -1,4 +1,4 @@
-// For designers: writes a curve as a cell of the game's data has it. Nothing in the game makes one.
+// A tool for designers: writes a curve as a cell of the game's data. The game itself doesn't use this class.
 #pragma once
 
 #include "platform/engine/curve.h"
@@ -7,8 +7,9 @@
 class CustomCurve : public Component {
  public:
   AnimationCurve curve;
-  std::string Param() const;             // time;value;tangent before it;tangent after it|...
-  static double ClampData(float value);  // to two decimals
+  // A key is time;value;tangent before;tangent after, and | separates the keys: "0;0;0;1.24|1;0.5;-2;0".
+  std::string Param() const;
+  static double ClampData(float value);  // rounds to two decimals
 
   // --- nothing here calls these
   void LogParam() const;

@@ -1,4 +1,4 @@
-// How much somebody of the town likes the player, and how much he has to for the next level.
+// How much a person of the town likes the player (the favour), as a part of what the next level needs.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -7,7 +7,7 @@
 class FavourBar : public Component {
  public:
   void Show(int npc, int level, int favour);
-  Child<Node> TransDest{this, "TransDest"};  // the end of the bar
+  Child<Node> TransDest{this, "TransDest"};  // a mark at the end of the filled part; hidden at the top level
 
  private:
   Child<Text> TxtLv{this, "TxtLv"}, TxtProg{this, "TxtProg"};

@@ -1,16 +1,16 @@
-// A finger that stays. Both count scaled time: while the game stands still, no press grows long.
+// Two listeners for a finger that stays. They count scaled time, so no press becomes long while the game is paused.
 #pragma once
 
 #include "platform/handler.h"
 #include "shell/events/player_input.h"
 #include "ui/widgets/button_vok.h"
 
-// Tells of a press and its end, and of a long one in every frame that it lasts.
+// Reports a press and its end. After LongPressTime, it also reports the long press in each rendered frame.
 class LongPressListener : public Component {
  public:
   HandlerList<InputUIEventType> OnLongPress;
   float LongPressTime = 0.01f;  // s
-  void ResetAcceptor();         // without a word
+  void ResetAcceptor();         // forgets the press, without PressUp
 
   // --- nothing here calls these
   bool IsPress() const { return isPress; }
@@ -25,8 +25,8 @@ class LongPressListener : public Component {
   bool isPress = false;
 };
 
-// A button that also tells once when it has been held that long, and when it is let go after that. It clicks all the
-// same: who wants only these leaves onClick alone.
+// A button that also reports a long press: once when longPressTime is over, and once when the finger leaves the button
+// after that. The end of a long press is a click, too, so a window that wants only long presses sets no onClick.
 class CLongPressBtn : public CButtonVok {
  public:
   std::function<void()> onLongPressing, onLongPressUp;
@@ -39,6 +39,7 @@ class CLongPressBtn : public CButtonVok {
   bool OnPointerDown(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
   void CopyFrom(const Component& original) override;
-  double pressDownTime = 0, timer = 0;
-  bool isDispatch = false;  // it has told of this press
+  double pressDownTime = 0;  // s, by Time::Now
+  double timer = 0;          // s that the press has lasted
+  bool isDispatch = false;   // onLongPressing was called for this press
 };

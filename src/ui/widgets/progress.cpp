@@ -12,7 +12,7 @@ void ProgressEvent::Awake() {
   OnAwake();
 }
 
-// Once, while it is full: a value may come before this wakes.
+// Measures the full bar, once. SetValue() may come before Awake(), so it calls this, too.
 void ProgressEvent::InitFill() {
   if (std::exchange(isMeasured, true)) return;
   const Vector2 size = fill->Size();
@@ -20,6 +20,7 @@ void ProgressEvent::InitFill() {
   height = size.y;
 }
 
+// A template may give the fill no width. Then the full bar is as large as the node around it.
 void ProgressEvent::RefreshSize() {
   const Node* const around = fill->GetNode().Parent();
   const Rectangle* const place = around ? around->Get<Rectangle>() : nullptr;
@@ -99,7 +100,7 @@ void ProgressLabelEvent::PlayPercent(float after, float time) {
 using Control = ProgressAnimationControl;
 
 void Control::ProgressTransfer::SetValue(float value) {
-  if (value != 0) changevalue += value - currentvalue;
+  if (value != 0) changevalue += value - currentvalue;  // 0 is the start of the next level
   currentvalue = value;
 }
 
@@ -149,7 +150,8 @@ void Control::Tell(Step step) {
   if (const auto tell = updatecallback) tell(mTransfer);
 }
 
-// What goes beyond the last level is lost.
+// Prepares a sequence: for each level that becomes full, a sweep to its end and a step to the next level; then a sweep
+// to the final value. What goes beyond the last level is lost.
 Weak<Tween> Control::Play(float add) {
   float rest = currentaddvalue = add * 100 + (currentaddvalue - mTransfer.changevalue), value = mTransfer.currentvalue;
   mTransfer.clear();
@@ -167,6 +169,7 @@ Weak<Tween> Control::Play(float add) {
   for (int level = mTransfer.currentlevel;; ++level) {
     const float max = MaxOf(mTransfer.levellist, level);
     const bool isTop = level >= topLevel, isFull = isTop || value + rest >= max;
+    // The sequence ends in this level.
     if (!isFull || isTop || max <= 0 || MaxOf(mTransfer.levellist, level + 1) <= 0) {
       const float end = !isFull ? value + rest : max > 0 ? max : value;
       currentaddvalue -= rest - (end - value);

@@ -1,4 +1,4 @@
-// Bars that fill.
+// Bars that fill: a plain one, one with a counter, and one that runs through levels.
 #pragma once
 
 #include <functional>
@@ -10,9 +10,9 @@
 
 class ProgressEvent : public Component {
  public:
-  Weak<Slider> slider;  // follows, if there is one
+  Weak<Slider> slider;  // gets the same value; may be null
   float Value() const { return value; }
-  void SetValue(float share);  // cut to 0 to 1
+  void SetValue(float share);  // 0 is empty, 1 is full; limited to that
 
  protected:
   virtual void OnAwake() {}
@@ -23,12 +23,12 @@ class ProgressEvent : public Component {
   void RefreshSize();
   void UpdateFill();
   Child<Rectangle> fill{this, "Slider/Fill"};
-  float width = 0, height = 0;  // of the full one
+  float width = 0, height = 0;  // of the full bar
   float value = 0;
-  bool isMeasured = false;
+  bool isMeasured = false;  // width and height are known
 };
 
-// With a counter, as in 3/10. Its animations run on while the game stands still.
+// A bar with a counter, such as "3/10". Its animations also run while the game is paused.
 class ProgressLabelEvent : public ProgressEvent {
  public:
   std::function<void(int current, int max)> OnValueChanged;
@@ -37,31 +37,32 @@ class ProgressLabelEvent : public ProgressEvent {
   int Max() const { return max; }
   void SetText(std::string value) { text->text = std::move(value); }
 
-  void PlayTextScale(float scale, float time);  // s
-
   // --- nothing here calls these
-  void SetCurrentCount(int count);  // changes the text alone; a negative one nothing
-  void SetMax(int count);           // below 1 nothing changes
-  // One by one, in that time or faster. Answers what is over when the text has its size again.
+  void SetCurrentCount(int count);  // changes the counter, and not the bar. Below 0, nothing changes
+  void SetMax(int count);           // below 1, nothing changes
+  // Counts up or down to the number `after`, in alltime seconds or less, while the text is larger. The returned tween
+  // ends when the text has its normal size again.
   Weak<Tween> PlayCount(int after, float alltime);
-  void PlayPercent(float after, float time);
+  void PlayPercent(float after, float time);    // moves the bar alone, to a value from 0 to 1; s
+  void PlayTextScale(float scale, float time);  // s
 
  private:
   void UpdateValue();
   Child<Text> text{this, "Slider/Text"};
   int current = 0, max = 10;
-  Weak<Tween> running;  // moves the bar; a newer one takes its place
+  Weak<Tween> running;  // moves the bar; a new animation replaces it
 };
 
-// Fills a bar level by level, as experience does. Levels and values come from the game's data; the bar counts in
-// hundredths of them.
+// Animates a bar that is filled level by level, like experience. Values from the game's data are multiplied by 100: a
+// level that needs 2 is full at 200.
 class ProgressAnimationControl : public Object {
  public:
-  using Levels = std::map<int, float>;        // how much each takes
-  struct ProgressTransfer {                   // what is shown now
-    float currentvalue = 0, changevalue = 0;  // within the level; since the last Play
+  using Levels = std::map<int, float>;  // what each level needs, before the multiplication
+  struct ProgressTransfer {             // what the bar shows now
+    float currentvalue = 0;             // within the level
+    float changevalue = 0;              // shown since the last Play()
     int currentlevel = 1;
-    bool islevelup = false, isend = true;  // the first for a single step
+    bool islevelup = false, isend = true;  // islevelup is true for one step only
     Levels levellist;
 
     void SetValue(float value);
@@ -75,8 +76,8 @@ class ProgressAnimationControl : public Object {
   };
 
   void Init(int level, float value, Levels levels);
-  Weak<Tween> Play(float add);  // together with what the last one has not shown yet
-  void KillSequence();          // where it stands
+  Weak<Tween> Play(float add);  // also adds what the last Play() has not shown yet
+  void KillSequence();          // stops the bar where it is
   void Dispose() { KillSequence(); }
 
   float progresstime = 1;  // s for a whole level
@@ -85,13 +86,13 @@ class ProgressAnimationControl : public Object {
   void SetUpdate(std::function<void(ProgressTransfer&)> callback) { updatecallback = std::move(callback); }
 
  private:
-  static float MaxOf(const Levels& levels, int level);  // -1: there is no such level
+  static float MaxOf(const Levels& levels, int level);  // multiplied by 100. -1: no such level
   enum class Step { Fills, LevelUp, End };
   void Tell(Step step);
 
-  static constexpr int topLevel = 10;  // is always full
+  static constexpr int topLevel = 10;  // its bar is always full
   ProgressTransfer mTransfer;
-  float currentaddvalue = 0;
+  float currentaddvalue = 0;  // what the last Play() adds in all
   Weak<Tween> seq;
   std::function<void(ProgressTransfer&)> updatecallback;
 };

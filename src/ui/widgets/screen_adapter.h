@@ -1,4 +1,4 @@
-// For phones whose screen has a notch: what one must see or touch keeps off it, and backgrounds reach under it.
+// For phones whose screen has a notch: texts and buttons keep away from the notch, and backgrounds reach under it.
 #pragma once
 
 #include <map>
@@ -6,14 +6,14 @@
 #include "platform/engine/widgets.h"
 
 struct TransformExtension {
-  static void AnchorToCorners(Rectangle& transform);  // as large as what it stands in
+  static void AnchorToCorners(Rectangle& transform);  // makes it as large as its parent
 };
 
 class SpecialScreenAdapter : public Component {
  public:
   enum SpecialScreenType { Unknow, Normal, iPhone_X };
   struct SafeArea {
-    int left = 0, right = 0;  // that are cut off, in units of the screen's layout
+    int left = 0, right = 0;  // the strips without texts and buttons, in units of the screen's layout
   };
   static void initConfig(SpecialScreenType type, int left, int right) { config[type] = {left, right}; }
   static void initScreenConfig() { initConfig(iPhone_X, 61, 61); }
@@ -22,12 +22,12 @@ class SpecialScreenAdapter : public Component {
   static SpecialScreenType GetScreenTypeOf(std::string_view deviceModel);
   static SafeArea GetScreenSafeArea();
   void AdaptScreen() {
-    const SpecialScreenType type = GetScreenType();  // first: the area is that of the type found
+    const SpecialScreenType type = GetScreenType();  // first: GetScreenSafeArea() needs the type that this finds
     ProcessSpecialScreen(type, GetScreenSafeArea());
   }
 
   // --- nothing here calls these
-  static void SetScreenType(SpecialScreenType type);  // all in the scene follow
+  static void SetScreenType(SpecialScreenType type);  // adapts all active nodes of the scene
 
  protected:
   virtual void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) = 0;
@@ -38,14 +38,16 @@ class SpecialScreenAdapter : public Component {
   static inline SpecialScreenType _screenType = Unknow;
 };
 
+// Keeps its node, with texts and buttons, away from the notch.
 class SafeAreaRootAdapter : public SpecialScreenAdapter {
   void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) override;
-  static inline float _matchWidthOrHeight = 0;  // as it was on a whole screen
+  static inline float _matchWidthOrHeight = 0;  // of the canvas, before this set it to 1
   bool isSetUp = false;
 };
 
+// Stretches its node, a background, under the notch.
 class ScreenBgScaler : public SpecialScreenAdapter {
   void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) override;
-  Vector2 offsetMin_old, offsetMax_old;
+  Vector2 offsetMin_old, offsetMax_old;  // before the node was stretched
   bool isSetUp = false;
 };

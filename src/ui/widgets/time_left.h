@@ -1,7 +1,7 @@
-// The time until an end that a module keeps. Both count by Time::Real, so it goes on while the game stands still and
-// while no window shows it:
+// A text that counts down to a moment by Time::Real. So the time also passes while the game is paused, and while no
+// window shows the text:
 //   txtLeave->Until(team.leaveAt, [](int seconds) { return Format("{0}秒后自动离开", seconds); });
-// What has to happen at the end is the module's work.
+// While the window is closed, nothing is called at the end. What has to happen then in any case is the module's work.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -9,18 +9,19 @@
 
 class TimeLeft : public Component {
  public:
-  using Words = std::function<std::string(int seconds)>;  // begun ones count
-  // Shows it on its node's text. Tells once that the end has come, in a later frame; the same end begins nothing anew.
+  using Words = std::function<std::string(int seconds)>;  // rounded up
+  // end: s, by Time::Real. over: called once after the end, in a later frame. A second call with the same end only
+  // replaces the functions.
   void Until(double end, Words words, std::function<void()> over = {});
-  void Stop() { isOver = true, end = -1; }  // its text stays
+  void Stop() { isOver = true, end = -1; }  // the text stays
 
  private:
   void Update() override;
   void Show();
   Child<Text> text{this, ""};
   double end = -1;
-  int left = 0;        // seconds that it reads
-  bool isOver = true;  // and it has told so
+  int left = 0;        // s, as the text shows them
+  bool isOver = true;  // nothing to count, or `over` was called
   Words words;
   std::function<void()> over;
 };

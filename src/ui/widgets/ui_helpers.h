@@ -1,4 +1,4 @@
-// Small things that windows put on their objects.
+// Small functions and components for the nodes of windows.
 #pragma once
 
 #include <set>
@@ -8,17 +8,17 @@
 #include "platform/engine/widgets.h"
 #include "shell/app/layers.h"
 
-void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
-// Its lines side by side, around its middle, however many there are. 0: as many columns as art gives it, or ten, which
-// have room on each screen.
+void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);  // otherwise: the material if it isn't grey
+// Puts the children of a list side by side, in centred rows. columns 0: as many as the template has, or 10 if it has
+// none; 10 fit on each screen.
 void StandInRows(Node& list, int columns = 0);
 
-// Draws an object over or under the widgets around it.
+// Draws its node over or under the widgets around it.
 class UISortingOrder : public Component {
  public:
   int sortingOrder = 0;
-  bool isUI = false;          // else an effect, which has renderers
-  bool Interactable = false;  // a widget that one can touch
+  bool isUI = false;          // true: a widget; false: an effect, which has renderers
+  bool Interactable = false;  // true: the player can press the widget
   void ResetSortingOrder();
 
  private:
@@ -26,14 +26,15 @@ class UISortingOrder : public Component {
   void CopyFrom(const Component& original) override;
 };
 
-// Where windows put the figures that they show: before a camera of their own, which is on as long as a window needs it.
+// The place for the 3D figures that windows show, such as heroes. It has a camera of its own, which is on while a
+// window needs it.
 class UIModelMgr : public Component {
  public:
   static UIModelMgr* Instance() { return _instance.Get(); }
   static constexpr int UIModelLayer = CLayerMgr::Player;
   void SetModelParent(Node* model);
   void HideAllModels();
-  void SetCameraActive(bool active, const void* window);  // it stays on while another one needs it
+  void SetCameraActive(bool active, const void* window);  // stays on while another window needs it
 
   // --- nothing here calls these
   void DestroyAllModels();
@@ -46,11 +47,11 @@ class UIModelMgr : public Component {
   std::set<const void*> showing;  // the windows with figures
 };
 
-// Catches the pointer all over the screen, but for the beginning of a press: that is told, also of one on what lies in
-// front, and goes through.
+// Reports where a press begins, anywhere on the screen. Such a press goes through to what is behind the mask, but the
+// mask catches all other movements of the pointer.
 class MaskFiltersUI : public Component {
  public:
-  std::function<void(Vector2)> CallBack;
+  std::function<void(Vector2)> CallBack;  // also for a press on something in front of the mask
   bool CatchesPointer(Vector2 position) override;
 
  private:
@@ -59,17 +60,18 @@ class MaskFiltersUI : public Component {
   void OnPress(Vector2 position);
 };
 
-// Shows nothing, and catches every touch of what lies behind it. Enabled, it steps in front of its siblings.
+// An invisible area that catches each touch, so that nothing behind it can be pressed. When it is shown, it moves in
+// front of its siblings.
 class RaycastImage : public Graphic<GraphicState> {
   void OnEnable() override { this->GetNode().SetIndex(std::size_t(-1)); }
   bool CatchesPointer(Vector2) override { return true; }
 };
 
-// Tells when it has dealt with a touch, or with a change of the selection.
+// A field for text that calls back after a touch, and when it is selected or left.
 class CInputField_Control : public InputField {
  public:
   std::function<void()> OnSelectCallback, OnDeselectCallback, OnPointerClickCallback, OnPointerDownCallback;
-  int LastCaretPosition = 0;  // for its owner
+  int LastCaretPosition = 0;  // only kept here, for the window that has the field
 
  private:
   void OnSelect() override { Tell(OnSelectCallback); }
@@ -81,7 +83,7 @@ class CInputField_Control : public InputField {
   }
 };
 
-// How fast the game runs, and how far away the battle's server is.
+// Shows the frame rates, and the time that a message to the battle's server takes.
 class ShowFPS : public Component {
  public:
   bool b_showIt = false;
@@ -90,7 +92,7 @@ class ShowFPS : public Component {
   void Start() override;
   void Update() override;
   static constexpr double f_UpdateInterval = 0.5;  // s
-  double f_LastInterval = 0;                       // when it last measured, in real seconds
+  double f_LastInterval = 0;                       // s, by Time::Real: the last measurement
   int i_Frames = 0;                                // since then
   float f_Fps = 0;
 };

@@ -2,7 +2,7 @@
 
 #include "core/framework/game_updater.h"
 
-// Makes what was laid out for a wider screen fit this one, once.
+// Scales its node once, so that a layout for a wider screen fits on this one.
 class UIScaleDynamic : public Component {
   void Awake() override {
     GetNode().local.scale = Vector3{1, 1, 1} * CGameMgr::Instance().WidthScaleAll;

@@ -7,10 +7,10 @@
 #include "ui/windows/questions.h"
 #include "ui/windows/stage_title.h"
 
-// Nothing can be pressed until that has come which will cover the screen, such as an ad.
+// Covers the screen with "please wait", so that the player presses nothing until an ad or the like appears.
 class Mask_Panel : public CPanelBase {
   void OnOpen() override {
-    constexpr double patience = 15;  // s: it may never come
+    constexpr double patience = 15;  // s; the ad may never appear
     Run(After(patience, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
   }
   Child<Text> words{this, "own:words", "请稍候"};

@@ -1,4 +1,4 @@
-// The windows that no feature of the town owns.
+// The windows that belong to no feature, such as questions and the loading window.
 #pragma once
 
 #include "ui/framework/windows.h"

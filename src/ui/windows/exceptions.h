@@ -1,5 +1,5 @@
-// Collects where failures came from, shows the last of them above everything, and saves them all for a report. It is
-// for who tests the game: nothing feeds it by itself.
+// For testers: collects the call stacks of exceptions, shows the last one above all windows, and saves all of them in a
+// file. Nothing reports exceptions to it by itself.
 #pragma once
 
 #include "core/framework/module.h"
@@ -14,7 +14,7 @@ class Log_Module : public Module<Log_Module> {
   enum class LogType { Error, Assert, Warning, Log, Exception };
   void ShowException(std::string stack);
   std::string GetLastErr();
-  void SaveAllException2Local();  // fails when the file cannot be written
+  void SaveAllException2Local();  // throws if the file can't be written
 
   // --- nothing here calls these
   void RegLogMessageReceived() {}

@@ -44,7 +44,7 @@ void Loading_Panel::RandBg() {
   ImgBg->sprite = ResourceManager::Load<Sprite>("Images/Loading/" + std::string(BgList[std::size_t(index)]));
 }
 
-// Another one than before, when there are several.
+// Never the same tip twice in a row, unless there is only one.
 void Loading_Panel::RandTip() {
   const int count = int(TipList.size());
   if (count == 0) return;

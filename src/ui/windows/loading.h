@@ -1,17 +1,19 @@
-// Covers every change of scene, at least for the configured time, with a picture and tips that change. Its time runs on
-// while the game stands still: who leaves from a pause is not kept here.
+// Covers each change of scene, at least for the configured time, with a picture and changing tips. The time also passes
+// while the game is paused, because the player may leave a battle from its pause.
 #pragma once
 
 #include "ui/framework/panel.h"
 
 class Loading_Panel : public CPanelBase {
  public:
-  static constexpr int configID = 2006;  // the global row: tips; seconds of each tip and of the whole; pictures
+  // The row of the global table: sParam1 has the tips, "left|right"; sParam2 the seconds for each tip and for the whole
+  // window, "2|3"; sParam3 the pictures.
+  static constexpr int configID = 2006;
 
  private:
   void OnInitialize() override;
   void OnOpen() override;
-  void OnAskedAgain() override;  // the next change of scene begins before the last one was over
+  void OnAskedAgain() override;  // the next change of scene begins already: the time starts again
   void OnControlNotify(const Notification& news) override;
   void Update() override;
   void RandBg();
@@ -22,8 +24,9 @@ class Loading_Panel : public CPanelBase {
   Child<Text> TxtTips{this, "TxtTips"};
   Child<Image> ImgBg{this, "ImgBg"};
   std::vector<std::string_view> TipList, BgList;
-  float ChangeTipInterval = 0, MinShowTime = 0;  // s; 0: the tip stays
-  double mPastTime = 0, mShowTime = 0;           // s; since the last tip, and since it opened
-  int LastRandIndex = -1;
-  bool WaitClose = false;
+  float ChangeTipInterval = 0;          // s; 0: the tip never changes
+  float MinShowTime = 0;                // s
+  double mPastTime = 0, mShowTime = 0;  // s since the last tip; since the window opened
+  int LastRandIndex = -1;               // of the tip; -1: none so far
+  bool WaitClose = false;               // the scene is ready: the window closes when its time is over
 };

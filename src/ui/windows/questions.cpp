@@ -15,6 +15,7 @@ int Questions::Ask(Question question) {
   return last;
 }
 
+// The first question is on the screen: OnClose() removes it with its window.
 void Questions::TakeBack(int number) {
   const auto found = std::ranges::find(waiting, number, &Question::number);
   if (found == waiting.end()) return;
@@ -25,7 +26,8 @@ void Questions::TakeBack(int number) {
 }
 
 void Questions::TakeBackOfScene() {
-  for (std::size_t i = waiting.size(); i-- > 0;) {  // the one that is shown last: the next one would take its place
+  // From the last one to the first, which is on the screen. Otherwise, each of them would be shown for a moment.
+  for (std::size_t i = waiting.size(); i-- > 0;) {
     if (waiting[i].isOfScene) TakeBack(waiting[i].number);
   }
 }
@@ -41,7 +43,7 @@ const Question& Questions::Current() const {
 
 void Questions::Answer(bool ok) {
   const auto action = ok ? Current().okcallback : Current().cancelcallback;
-  App_Panel::Instance().CloseWindow(window);  // first: the action may ask the next one
+  App_Panel::Instance().CloseWindow(window);  // first, since the action may ask another question
   if (action) action();
 }
 
@@ -62,7 +64,7 @@ void QuestionPanel::SwitchLanguage() {
   Button_Close->SetText(ECommonText::eText_cancel);
 }
 
-// --- who asks
+// --- asking
 
 int App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                                   std::function<void()> cancel) {
@@ -93,7 +95,7 @@ int AskWhetherHePays(std::string title, std::string_view price, std::function<vo
   return 0;
 }
 
-void App_Panel::TakeBack(int question) {  // the numbers of all questions differ
+void App_Panel::TakeBack(int question) {  // only one of the two queues has this number
   CommonPopPanel_Module::GetModule().GetModuleData().TakeBack(question);
   PopPanelCost_Module::GetModule().GetModuleData().TakeBack(question);
 }

@@ -1,5 +1,4 @@
-// Questions to the player. They wait in line: each is shown once the one before it is answered, and its buttons do what
-// it says.
+// Questions to the player, with an ok and a cancel button. Each is shown when the one before it was answered.
 #pragma once
 
 #include <deque>
@@ -15,32 +14,33 @@
 
 struct Question {
   std::string title, content;
-  std::vector<PropData> props;  // what it costs
-  std::function<void()> okcallback, cancelcallback;
-  bool isOfScene = false;  // else it outlives the scene in which it was asked
-  int number = 0;
+  std::vector<PropData> props;                       // the price
+  std::function<void()> okcallback, cancelcallback;  // may be empty
+  bool isOfScene = false;                            // true: TakeBackOfScene() removes it
+  int number = 0;                                    // set by Ask(); different for all questions
 };
 
+// The queue of one window.
 class Questions {
  public:
   explicit Questions(PanelType window) : window(window) {}
-  int Ask(Question question);  // answers its number
-  void TakeBack(int number);   // without an answer; nothing when it has been answered
+  int Ask(Question question);  // returns its number
+  void TakeBack(int number);   // removes it, without a callback; ignored if it was answered
   void TakeBackOfScene();
   bool IsAsked(int number) const;
 
-  // For the window that shows them.
-  const Question& Current() const;  // an empty one when somebody has opened the window without a question
+  // --- for the window that shows them
+  const Question& Current() const;  // an empty one if the window was opened without a question
   void Answer(bool ok);
-  void OnClose();  // whoever closes it has done with the question that it shows
+  void OnClose();  // also removes the question, whoever closes the window; then shows the next one
 
  private:
   PanelType window;
   std::deque<Question> waiting;
 };
 
-// Whether he pays what a cell kind;item;count|… says. Answers the question's number; 0: it can't be read, and nobody
-// asks.
+// Asks whether the player pays a price. The price is a cell of a table, kind;item;count|…: "1;7;20|1;8;5". Returns the
+// question's number. 0: the price can't be read, and the player isn't asked.
 int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
                      std::function<void()> cancel = {});
 
@@ -58,13 +58,14 @@ class PopPanelCost_Module : public Module<PopPanelCost_Module> {
   };
 };
 
+// The base of the windows that show a queue of questions.
 class QuestionPanel : public CPanelBase {
  protected:
   virtual Questions& Asked() = 0;
   void OnInitBefore() override { staysInFront = true; }
   void OnInitialize() override;
   void SwitchLanguage() override;
-  void OnAskedAgain() override { OnOpen(); }  // the question that it showed may have been forgotten with its player
+  void OnAskedAgain() override { OnOpen(); }  // a logout may have removed the question that the window shows
   void OnClose() override { Asked().OnClose(); }
 
  private:

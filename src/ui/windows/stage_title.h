@@ -1,4 +1,4 @@
-// Tells for a moment which map the heroes have come to, as soon as it can be seen.
+// Shows the name of the new map for a second, as soon as the loading window has closed.
 #pragma once
 
 #include "ui/framework/panel.h"
@@ -12,5 +12,5 @@ class StageTitle_Panel : public CPanelBase {
   void OnGotoNextMap(const LMEvent_GotoNextMap& map);
   Child<Node> transPanel{this, "transPanel"};
   Child<Text> txtStageName{this, "transPanel/txtStageName"}, txtStageNum{this, "transPanel/txtStageNum"};
-  Ref<RunningRoutine> hiding;
+  Ref<RunningRoutine> hiding;  // hides the name after its second
 };
