@@ -40,7 +40,7 @@ class App_Panel : public Singleton<App_Panel> {
   void ShowFriendInvite();                      // the bar with friends and tasks; if it is shown, it is filled again
   void CloseLoading();                          // as soon as the loading window has been shown long enough
   static inline void (*onUncover)() = nullptr;  // called by CloseLoading(): the camera jumps to its target
-  void HideLoadingUI();                         // hides mLoadingUI, which nothing sets
+  void HideLoadingUI();                         // does nothing, since nothing sets mLoadingUI
 
   // --- many windows at once
   void LeaveScene();          // before the scene changes, and at a logout
@@ -78,7 +78,7 @@ class App_Panel : public Singleton<App_Panel> {
   void CloseCurrency();
   void CloseCurrencyInternal();
   void OpenBeforeCurrency();
-  void ShowMask(bool show);  // the mask closes after as many false as true
+  void ShowMask(bool show);  // the mask stays open until each `true` was followed by a `false`
   void ClearGuideTip(std::string_view) {}
   void InteractableUI(bool) {}
 

@@ -7,8 +7,8 @@
 //   };
 // A closed window keeps its nodes for a while, so the next opening may use the same panel. What it has begun ends when
 // it closes:
-//   Run(After(0.15, [] { … }));              // routines end by themselves
-//   Ask(question, WhileOpen([this] { … }));  // for callbacks: does nothing after the window was closed
+//   Run(After(0.15, [] { … }));              // a routine ends with the closing
+//   Ask(question, WhileOpen([this] { … }));  // a callback that does nothing after it
 // Events of the battle come through a BattleListener. A part that opens over the rest, such as a confirmation, has a
 // RaycastImage, so that nothing behind it can be pressed:
 //     Child<RaycastImage> confirm{this, "mail_delete_tip_panel"};
@@ -34,10 +34,10 @@ class CPanelBase : public Component {
   void SetParams(const EventArg& params) { OnSetParams(params); }
 
  protected:
-  virtual void OnInitBefore() {}  // once, before the window gets its size: sets the flags below
-  virtual void OnInitialize() {}  // once: sets what the buttons do
-  virtual void OnSetParams(const EventArg&) {}
-  virtual void OnOpen() {}  // each time, before OnFill()
+  virtual void OnInitBefore() {}                // once, before the window gets its size: sets the flags below
+  virtual void OnInitialize() {}                // once: sets what the buttons do
+  virtual void OnSetParams(const EventArg&) {}  // only SetParams() calls this
+  virtual void OnOpen() {}                      // each time, before OnFill()
   // Shows the data of the modules. Runs once at the end of a frame in which the window was opened, was asked for again
   // or received a notification, also the one of a new language. Does not touch what the player types, chooses or
   // scrolls.
@@ -45,7 +45,9 @@ class CPanelBase : public Component {
   virtual void OnAskedAgain() {}                        // ShowWindow() was called while the window is open
   virtual void OnClose() {}                             // the window is hidden already: no routine can start
   virtual void OnControlNotify(const Notification&) {}  // what OnFill() can't show
-  virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
+  virtual EventArg OnGetEvent(std::string_view /*eventName*/) {
+    return {};
+  }                                 // only CControlBase::GetEvent() calls this
   virtual void SwitchLanguage() {}  // after each opening, and when the language changes
   bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
   // Wraps a callback, so that it does nothing after the window was closed, even if it is open again.

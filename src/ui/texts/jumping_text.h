@@ -49,8 +49,8 @@ class JumpingDigits {
   // count: digits. slowerToTheLeft: each digit takes twice as long for a step as its right neighbour, and its minimal
   // time of rolling is shorter. A second call only resets the digits.
   void Init(Node& parent, Text& textPref, const JumpingStyle& style, int count, bool slowerToTheLeft);
-  void StartAnimation(int target,
-                      const char* unitsFormat = "{0}");  // below 0: rolls to 0. Too long: only the last digits
+  // A target below 0 counts as 0. If it has too many digits, only the last ones are shown.
+  void StartAnimation(int target, const char* unitsFormat = "{0}");
   void OnClose();
   void Update(double seconds);
   std::size_t size() const { return cells.size(); }

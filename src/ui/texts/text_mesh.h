@@ -24,7 +24,7 @@ class GradientText3Colors : public Widget<GradientColors> {
   std::vector<UIVertex> ModifyMesh(const std::vector<UIVertex>& triangles) const;
 };
 
-// Writes from top to bottom, in columns from right to left.
+// Writes from top to bottom, in columns from right to left. Nothing here uses it.
 struct VerticalState {
   bool IsVirtical = true;  // vertical; false: TextVertical() does nothing
   float lineSpacing = 1;   // in font heights, from column to column and from character to character

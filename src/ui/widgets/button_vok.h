@@ -1,5 +1,5 @@
-// The button of the game's windows. It dips under the finger, and clicks two rendered frames after the finger has left
-// it, so that the player sees it come up. A disabled button is grey.
+// The button of the game's windows. It dips under the finger, and clicks two rendered frames after the finger was
+// lifted from it. A disabled button is grey.
 #pragma once
 
 #include "platform/engine/animator.h"

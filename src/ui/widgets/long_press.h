@@ -25,8 +25,8 @@ class LongPressListener : public Component {
   bool isPress = false;
 };
 
-// A button that also reports a long press: once when longPressTime is over, and once when the finger leaves the button
-// after that. The end of a long press is a click, too, so a window that wants only long presses sets no onClick.
+// A button that also reports a long press: once when longPressTime is over, and once when the finger is lifted after
+// that. The end of a long press is a click, too, so a window that wants only long presses sets no onClick.
 class CLongPressBtn : public CButtonVok {
  public:
   std::function<void()> onLongPressing, onLongPressUp;

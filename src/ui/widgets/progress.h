@@ -53,8 +53,8 @@ class ProgressLabelEvent : public ProgressEvent {
   Weak<Tween> running;  // moves the bar; a new animation replaces it
 };
 
-// Animates a bar that is filled level by level, like experience. Values from the game's data are multiplied by 100: a
-// level that needs 2 is full at 200.
+// Animates a bar that is filled level by level, like experience. Nothing here uses it. Values from the game's data are
+// multiplied by 100: a level that needs 2 is full at 200.
 class ProgressAnimationControl : public Object {
  public:
   using Levels = std::map<int, float>;  // what each level needs, before the multiplication
@@ -62,7 +62,8 @@ class ProgressAnimationControl : public Object {
     float currentvalue = 0;             // within the level
     float changevalue = 0;              // shown since the last Play()
     int currentlevel = 1;
-    bool islevelup = false, isend = true;  // islevelup is true for one step only
+    bool islevelup = false;  // true in the one callback that reports a new level
+    bool isend = true;       // the animation is over
     Levels levellist;
 
     void SetValue(float value);

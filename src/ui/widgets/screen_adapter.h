@@ -11,7 +11,7 @@ struct TransformExtension {
 
 class SpecialScreenAdapter : public Component {
  public:
-  enum SpecialScreenType { Unknow, Normal, iPhone_X };
+  enum SpecialScreenType { Unknow, Normal, iPhone_X };  // Unknow: the device was not asked yet
   struct SafeArea {
     int left = 0, right = 0;  // the strips without texts and buttons, in units of the screen's layout
   };
@@ -41,7 +41,7 @@ class SpecialScreenAdapter : public Component {
 // Keeps its node, with texts and buttons, away from the notch.
 class SafeAreaRootAdapter : public SpecialScreenAdapter {
   void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) override;
-  static inline float _matchWidthOrHeight = 0;  // of the canvas, before this set it to 1
+  static inline float _matchWidthOrHeight = 0;  // of the canvas; with a notch, it is 1: scaled by the height alone
   bool isSetUp = false;
 };
 

@@ -47,8 +47,8 @@ class UIModelMgr : public Component {
   std::set<const void*> showing;  // the windows with figures
 };
 
-// Reports where a press begins, anywhere on the screen. Such a press goes through to what is behind the mask, but the
-// mask catches all other movements of the pointer.
+// Reports where a press begins, anywhere on the screen. Such a press goes through to what is behind the mask, which
+// catches everything else that the pointer does.
 class MaskFiltersUI : public Component {
  public:
   std::function<void(Vector2)> CallBack;  // also for a press on something in front of the mask
