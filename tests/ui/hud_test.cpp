@@ -130,8 +130,8 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
     return made;
   };
   const auto start = room("start"), south = room("south"), corner = room("corner"), west = room("west");
-  start->South = south, south->West = corner,
-  corner->North = west;  // links as the reader of the level makes them: along the ring
+  // The links are those that the reader of a level makes: along the ring.
+  start->South = south, south->West = corner, corner->North = west;
   west->East = room("start"), west->West = room("far");
   start->West = room("west");  // without neighbours: "west" has been read already
   Node& place = Node::Create("map", &screen);

@@ -29,13 +29,13 @@ class App_Panel : public Singleton<App_Panel> {
   // --- questions to the player. They are shown one after the other. Each call returns the question's number.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
-  int AskInScene(std::string title, std::string content, std::function<void()> ok,
-                 std::function<void()> cancel = {});  // is taken back at the end of the scene
+  // These two are taken back at the end of the scene. props: the price that the player is asked to pay.
+  int AskInScene(std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel = {});
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
-                        std::function<void()> cancel = {});  // props: the price. Is taken back with the scene, too
-  void TakeBack(int question);                               // removes it: neither ok nor cancel is called
-  bool IsAsked(int question) const;                          // false: answered, or taken back
-  void TakeBackOfScene();                                    // all questions that end with the scene
+                        std::function<void()> cancel = {});
+  void TakeBack(int question);       // removes it: neither ok nor cancel is called
+  bool IsAsked(int question) const;  // false: answered, or taken back
+  void TakeBackOfScene();            // all questions that end with the scene
 
   void ShowFriendInvite();                      // the bar with friends and tasks; if it is shown, it is filled again
   void CloseLoading();                          // as soon as the loading window has been shown long enough

@@ -56,8 +56,8 @@ void TextData::Place(double share) const {
   const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
   const double way = std::sin(share * std::numbers::pi / 2);
   Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
-  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(
-      at(share < 1 ? -way : 1));  // at the end, the old text goes above, for the next step
+  // At the end, the old text moves above the new one, and waits for the next step.
+  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(at(share < 1 ? -way : 1));
 }
 
 void TextData::Update(double seconds) {
