@@ -47,7 +47,7 @@ void ShopTopupItem::InitUI(const TSaleItemInfo& entry) {
 }
 
 void LoadingCover::Show() {
-  constexpr double patience = 10;  // s
+  constexpr double patience = 10;  // s; the list may never come
   GetNode().SetActive(true);
   Run(After(patience, [this] { Hide(); }));
 }
@@ -69,6 +69,7 @@ void BuyConfirm::Ask(int saleId) {
   OnFill();
   const auto entry = Shop_Module::GetModule().Find(saleId);
   if (!entry || !countInName || GetNode().Active()) return;
+  // The question stays closed if the tables lack the item.
   const auto missing = [](bool found) { return found ? "False" : "True"; };
   Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
                     missing(bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId))),
@@ -96,7 +97,7 @@ void ShopLimitedItemsCtrl::OnInitUI() {
   const auto words = [](int seconds) { return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   Shop_Module& shop = Shop_Module::GetModule();
   TxtCountdown->Until(shop.GetModuleData().nextDay, words, [&shop] {
-    const bool isKnown = shop.GetModuleData().nextDay > Time::Real();  // a new list has come just before
-    if (!isKnown) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+    const bool isListNew = shop.GetModuleData().nextDay > Time::Real();  // it came just before the end
+    if (!isListNew) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   });
 }

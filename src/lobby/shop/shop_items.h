@@ -1,4 +1,4 @@
-// The goods in the windows of the shops: a list for each kind, whose lines ask the window to confirm a purchase.
+// Parts for the windows of the shops: lists of goods, the question before a purchase, and a cover while a list loads.
 #pragma once
 
 #include "lobby/shop/shop_module.h"
@@ -9,14 +9,16 @@
 #include "ui/widgets/time_left.h"
 #include "ui/widgets/ui_helpers.h"
 
+// An item in a list of goods. Its button asks the window to show BuyConfirm.
 class ShopItem : public Component {
  public:
-  static void AskToBuy(int saleId);  // nothing when it is no longer for sale
+  static void AskToBuy(int saleId);  // ignored if it isn't for sale any more
 
  protected:
   Child<CButtonVok> BtnBuy{this, "BtnBuy"};
 };
 
+// An item that can be bought a few times a day.
 class ShopLimitedItem : public ShopItem {
  public:
   void InitUI(const TSaleItemInfo& entry);
@@ -29,6 +31,7 @@ class ShopLimitedItem : public ShopItem {
   Child<Node> TransSoldout{this, "Soldout", "售罄"};
 };
 
+// Beans, which are bought for coins.
 class ShopTopupItem : public ShopItem {
  public:
   void InitUI(const TSaleItemInfo& entry);
@@ -38,7 +41,7 @@ class ShopTopupItem : public ShopItem {
   Child<Text> TxtTitle{this, "MainPanel/Title"}, TxtLumoCoinCnt{this, "BtnBuy/Price"};
 };
 
-// Lies over a window until its goods have come, or for a while.
+// Covers a window until the server has sent the goods, but not for longer than 10 s.
 class LoadingCover : public Component {
  public:
   void Show();
@@ -48,17 +51,18 @@ class LoadingCover : public Component {
   Child<RaycastImage> cover{this, ""};
 };
 
-// Asks before it buys one. The windows that show it have it heard of BuyConfirm.
+// Asks whether the player really wants to buy an item, and buys it. Its window calls Ask() when it receives the
+// notification BuyConfirm.
 class BuyConfirm : public Component {
  public:
-  bool countInName = false;  // for its window, like the next one
-  std::function<void()> onCannotPay;
-  void Ask(int saleId);  // 0: nothing more
-  void OnFill();         // it closes when that is no longer for sale
+  bool countInName = false;           // true: "BeansX300"; set by the window that sells beans
+  std::function<void()> onCannotPay;  // set by the ad shop, which then offers an ad for tickets
+  void Ask(int saleId);               // 0: closes the question
+  void OnFill();                      // closes the question if the item isn't for sale any more
 
  private:
   void Awake() override;
-  int BuySaleId = 0;
+  int BuySaleId = 0;  // 0: no question
   Child<Image> ItemIconBG{this, "Panel/ItemIconBG"}, ItemIcon{this, "Panel/ItemIconBG/ItemIcon"},
       CoinIcon{this, "Panel/BtnOK/Coin"};
   Child<Text> ItemName{this, "Panel/ItemName"}, ItemCount{this, "Panel/ItemIconBG/ItemCount"},
@@ -68,6 +72,7 @@ class BuyConfirm : public Component {
   Child<RaycastImage> cover{this, ""};
 };
 
+// A list with the goods of one kind of sale.
 template <class Item, EN_SALE_TYPE saleType>
 class ShopItemsCtrl : public Component {
  public:
@@ -86,7 +91,7 @@ using ShopTopupItemsCtrl = ShopItemsCtrl<ShopTopupItem, EN_SALE_TYPE_CHARGE>;
 
 class ShopLimitedItemsCtrl : public ShopItemsCtrl<ShopLimitedItem, EN_SALE_TYPE_DAY_SELECTION> {
  public:
-  void OnInitUI();  // asks for the next day's goods when it is over
+  void OnInitUI();  // also starts the countdown, at whose end it requests the goods of the next day
 
  private:
   Child<TimeLeft> TxtCountdown{this, "TxtCountdown"};

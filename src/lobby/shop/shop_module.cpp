@@ -50,25 +50,25 @@ Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
 
 void Shop_Module::Refresh() {
   SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  RoleEditing_Module::GetModule().Refresh();  // he may have bought one of the heroes
+  RoleEditing_Module::GetModule().Refresh();  // a purchase may have brought a hero
 }
 
 void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
   const auto request = Make<TMsgReqQuerySaleItemList>();
   request->eSaleType = saleType;
-  request->iFunctionVersion = 2;
+  request->iFunctionVersion = 2;  // of the shops
   request->iRefreshFlag = refreshFlag;
   ProtoController::AskOnce(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
 }
 
-// A second at least: who waits for it asks again then.
+// The moment in so many seconds, by Time::Real. At least one second: the windows request a new list then.
 static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
   auto& data = GetModuleData();
-  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // by the time that is replaced below
-  if (!answer) {  // an open shop that has counted down to it counts once more, and asks again
-    constexpr int pause = 30;
+  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // first: it needs the old nextAdDay
+  if (!answer) {  // if an open shop waits for the list, it counts down once more, and then requests the list again
+    constexpr int pause = 30;  // s
     bool isAwaited = false;
     for (double* const end : {&data.nextDay, &data.nextAdDay}) {
       if (*end > 0 && *end <= Time::Real()) *end = In(pause), isAwaited = true;
@@ -85,6 +85,7 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
 }
 
+// False if the tables lack the item, or a number is below 0.
 static bool IsSound(const Ref<TSaleItemInfo>& entry) {
   if (!entry) return false;
   const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId));
@@ -112,6 +113,7 @@ static Ref<TMsgReqBuySaleItem> ToBuy(int sale, bool isForAd = false) {
   return request;
 }
 
+// What a purchase brings into the bag.
 static PropData Bringing(int sale, int item) {
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale);
   return {.Numebr = row ? row->iItemNum : 1, .IiD = item};
@@ -146,15 +148,17 @@ void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
                         this, &Shop_Module::OnBought);
 }
 
-// The merchant's answer may have taken its question: then this one's is still to come.
+// A reply goes to the oldest request with its message id. So this one may be meant for the merchant's request. Then the
+// reply to this shop's purchase is still to come, and CommonShop_Module gets it.
 void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
   if (answer && answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLate(answer);
   if (answer) return Show(answer);
-  // What was to be shown with it is not, unless he looks at it already.
+  // The purchase failed. So the tickets that were to be shown with it aren't shown, unless their window is open
+  // already.
   if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
 }
 
-// Whoever has sold it.
+// Plays the sound of a purchase, and gives the player the heroes among the items.
 static void Take(const Records<TItemInfo>& items) {
   constexpr int bought = 10003;
   CSoundMgr::Instance().MPlaySound(bought);
@@ -169,7 +173,7 @@ void Shop_Module::Show(const Ref<TMsgResBuySaleItem>& answer) {
                        &Ref<TItemInfo>::operator bool);
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
     for (const auto& entry : list) {
-      if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // of all purchases so far
+      if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // how often he has bought it by now
     }
   }
   CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, answer);
@@ -198,8 +202,8 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
   else
     ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnPaid,
                          BackPack_Module::GetModule().Expect({item}));
-  GetModuleData().unheard[iSaleId] = isFree;
-  NPCTask_Module::TakeFromShelf(iSaleId);  // a refusal puts it back
+  GetModuleData().unanswered[iSaleId] = isFree;
+  NPCTask_Module::TakeFromShelf(iSaleId);  // if the server refuses, the next list brings it back
 }
 
 void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
@@ -208,10 +212,10 @@ void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsg
   OnBought(request, answer);
 }
 
-// Its question has ended without it, and what it is about lies on its shelf again.
+// The request has ended without this reply, so the item is on its shelf again. Show() refreshes the shelves.
 void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
   if (answer->iRet != 0) return;
-  if (GetModuleData().unheard.contains(answer->iSaleId))
+  if (GetModuleData().unanswered.contains(answer->iSaleId))
     Show(*answer);
   else if (answer->iSaleType != EN_SALE_TYPE_HHZ)
     Shop_Module::GetModule().Show(answer);
@@ -224,18 +228,19 @@ void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStor
   if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
 }
 
-// The answer may be about what he had bought before, here or in the shop: then this one's is still to come.
+// A reply goes to the oldest request with its message id. So this one may be about an earlier purchase, here or in the
+// shop. Then the reply to this request is still to come, and the purchase stays in `unanswered`.
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer || answer->iSaleId != request.iSaleId) GetModuleData().unheard[request.iSaleId] = request.bAdFree;
+  if (!answer || answer->iSaleId != request.iSaleId) GetModuleData().unanswered[request.iSaleId] = request.bAdFree;
   if (!answer) return;
   const int kind = answer->iSaleType;
-  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // some servers name none
+  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // 0: some servers leave the type out
   Shop_Module::GetModule().Show(answer);
-  Refresh();  // it may have been refused
+  Refresh();  // if the server has refused this purchase, the item has to come back to its shelf
 }
 
 void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
-  const auto sale = GetModuleData().unheard.extract(answer.iSaleId);
+  const auto sale = GetModuleData().unanswered.extract(answer.iSaleId);
   Take(answer.vecItemInfo);
   Rewards items = RewardsOf(answer.vecItemInfo);
   if (sale && sale.mapped()) items.push_back(adTickets);
@@ -250,7 +255,7 @@ int Shop_Module::WatchAdGetTicketNum() {
   return CDTMgr::Instance().DT_Global.Number(perAd).value_or(0);
 }
 
-// Several claims may wait for the server: each knows by its handler whether the player is shown what it brought.
+// Several requests may be pending. Each has a callback of its own for whether the player sees the tickets.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
   Earnings_Module::Earn({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
@@ -259,7 +264,7 @@ void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
 
 template <bool show>
 void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer) {
-  if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: nothing is left to be told
+  if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: no text for the player
   if constexpr (show) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId);
     if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTickets.ItemId);
@@ -270,7 +275,8 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
 
 void Shop_Module::OnOpenAdShop() {
   ModuleData& data = GetModuleData();
-  if (data.nextAdDay <= Time::Real()) data.nextAdDay = 0;  // the list that is asked for now is the one that he sees
+  // The old goods are out of date, and the window has requested new ones. 0 marks those as seen, too.
+  if (data.nextAdDay <= Time::Real()) data.nextAdDay = 0;
   data.isAdShopSeen = true;
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
@@ -283,7 +289,7 @@ void Shop_Module::PlaySdkAd(const AdCalls& calls) {
   RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, calls.showsTickets);
 }
 
-// Until the next list, which may be due without having come.
+// False again as soon as new goods are due, even if their list hasn't come yet.
 bool Shop_Module::IsAdShopSeen() {
   const ModuleData& data = GetModuleData();
   return data.isAdShopSeen && (data.nextAdDay == 0 || data.nextAdDay > Time::Real());

@@ -1,4 +1,4 @@
-// What the server sells: a list for each kind of shop. It buys from all of them, and claims the tickets for an ad.
+// The goods of the shops, in a list for each kind of sale. Also buys them, and claims the tickets that each ad brings.
 #pragma once
 
 #include <functional>
@@ -13,39 +13,43 @@ enum EN_SALE_TYPE : int32_t;
 struct TMsgReqWatchAD;
 struct TMsgResWatchAD;
 
-enum class AdShopGroupType { Gift = 1, Free };  // for tickets; for an ad
+enum class AdShopGroupType { Gift = 1, Free };  // paid with tickets; paid by watching an ad
 
 class Shop_Module : public Module<Shop_Module> {
  public:
   struct ModuleData {
     std::map<int, Records<TSaleItemInfo>> AllSaleItemList;  // by sale type
-    std::map<int, int> SaleIdToSaleType;                    // of the list in which it first came
-    double nextDay = 0, nextAdDay = 0;   // when the lists of the day and of the ad shop change, by Time::Real
-    bool isAdShopSeen = false;           // he has looked into it since its list changed
-    int AdFreshShopCnt = 0;              // new lists of the ad shop that an ad still brings
-    Records<TItemInfo> BuySuccessItems;  // bought, and not seen yet
+    std::map<int, int> SaleIdToSaleType;                    // by sale id; nothing reads this
+    // s, by Time::Real: when the goods of the day and those of the ad shop change. 0: not known.
+    double nextDay = 0, nextAdDay = 0;
+    bool isAdShopSeen = false;           // the player has opened the ad shop since its goods changed
+    int AdFreshShopCnt = 0;              // how often an ad can still replace the goods of the ad shop
+    Records<TItemInfo> BuySuccessItems;  // bought items for the window ShopSuccess, until it closes
   };
-  const Records<TSaleItemInfo>& GetSaleItemList(EN_SALE_TYPE saleType);  // absent, too
-  Records<TSaleItemInfo> AdShopGoods(AdShopGroupType group);             // the best bargains first
-  Ref<TSaleItemInfo> Find(int saleId);                                   // in any list; none: no longer for sale
-  static int Left(const TSaleItemInfo& saleInfo);                        // to be bought, without what he is owed
-  static int WatchAdGetTicketNum();                                      // for each ad
+  const Records<TSaleItemInfo>& GetSaleItemList(EN_SALE_TYPE saleType);  // empty: no list so far
+  Records<TSaleItemInfo> AdShopGoods(AdShopGroupType group);             // the special offers first
+  Ref<TSaleItemInfo> Find(int saleId);                                   // in any list. Null: not for sale any more
+  // How often the player can still buy it. A purchase for an ad counts as soon as the ad is over.
+  static int Left(const TSaleItemInfo& saleInfo);
+  static int WatchAdGetTicketNum();  // how many tickets an ad brings
 
   void Refresh();
-  void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
-  bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo);                  // false: he can't pay, and has been told
-  void TakeForAd(const TSaleItemInfo& saleInfo);                           // one for each that he has watched
-  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);                // for RIZeRezeded, after each ad
+  // refreshFlag: new goods for the ad shop, since the player has watched an ad for them.
+  void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);
+  bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo);    // false: he can't pay, and a tip has said so
+  void TakeForAd(const TSaleItemInfo& saleInfo);             // call it once for each ad that he has watched
+  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // called by RIZeRezeded after each ad
 
-  void Show(const Ref<TMsgResBuySaleItem>& answer);  // what he has bought
+  void Show(const Ref<TMsgResBuySaleItem>& answer);  // shows what he has bought
 
   void OnOpenAdShop();
   struct AdCalls {
     std::function<void()> onPlayFinish, onPlayFail;  // may be empty
-    bool showsTickets = false;                       // the player sees the tickets that each ad brings
+    bool showsTickets = false;                       // true: a window shows the tickets for the ad
   };
   void PlaySdkAd(const AdCalls& calls);
-  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something new for nothing
+  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has a special offer that the player hasn't seen
+  // A special offer of the ad shop: paid with tickets, and cheaper than usual or in demand.
   static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
 
  private:
@@ -59,16 +63,17 @@ class Shop_Module : public Module<Shop_Module> {
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };
 
-// The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.
+// Purchases from the merchant of the town, for money or for an ad. He uses the same kind of request as the shops.
 class CommonShop_Module : public Module<CommonShop_Module> {
  public:
   struct ModuleData {
-    std::map<int, bool> unheard;  // sales whose answer may still come, and whether an ad pays
+    std::map<int, bool> unanswered;  // purchases whose reply may still come, by sale id; true: an ad pays
   };
-  void Refresh();                                      // for his shelves
-  void SendReqBuySaleItem(int iSaleId, bool isFree);   // free: after an ad
-  static bool IsAsked(int sale);                       // it lies on no shelf until the server has answered
-  void OnLate(const Ref<TMsgResBuySaleItem>& answer);  // to whichever of the two shops
+  void Refresh();                                     // requests the goods on his shelves
+  void SendReqBuySaleItem(int iSaleId, bool isFree);  // isFree: the player has watched an ad for it
+  static bool IsAsked(int sale);                      // a purchase waits for its reply; the item is on no shelf
+  // A reply to a purchase whose request has ended already. It may also belong to Shop_Module.
+  void OnLate(const Ref<TMsgResBuySaleItem>& answer);
 
  private:
   void OnCreate() override;

@@ -33,7 +33,7 @@ void Shop_Panel::OnControlNotify(const Notification& news) {
   if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->Ask(entry->iSaleId);
 }
 
-// --- what was bought
+// --- the bought items
 
 void ShopSuccess_Panel::OnInitialize() {
   btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess); };

@@ -1,4 +1,4 @@
-// The shop with the goods of the day, and the window that shows what was bought.
+// The window with the goods of the day, and the one that shows what the player has bought.
 #pragma once
 
 #include "lobby/shop/shop_items.h"
@@ -12,7 +12,7 @@ class Shop_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
 
   Child<CButtonVok> BtnClose{this, "BtnClose", "返回"};
-  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};
+  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // tickets for ads; beans
   Child<ShopLimitedItemsCtrl> LimitedItemCtrl{this, "LimitedItemCtrl"};
   Child<BuyConfirm> BuyConfirmPanel{this, "BuyConfirmPanel"};
   Child<LoadingCover> LoadingPanel{this, "LoadingPanel"};

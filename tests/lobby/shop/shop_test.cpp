@@ -29,7 +29,7 @@ class ShopTest : public LobbyTest {
  protected:
   ShopTest() {
     player.EnterTown();
-    Pass(2);  // until it is to be seen
+    Pass(2);  // until the loading window has closed
   }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
@@ -46,17 +46,17 @@ class ShopTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
+TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
   Open(PanelType::WindowID_Shop);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "剩余购买次数:2"}));
-  Buy("面包", 2);  // without a bean
+  Buy("面包", 2);  // the player has no beans
   EXPECT_THAT(hand.Read(), Contains("卢莫豆不足"));
   EXPECT_EQ(account.Owns(bread), 0);
   server.Change(account, {{beans, 100}});
   for (int left = 2; left > 0; --left) {
     Buy("面包", left);
     EXPECT_THAT(hand.Read(), Contains("面包"));
-    hand.Press("确定");  // that is what he has bought
+    hand.Press("确定");  // closes the window with the bought items
     Pass(0.5);
   }
   EXPECT_EQ(account.Owns(bread), 4);
@@ -64,14 +64,14 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"60", "售罄"}));
 }
 
-TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
+TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   constexpr int axe = 30301, stew = 30103, boxes = 54;
   server.Change(account, {{axe, boxes}, {beans, 20}});
   Open(PanelType::WindowID_Shop);
   Buy("面包", 2);
   EXPECT_THAT(hand.Read(), Contains("背包已满"));
   EXPECT_EQ(account.Owns(beans), 20);
-  shop.SendBuySaleItemReq(*shop.Find(501));  // for an ad, which he can't have back
+  shop.SendBuySaleItemReq(*shop.Find(501));  // for an ad: it comes although the bag is full, since the ad is over
   Pass(0.5);
   EXPECT_EQ(account.Owns(stew), 2);
   hand.Press("确定");
@@ -81,7 +81,7 @@ TEST_F(ShopTest, WhoseBagIsFullPaysNothing) {
   EXPECT_EQ(account.Owns(beans), 0);
 }
 
-// They are sown, laid out and fed from there.
+// The farm and the ranch take them from the warehouse.
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.Change(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
@@ -99,8 +99,7 @@ TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   ExpectInReach(window, window.Below<ShopLimitedItem>());
 }
 
-// Art knows how many have room.
-TEST_F(ShopTest, LargerGoodsAreOnTheScreenToo) {
+TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   const Node& art = *Assets::Template("Prefab/UI/Shop/Shop_Panel");
   LayoutGroup& goods =
       art.Below<ShopLimitedItemsCtrl>(true).at(0)->GetNode().Child("ItemsParent").Require<LayoutGroup>();
@@ -111,7 +110,7 @@ TEST_F(ShopTest, LargerGoodsAreOnTheScreenToo) {
   ExpectInReach(window, window.Below<ShopLimitedItem>());
 }
 
-TEST_F(ShopTest, HoweverMuchHeGetsAtOnceIsOnTheScreen) {
+TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
   Records<TItemInfo> all(12);
   for (auto& one : all) {
     one = Make<TItemInfo>();
@@ -128,7 +127,7 @@ TEST_F(ShopTest, HoweverMuchHeGetsAtOnceIsOnTheScreen) {
   }
 }
 
-TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
+TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
@@ -141,13 +140,13 @@ TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Shop);
   }
   Pass(5);
-  EXPECT_EQ(asked, 3);  // a closed one counts nothing
+  EXPECT_EQ(asked, 3);  // while the window is closed, no countdown runs
   Open(PanelType::WindowID_Shop);
   Pass(5);
   EXPECT_EQ(asked, 4);
 }
 
-TEST_F(ShopTest, ItsCountdownAsksAgainAtOnceAfterARefusal) {
+TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
@@ -163,7 +162,7 @@ TEST_F(ShopTest, ItsCountdownAsksAgainAtOnceAfterARefusal) {
   EXPECT_EQ(asked, 2);
 }
 
-TEST_F(ShopTest, HidesItsCoverWhenNobodyAnswers) {
+TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
   server.silent = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
   Pass(9);
@@ -173,7 +172,7 @@ TEST_F(ShopTest, HidesItsCoverWhenNobodyAnswers) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Shop));
 }
 
-TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
+TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   CommonShop_Module& merchant = CommonShop_Module::GetModule();
   Requests::Take();
   merchant.SendReqBuySaleItem(101, true);  // after an ad
@@ -183,11 +182,11 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
-  merchant.SendReqBuySaleItem(101, false);  // that is sold
+  merchant.SendReqBuySaleItem(101, false);  // is sold already
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   Pass(0.5);
   EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
-  merchant.SendReqBuySaleItem(101, false);  // he has no coins
+  merchant.SendReqBuySaleItem(101, false);  // without coins
   server.Change(account, {{2, 10}});
   merchant.SendReqBuySaleItem(9003, false);
   merchant.SendReqBuySaleItem(101, false);
@@ -196,24 +195,24 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
 
-TEST_F(ShopTest, WhatTheMerchantHasSoldLiesOnNoShelf) {
+TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
   constexpr int sale = 101;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
   EXPECT_THAT(shelves(), Contains(sale));
-  server.Forget(E_MSG_ID_HHZ_STORE);  // his next list takes its time
+  server.Forget(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
   Pass(0.5);
   EXPECT_THAT(shelves(), Not(Contains(sale)));
 }
 
-// A slow server still tells how it was before.
-TEST_F(ShopTest, AnOlderListBringsNothingBackToTheMerchantsShelves) {
+// A slow server may send a list from before the purchase.
+TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
   constexpr int sale = 101;
   const auto& store = [] { return TownRun::Get().store; };
   ASSERT_THAT(store().value().sales, Contains(sale));
-  server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // for the time being
+  server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
@@ -225,8 +224,8 @@ TEST_F(ShopTest, AnOlderListBringsNothingBackToTheMerchantsShelves) {
   EXPECT_FALSE(store());
 }
 
-// The server forgets the purchase, or refuses it and nobody can read that.
-TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
+// The server doesn't reply, or its refusal can't be read.
+TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
   constexpr int sale = 101;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::Forget, &LobbyServer::Damage}) {
@@ -238,7 +237,7 @@ TEST_F(ShopTest, WhatTheMerchantHasNotSoldComesBackToItsShelf) {
   }
 }
 
-TEST_F(ShopTest, WhatTheMerchantSellsLateIsShownAndLiesOnNoShelf) {
+TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   constexpr int sale = 101;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
@@ -249,7 +248,7 @@ TEST_F(ShopTest, WhatTheMerchantSellsLateIsShownAndLiesOnNoShelf) {
   Frame();
   server.manners.takes = 0;
   Pass(20);
-  EXPECT_THAT(shelves(), Contains(sale));  // it may have been forgotten
+  EXPECT_THAT(shelves(), Contains(sale));  // without a reply, it may not have been sold
   Pass(45);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小麦", "5"}));
   EXPECT_THAT(shelves(), Not(Contains(sale)));
@@ -259,11 +258,12 @@ TEST_F(ShopTest, WhatTheMerchantSellsLateIsShownAndLiesOnNoShelf) {
   again.iSaleId = sale;
   server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, again));
   Pass(0.5);
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));  // he got it once
+  // The same reply once more shows nothing.
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
 }
 
-// What was bought before takes its question.
-TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
+// The first reply is about an earlier purchase in the shop, but it goes to the merchant's request.
+TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient& client, const TMsgReqBuySaleItem& request) {
     for (const auto& [sale, item] : {std::pair(301, bread), {request.iSaleId, 30201}}) {
       const auto reply = Make<TMsgResBuySaleItem>();
@@ -278,8 +278,8 @@ TEST_F(ShopTest, TheMerchantsGoodsAreShownThoughALateAnswerComesFirst) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
 }
 
-// Each answer takes the question of the next one.
-TEST_F(ShopTest, WhatTheMerchantHasSoldTwiceIsShownTwiceThoughHeAnswersLate) {
+// Each reply goes to the request after its own.
+TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   for (const auto& [sale, seconds] : {std::pair(101, 1), {102, 16}, {101, 1}}) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
@@ -298,8 +298,9 @@ TEST_F(ShopTest, WhatTheMerchantHasSoldTwiceIsShownTwiceThoughHeAnswersLate) {
   }
 }
 
-// Each takes the question of the other one. He has both once, whether the answers say whose they are or not.
-TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
+// The shop and the merchant send the same kind of request, so each reply may go to the wrong one. The player gets both
+// items once, whether the replies name their kind of sale or not.
+TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   constexpr int linglings = 503, lingling = 1004, wheat = 30201;
   std::map<int, Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
@@ -344,7 +345,7 @@ TEST_F(ShopTest, AHeroIsHisThoughTheMerchantAnswersLateOrFirst) {
   }
 }
 
-TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
+TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
   server.Change(account, {{beans, 20}});
@@ -362,7 +363,7 @@ TEST_F(ShopTest, WhatTheMerchantRefusesComesBackThoughTheShopAnswersLater) {
   EXPECT_THAT(TownRun::Get().store.value().sales, Contains(101));
 }
 
-TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
+TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
   const auto answer = [&](int saleType, std::vector<int> items) {
     server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
       const auto reply = Make<TMsgResQuerySaleItemList>();
@@ -380,7 +381,7 @@ TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
     Pass(0.5);
   };
   answer(EN_SALE_TYPE_AD, {bread});
-  answer(EN_SALE_TYPE_CHARGE, {beans, 999999});  // no such thing
+  answer(EN_SALE_TYPE_CHARGE, {beans, 999999});  // there is no such item
   answer(EN_SALE_TYPE_ALL, {bread});
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_AD).size(), 1u);
   EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_CHARGE).size(), 1u);
@@ -392,7 +393,7 @@ TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
   EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_AD));
 }
 
-TEST_F(ShopTest, BeansAreBoughtAfterAQuestion) {
+TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   Open(PanelType::WindowID_TopUp);
   server.Change(account, {{2, 10}});
   Pass(0.5);
@@ -400,7 +401,7 @@ TEST_F(ShopTest, BeansAreBoughtAfterAQuestion) {
   EXPECT_THAT(hand.Read(), Contains("卢莫豆X300"));
   hand.Press("购买");
   Pass(0.5);
-  EXPECT_EQ(account.Owns(beans), 0);  // he has not so many coins
+  EXPECT_EQ(account.Owns(beans), 0);  // not enough coins
   hand.Press("6", "60颗卢莫豆");
   hand.Press("购买");
   Pass(0.5);
@@ -408,20 +409,20 @@ TEST_F(ShopTest, BeansAreBoughtAfterAQuestion) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"4", "60"}));
 }
 
-TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
+TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   Open(PanelType::WindowID_AdShop);
   const auto texts = hand.Read();
   const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
   EXPECT_GT(place("木材"), place("灵灵"));  // read from the front to the back: the last one comes first
   EXPECT_GT(place("灵灵"), place("镐子"));
-  for (const char* const tickets : {"2", "4"}) {  // it costs 3
+  for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets
     hand.Press("镐子");
     hand.Press("购买");
     Pass(0.5);
     hand.Press("看广告");
     Pass(0.5);
     EXPECT_THAT(hand.Read(), Contains(tickets));
-    hand.Press("返回");  // he has seen what he got
+    hand.Press("返回");  // closes the window with the tickets
   }
   hand.Press("镐子");
   hand.Press("购买");
@@ -434,7 +435,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
   hand.Press("领取");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));  // bought, and for the ad
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));  // the bought soup, and the tickets for the ad
   hand.Press("确定");
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：1", "3"}));
   hand.Press("看广告刷新");
@@ -442,7 +443,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
 }
 
-TEST_F(ShopTest, HoweverMuchTheAdShopSellsIsOnTheScreen) {
+TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   Open(PanelType::WindowID_AdShop);
   for (const AdShopGroupType group : {AdShopGroupType::Gift, AdShopGroupType::Free}) {
     for (int more = 0; more < 30; ++more) {
@@ -459,7 +460,7 @@ TEST_F(ShopTest, HoweverMuchTheAdShopSellsIsOnTheScreen) {
   const auto gifts = window.Below<AdShopGiftItem>();
   EXPECT_GT(gifts.size(), 30);
   ExpectInReach(window, gifts);
-  hand.Press("免费");  // filled while the other one was on the screen
+  hand.Press("免费");  // this list was filled while it was hidden
   const auto goods = window.Below<AdShopFreeItem>();
   EXPECT_GT(goods.size(), 30);
   ExpectInReach(window, goods);
@@ -469,7 +470,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   shop.Refresh();
   const auto isLit = [&] {
-    Pass(31);  // until the town has heard some news
+    Pass(31);  // until the town's window was filled again
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->Active();
   };
   EXPECT_TRUE(isLit());
@@ -478,7 +479,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
     player.clock.Advance(86400LL * 1'000'000'000);
-    if (day == 1) {  // also when the first list is lost
+    if (day == 1) {  // also if the server refuses the first list
       server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
       for (int i = 0; i < 2; ++i) shop.Refresh(), Pass(0.5);
     }
@@ -486,11 +487,11 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   }
 }
 
-TEST_F(ShopTest, AnAdPaysForWhatHasLeftTheListMeanwhile) {
+TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
-  HeadlessServices::whenShown.clear();  // the ad goes on
+  HeadlessServices::whenShown.clear();  // the ad doesn't end by itself
   hand.Press("领取");
   shop.GetModuleData().AllSaleItemList.clear();
   HeadlessServices::whenShown = {"1", "4", "3"};
@@ -510,10 +511,10 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
   Pass(0.5);
   EXPECT_EQ(shop.Find(502)->iBuyNum, 0);
-  EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // also among new goods nobody buys the same one twice
+  EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
 }
 
-TEST_F(ShopTest, AHeroIsHisThoughNobodyCouldReadTheAnswer) {
+TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
   Open(PanelType::WindowID_AdShop);
   server.Change(account, {{12, 80}});
   Pass(0.5);
@@ -523,7 +524,7 @@ TEST_F(ShopTest, AHeroIsHisThoughNobodyCouldReadTheAnswer) {
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
 }
 
-TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
+TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
@@ -538,7 +539,7 @@ TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
     }
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
-    server.Change(account, {{12, 1}});  // which fills the window anew
+    server.Change(account, {{12, 1}});  // the window is filled again
     Pass(0.5);
     EXPECT_THAT(hand.Read(), Contains("剩余次数：1"));
     asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
@@ -547,13 +548,13 @@ TEST_F(ShopTest, EachAdPaysForOneThingThoughTheServerTakesItsTime) {
   }
 }
 
-TEST_F(ShopTest, TheLastFreeThingCostsOneAdThoughTheLinkIsAway) {
+TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
   Requests::Take();
   server.silent = true;
-  for (int press = 0; press < 4; ++press) {  // it says that two are left
+  for (int press = 0; press < 4; ++press) {  // two are left
     hand.Press("领取");
     Pass(1);
     server.Drop();
