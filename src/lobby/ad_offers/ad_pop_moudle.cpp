@@ -19,7 +19,7 @@
 
 using enum E_MSG_ID;
 
-// --- how many are left today
+// --- the limits of a day
 
 void AdPopMoudle::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &AdPopMoudle::OnZeroTime);
@@ -32,7 +32,7 @@ void AdPopMoudle::Forget() {
   ReadLimits();
 }
 
-// The data may have been brought up to date before the login.
+// Reads the limits again, since an update before the login may have changed the tables.
 void AdPopMoudle::Refresh() {
   ReadLimits();
   SendQueryADCnt();
@@ -41,6 +41,7 @@ void AdPopMoudle::Refresh() {
 void AdPopMoudle::ReadLimits() {
   auto& limits = GetModuleData().AdMaxCountDict;
   limits.clear();
+  // The numbers are rows of the global table. The farm and the pasture have the same limit, but are counted apart.
   for (const auto& [kind, row] :
        {std::pair(ShowTypeEnum::Fram, 2011), std::pair(ShowTypeEnum::Pasture, 2011),
         std::pair(ShowTypeEnum::DIQIFreeRefresh, 2012), std::pair(ShowTypeEnum::DIQIFreeBuy, 2013)}) {
@@ -65,7 +66,7 @@ int AdPopMoudle::Left(ShowTypeEnum kind) {
 bool AdPopMoudle::CanPlayAd(ShowTypeEnum kind) {
   if (!GetModuleData().AdMaxCountDict.contains(kind)) return true;
   const auto index = std::size_t(kind);
-  if (index >= GetModuleData().AdCount.size() || Left(kind) > 0) return true;
+  if (index >= GetModuleData().AdCount.size() || Left(kind) > 0) return true;  // also while the count isn't known
   Diagnostic::Error("当前无法看广告");
   return false;
 }
@@ -102,7 +103,7 @@ void AdPopMoudle::OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& an
   Publish();
 }
 
-// The server counts by its own day, and begins anew.
+// The server's day has changed, so its count starts at 0.
 void AdPopMoudle::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { SendQueryADCnt(); }
 
 // --- the offer
@@ -113,13 +114,13 @@ static void Tell(const AdPopMoudle::Offer& offer, OptStatusEnum answer) {
 }
 
 void AdPopMoudle::ShowOffer(Offer offer) {
-  Answer(OptStatusEnum::ClickBack);  // the one before it
+  Answer(OptStatusEnum::ClickBack);  // declines an offer that is still open
   GetModuleData().offer = std::move(offer);
   GetModuleData().isOpen = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AdPop);
 }
 
-// What waits for the answer is kept no longer than that.
+// Moves the callbacks out of the offer. Otherwise, they would keep alive what they refer to.
 static AdPopMoudle::Offer Take(AdPopMoudle::Offer& offer) {
   const AdPopMoudle::Offer taken = offer;
   offer.CallBackInLogic = offer.CallBackInMain = {};
@@ -131,10 +132,12 @@ void AdPopMoudle::Answer(OptStatusEnum answer) {
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   if (answer != OptStatusEnum::NormalOpt) return Tell(offer, answer);
+  // The player takes it without an ad. Claim() allows no further ad until the server has replied.
   RIZeRezeded::Claim([&] { Tell(offer, answer); });
 }
 
-// It may take minutes, and what he earned without a connection comes with the next login. So the hero does not wait.
+// The hero, who stood still during the offer, can walk again at once: the ad may take minutes, and without a connection
+// its reward comes only after the next login.
 void AdPopMoudle::Watch() {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
   const Offer offer = Take(GetModuleData().offer);
@@ -146,7 +149,7 @@ void AdPopMoudle::Watch() {
     if (watched && GetModuleData().AdMaxCountDict.contains(offer.ShowType)) SendReqCostCnt(offer.ShowType);
   };
   using enum ShowTypeEnum;
-  const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // nothing else is shown then
+  const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // no other window shows them
   if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(kind), showsTickets))
     return over(AdPlayState::Fail);
   ChangeWorld([] {

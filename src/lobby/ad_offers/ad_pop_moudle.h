@@ -1,5 +1,6 @@
-// What a watched ad pays for, and how often a day. One offer is open at a time, and each is answered once, to whoever
-// made it on either core:
+// Offers of ads: the player watches an ad, and gets something for it. This module also counts how many he has watched
+// today. Only one offer is open at a time. Its end calls its callbacks: CallBackInLogic on the logic core,
+// CallBackInMain here.
 //   AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::SignDaily, .CallBackInMain = [](auto answer) { … }});
 #pragma once
 
@@ -15,21 +16,21 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   using Offer = LMEvent_ShowAdPopPanel;
   struct ModuleData {
     Offer offer;                                 // the last one
-    bool isOpen = false;                         // it waits for its answer
-    std::map<ShowTypeEnum, int> AdMaxCountDict;  // a day; what is missing has no limit
-    std::vector<int> AdCount;                    // watched today, by kind; empty until the server has told
+    bool isOpen = false;                         // the offer waits for the player's decision
+    std::map<ShowTypeEnum, int> AdMaxCountDict;  // ads a day. A kind that is missing has no limit
+    std::vector<int> AdCount;                    // watched today; the index is a ShowTypeEnum. Empty: not known yet
   };
 
   void Refresh();
   void SendQueryADCnt();
-  void SendReqCostCnt(ShowTypeEnum kind);  // one more was watched; for Watch
+  void SendReqCostCnt(ShowTypeEnum kind);  // reports a watched ad; for Watch()
   bool CanPlayAd(ShowTypeEnum kind);
-  std::string GetAdCountInfo(ShowTypeEnum kind);
-  void AddAdCount();  // for the debug tool: one more of each that has a limit
+  std::string GetAdCountInfo(ShowTypeEnum kind);  // "left today/limit", as a text for the player
+  void AddAdCount();                              // for the debug tool: raises all limits by 1
 
   void ShowOffer(Offer offer);
-  void Answer(OptStatusEnum answer);  // of the player; nothing when there was one
-  void Watch();                       // the ad, whose end is the answer
+  void Answer(OptStatusEnum answer);  // the player's decision; ignored if he has decided already
+  void Watch();                       // shows the ad; the callbacks are called at its end
 
  private:
   void OnCreate() override;
@@ -38,6 +39,6 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   void OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void ReadLimits();
-  void Publish();  // to the town, which asks on its own thread
-  int Left(ShowTypeEnum kind);
+  void Publish();               // copies what is left to TownRun: the town runs on another thread
+  int Left(ShowTypeEnum kind);  // today; only for kinds with a limit
 };

@@ -1,4 +1,4 @@
-// Offers an ad in place of a price, or of nothing. Whoever closes the window has declined.
+// The window of an offer: watch an ad, or pay, or take a smaller reward. Closing the window declines the offer.
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
@@ -41,7 +41,7 @@ void AdPopPanel::OnFill() {
   const bool isLimited = ads.GetModuleData().AdMaxCountDict.contains(kind);
   Text_Count->text = isLimited ? ads.GetAdCountInfo(kind) : "";
 
-  struct Other {  // what he can do without an ad
+  struct Other {  // what the player can do without an ad
     ShowTypeEnum kind;
     const char *button, *content;
   };
@@ -53,6 +53,7 @@ void AdPopPanel::OnFill() {
   }
   Btn_Opt1->GetNode().SetActive(other);
   if (other) Label(Btn_Opt1->GetNode(), other->button);
+  // The second button has a price, which is paid in place of the ad.
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
   Label(Btn_Opt2->GetNode(), std::to_string(sale ? sale->iSaleMoney : offer.Count));
@@ -66,7 +67,7 @@ void AdPopPanel::OnFill() {
 
 bool AdPopPanel::ShowReward(const AdPopMoudle::Offer& offer) {
   const auto missing = [&](const char* what) {
-    if (offer.ID != 0) Diagnostic::Error(what, offer.ID);  // 0: nobody has offered anything yet
+    if (offer.ID != 0) Diagnostic::Error(what, offer.ID);  // 0: the window was opened without an offer
     return false;
   };
   if (offer.ShowType == ShowTypeEnum::SKill) {

@@ -1,4 +1,4 @@
-// Offers of ads, against the lobby server. Without an ad service each ad counts as seen at once.
+// Offers of ads, with the lobby server. There are no real ads here: each one ends at once, as if it was watched.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -45,7 +45,7 @@ struct AdsTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
+TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
   Offer(Item, 30101, 3);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "面包x3"}));
   hand.Press("返回");
@@ -54,10 +54,10 @@ TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
   hand.Press("40");
   EXPECT_EQ(Answers(), Both(NormalOpt));
   Offer(Item, 30101, 1);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);  // from outside
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);  // not by the player
   EXPECT_EQ(Answers(), Both(ClickBack));
   Offer(SignDaily);
-  Offer(Item, 30101, 1);  // in its place
+  Offer(Item, 30101, 1);  // replaces the first offer, which is declined
   EXPECT_EQ(Answers(), Both(ClickBack));
 
   WorldMgr::Get()->EntHost()->Stay(Stays::Decides);
@@ -65,11 +65,11 @@ TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
   EXPECT_EQ(Answers(), Both(ShowADSuccess));
   EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AdPop));
-  EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // nor what it would keep alive
+  EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // the callback isn't kept
 }
 
-TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
-  ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // by the data from before an update
+TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
+  ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // a limit from before an update
   ads.Refresh();
   Frames();
   const auto left = [] { return TownRun::Get().adsLeft.at(DIQIFreeBuy); };
@@ -89,7 +89,7 @@ TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
   EXPECT_EQ(ads.GetAdCountInfo(DIQIFreeBuy), Format("剩余次数:1/{0}", most + 1));
 }
 
-TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
+TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
   const auto hasOne = [] { return TownRun::Get().CanPlayAd(DIQIFreeBuy); };
   for (int i = 0; hasOne() && i < 100; ++i) {
     ads.SendReqCostCnt(DIQIFreeBuy);
@@ -101,7 +101,7 @@ TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
   EXPECT_TRUE(hasOne());
 }
 
-TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
+TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   Frames();
   const int price = TownRun::Get().store.value().refresh.cost;
@@ -116,15 +116,15 @@ TEST_F(AdsTest, NobodyWatchesOneForWhatHeHasJustTaken) {
   server.manners.takes = 3;
   take(std::to_string(price));
   EXPECT_EQ(take("观看广告"), 0);
-  ads.Refresh();  // all else goes on meanwhile
+  ads.Refresh();  // other requests are sent meanwhile
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
   player.Pass(5);
   EXPECT_EQ(take("观看广告"), 1);
   player.Pass(10);
 }
 
-// He may fall meanwhile, and is asked at once whether he watches one to live.
-TEST_F(AdsTest, NoOtherTakesThePlaceOfOneOnItsWayToTheScreen) {
+// The hero may die before an ad appears. Then the player is offered another ad, for a revival.
+TEST_F(AdsTest, ShowsNoSecondAdBeforeTheFirstOneAppears) {
   std::vector<std::string> paid;
   const auto watches = [&](const char* ad) {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
@@ -138,7 +138,7 @@ TEST_F(AdsTest, NoOtherTakesThePlaceOfOneOnItsWayToTheScreen) {
   HeadlessServices::AnswerAd("4");
   Pass(1);
   EXPECT_THAT(paid, ElementsAre("first"));
-  EXPECT_TRUE(watches("third"));  // and nothing is heard of it
+  EXPECT_TRUE(watches("third"));  // this ad never reports its end
   Pass(16);
   EXPECT_TRUE(watches("fourth"));
   HeadlessServices::AnswerAd("3");
@@ -147,15 +147,15 @@ TEST_F(AdsTest, NoOtherTakesThePlaceOfOneOnItsWayToTheScreen) {
   HeadlessServices::whenShown = {"1", "4", "3"};
 }
 
-// Whoever sets out while he watches, or is taken along by his captain.
-TEST_F(AdsTest, OneThatEndsWhileScenesChangeIsPaidOnceWithItsTickets) {
+// The player may start a battle while the ad runs, or the captain of his team may.
+TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
   CGameBoot& boot = *CGameBoot::Instance();
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   Frames();
   const Recorder recorder;
   for (int frame = 0; frame < 12; ++frame) {
     SCOPED_TRACE(frame);
-    HeadlessServices::whenShown = {"1"};  // it lasts
+    HeadlessServices::whenShown = {"1"};  // the ad doesn't end by itself
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
     Frames();
     hand.Press("观看广告");
