@@ -13,11 +13,12 @@
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
-// Ads may end when the window has long been destroyed, so that nothing they bring is told to it directly.
+// The window may have been destroyed when an ad ends. So the callbacks of ads use no part of the window, only the
+// module.
 static Shop_Module& Shop() { return Shop_Module::GetModule(); }
 static void TellUnfinished() { FloatTipsManager::Show("播放未完成"); }
 
-// --- what it sells
+// --- the goods
 
 static void ShowItem(const TSaleItemInfo& entry, Image& frame, Image& icon, Text& name, Text& count) {
   if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId)) {
@@ -30,7 +31,7 @@ static void ShowItem(const TSaleItemInfo& entry, Image& frame, Image& icon, Text
 }
 
 void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
-  enum { Plain, Cheaper, Hot };
+  enum { Plain, Cheaper, Hot };  // values of iHotSale
   ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId))
     CoinItem->sprite = CoinItem_tejia->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
@@ -46,7 +47,7 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
   };
 }
 
-// The tickets for the ad are shown together with what it has paid for, which may have left the list meanwhile.
+// The ad is over. Its tickets are shown together with the item.
 static void TakeFree(const TSaleItemInfo& entry) {
   if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId)) {
     const auto tickets = Make<TItemInfo>();
@@ -62,7 +63,7 @@ void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
   ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
   residue->text = Format("剩余次数：{0}", Shop().Left(entry));
   BtnBuy->onClick = [id = entry.iSaleId] {
-    const auto offered = Shop().Find(id);
+    const auto offered = Shop().Find(id);  // kept for the callback: a new list may lack the item
     if (!offered) return;
     if (Shop().Left(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
     Shop().PlaySdkAd({.onPlayFinish = [offered] { TakeFree(*offered); }, .onPlayFail = TellUnfinished});
@@ -116,10 +117,10 @@ void AdShop_Panel::OnFill() {
   giftItem.Fill(Shop().AdShopGoods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
   freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
-  if (Shop().GetModuleData().nextAdDay == 0) return;  // the server has not told yet
+  if (Shop().GetModuleData().nextAdDay == 0) return;  // not known yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
-    if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list has come just before
+    if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list came just before the end
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
   });
 }

@@ -1,9 +1,10 @@
-// The shop that takes tickets, and ads. Both views have lists of their own; their goods are those of one kind of sale.
+// The ad shop. One tab sells for tickets, which each ad brings; in the other one, an ad pays for each item.
 #pragma once
 
 #include "lobby/shop/shop_items.h"
 #include "ui/framework/panel.h"
 
+// An item that costs tickets.
 class AdShopGiftItem : public Component {
  public:
   void InitUI(const TSaleItemInfo& entry);
@@ -21,6 +22,7 @@ class AdShopGiftItem : public Component {
       Flag_remai{this, "Flag/remai", "热卖"};
 };
 
+// An item that costs an ad.
 class AdShopFreeItem : public Component {
  public:
   void InitUI(const TSaleItemInfo& entry);
@@ -47,8 +49,8 @@ class AdShop_Panel : public CPanelBase {
   void OnFill() override;
   void OnControlNotify(const Notification& news) override;
   void Open(AdShopGroupType group);
-  static void WatchForTickets();
-  static void WatchForNewGoods();
+  static void WatchForTickets();   // shows an ad, which brings tickets
+  static void WatchForNewGoods();  // shows an ad, which replaces the goods
 
   AdShopGroupType curOpenGroup = AdShopGroupType::Gift;
   Child<CButtonVok> btnClose{this, "btnClose", "返回"}, btnRefresh{this, "btnRefresh", "看广告刷新"},
