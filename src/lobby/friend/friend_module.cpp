@@ -11,7 +11,7 @@
 using enum E_MSG_ID;
 using News = N::Mode_Friend;
 
-// Most questions say nothing but whom they are about.
+// A request that contains nothing but a player's account.
 template <class Request>
 static Ref<Request> About(const Ref<TFriendAccountID>& player) {
   const auto request = Make<Request>();
@@ -98,7 +98,7 @@ void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUs
 
 bool Friend_Module::IsFoundOneFriend() {
   const auto& found = GetModuleData().FindFriendData;
-  return found && found->relationship == 1;
+  return found && found->relationship == 1;  // 1: a friend
 }
 
 void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
@@ -115,7 +115,7 @@ void Friend_Module::SendGetApplyListReq() {
   ProtoController::Ask(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants);
 }
 
-// The player has, and the server has not heard it: a list from before names him still.
+// True while the player's answer is on its way to the server. A list from before still has the applicant.
 static bool IsAnswered(const Ref<TSimpleProfile>& applicant) {
   const auto player = Make<TFriendAccountID>();
   player->uUin = applicant->uUin;
@@ -134,7 +134,7 @@ void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGe
 void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
   ProtoController::AskOnce(E_MSG_ID_AGREE_FOR_FRIEND, About<TMsgReqAgreeForFriend>(player), this,
                            &Friend_Module::OnAgreed);
-  Answered(player->uUin);
+  RemoveApplicant(player->uUin);
 }
 
 void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer) {
@@ -144,16 +144,16 @@ void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgre
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
   ProtoController::AskOnce(E_MSG_ID_REFUSE_FOR_RRIEND, About<TMsgReqRefuseForFriend>(player), this,
                            &Friend_Module::OnRefused);
-  Answered(player->uUin);
+  RemoveApplicant(player->uUin);
 }
 
 void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& answer) {
   if (answer) SendGetApplyListReq();
 }
 
-// His line goes at once; should the server refuse, the next list brings it back.
-void Friend_Module::Answered(int64_t applicant) {
-  std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == applicant; });
+// Removes the applicant before the server has replied. If it refuses, the next list brings him back.
+void Friend_Module::RemoveApplicant(int64_t uin) {
+  std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == uin; });
   CUIFrame::SendNotification(News::Friend_GetApplyList);
 }
 

@@ -1,4 +1,4 @@
-// The player's friends, and who would like to become one.
+// The player's friends, and the applicants: players who have asked to become friends.
 #pragma once
 
 #include "core/framework/module.h"
@@ -8,16 +8,16 @@
 class Friend_Module : public Module<Friend_Module> {
  public:
   struct ModuleData {
-    Records<TSimpleProfile> friendList;  // who is on line first
-    Records<TSimpleProfile> applyList;   // who has asked and has no answer yet
-    Ref<TMsgResFindUserByUin> FindFriendData;
-    bool IsShowTrue = false;     // the window of his room is open, or was when he went into its battle
-    bool ShowInviteBtn = false;  // he is in a room, to which he may invite them
+    Records<TSimpleProfile> friendList;        // those who are online come first
+    Records<TSimpleProfile> applyList;         // applicants without an answer
+    Ref<TMsgResFindUserByUin> FindFriendData;  // the last player who was found; null: none so far
+    bool IsShowTrue = false;                   // set by the window of the player's room; nothing reads this
+    bool ShowInviteBtn = false;                // the player is in a room, to which he can invite friends
   };
 
   void Refresh();
   void SendGetFriendListReq();
-  bool Search(const std::string& typed);  // false: that is no account's number, or his own
+  bool Search(const std::string& typed);  // by account id. False: not a number, or the player's own id
   void SendFindUserByUinReq(const Ref<TFriendAccountID>& player);
   void SendApplyForFriendReq(const Ref<TFriendAccountID>& player);
   void SendAgreeForFriendReq(const Ref<TFriendAccountID>& player);
@@ -26,8 +26,8 @@ class Friend_Module : public Module<Friend_Module> {
   void SendGetApplyListReq();
   void SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& invitation);
 
-  TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: he is no friend
-  bool IsFoundOneFriend();                          // already
+  TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: not a friend
+  bool IsFoundOneFriend();                          // the player in FindFriendData is a friend already
   static Ref<TFriendAccountID> AccountOf(const TSimpleProfile& player);
 
   // --- nothing here calls these
@@ -44,5 +44,5 @@ class Friend_Module : public Module<Friend_Module> {
   void OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer);
   void OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer);
   void SortFriendList();
-  void Answered(int64_t applicant);
+  void RemoveApplicant(int64_t uin);
 };

@@ -1,4 +1,4 @@
-// The window of friends: who they are, who would like to become one, and what one writes to them.
+// The window with the tabs for friends, for applicants and the search, and for the chat. Also the window of a visit.
 #include "lobby/chat/chat_module.h"
 #include "lobby/chat/chat_panel.h"
 #include "lobby/friend/friend_module.h"
@@ -18,8 +18,9 @@ static Friend_Module& Friends() { return Friend_Module::GetModule(); }
 
 namespace {
 
-enum FriendListType { E_NormalFriend = 1, E_ApplyFriend, E_SearchList };
+enum FriendListType { E_NormalFriend = 1, E_ApplyFriend, E_SearchList };  // a friend, an applicant, a search result
 
+// A player in one of the lists.
 struct Friend_Item : Component {
   Child<Image> Image_Icon{this, "Image_Icon"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Account{this, "Text_Account"};
@@ -41,7 +42,7 @@ struct Friend_Item : Component {
     Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundOneFriend());
     Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundOneFriend());
 
-    const auto stranger = Make<TFriendAccountID>();  // known by number and zone alone
+    const auto stranger = Make<TFriendAccountID>();  // without the platform: the server needs only these two
     stranger->uUin = player.uUin;
     stranger->iZoneID = player.iZoneID;
     Btn_AcceptFriend->onClick = [stranger] { Friends().SendAgreeForFriendReq(stranger); };
@@ -82,16 +83,16 @@ class Friend_Panel : public CPanelBase {
   Child<Text> question{this, "AffirmPanel/own:text"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
-  bool showsFound = false;       // among the strangers, in place of who has applied
-  int64_t CurrRomeFriendId = 0;  // whom he wants to delete, once he has confirmed it
-  Ref<RunningRoutine> fetching;
+  bool showsFound = false;       // `strangers` has the search result; false: the applicants
+  int64_t CurrRomeFriendId = 0;  // the friend whom the player is asked about, before he is deleted
+  Ref<RunningRoutine> fetching;  // FetchConversations()
 
   void OnInitialize() override {
     AddTab(*MyFriendBtn, *FriendPanel);
     AddTab(*AddFriendBtn, *SearchPanel);
     AddTab(*ChatBtn, ChatPanel->GetNode());
     Grid->top = 10;
-    AddFriendGrid->top = 75;  // below the field of the search
+    AddFriendGrid->top = 75;  // below the search field
     BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend); };
     SearchBtn->onClick = [this] { Search(); };
     CancelBtn->onClick = [this] { AffirmPanel->GetNode().SetActive(false); };
@@ -118,10 +119,13 @@ class Friend_Panel : public CPanelBase {
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }
-  void OnClose() override { Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true; }  // nothing fetches now
+  void OnClose() override {
+    Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true;
+  }  // closing has ended FetchConversations()
 
-  // Each asks two questions, and a frame hears one answer: what he presses next would wait behind the others. The chat
-  // is put in order when the last one is out, or it would move under the finger.
+  // Requests the conversations with all friends, one every two frames. A frame handles one reply, and each friend needs
+  // two requests: if all were sent at once, the player's next request would wait behind them. The chat sorts its
+  // friends only after the last one, so that they don't move under the finger.
   Routine FetchConversations() {
     bool& isOrdered = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
     isOrdered = false;
@@ -181,7 +185,7 @@ class Friend_Panel : public CPanelBase {
   }
 };
 
-// Asks whether he means it, and is then the way back.
+// First asks whether the player wants to visit the friend. During the visit, it has the button that leads back.
 class FriendVisit_Panel : public CPanelBase {
   Child<RaycastImage> affirmPanel{this, "affirmPanel"};
   Child<Text> question{this, "affirmPanel/own:text", "确定拜访该好友吗？"};
@@ -197,16 +201,16 @@ class FriendVisit_Panel : public CPanelBase {
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
       if (!host) return ProtoErrorTip::ShowTips(-41);
       Visit().SendReqVisitFriend(host);
-      AskHim(false);
+      ShowQuestion(false);
     };
   }
-  void AskHim(bool on) {
+  void ShowQuestion(bool on) {  // false: shows the way back
     affirmPanel->GetNode().SetActive(on);
     backBtn->GetNode().SetActive(!on);
   }
-  void OnOpen() override { AskHim(true); }
-  void OnAskedAgain() override { AskHim(true); }  // for somebody else, after a refusal
-  void OnClose() override { Visit().GoHome(); }   // whoever closes it, a match or an invitation, too
+  void OnOpen() override { ShowQuestion(true); }
+  void OnAskedAgain() override { ShowQuestion(true); }  // after a refusal, for another friend
+  void OnClose() override { Visit().GoHome(); }         // a match or an invitation closes the window, too
 };
 
 }  // namespace

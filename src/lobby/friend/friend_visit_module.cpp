@@ -27,16 +27,17 @@ void FriendVisit_Module::AskToVisit(const Ref<TFriendAccountID>& host) {
 }
 
 void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // with it he comes back
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // has the button that leads back
   GetModuleData().awaited = host->uUin;
   const auto request = Make<TMsgReqVisitFriend>();
   request->stFriend = host;
   ProtoController::AskOnce(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
-// Also a refusal leaves him at the door: the way back then restores what is his own.
+// A refusal starts a visit, too: the window with the way back is open, and GoHome() shows the player's own things
+// again.
 void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& answer) {
-  if (request.stFriend->uUin != GetModuleData().awaited) return;  // he has turned back
+  if (request.stFriend->uUin != GetModuleData().awaited) return;  // the player has gone back, or visits another friend
   GetModuleData().awaited = 0;
   SetVisiting(true);
   if (!answer) return;

@@ -1,5 +1,5 @@
-// A visit to a friend's home: the town stays, and shows his farm, ranch, showcase and weapons. Nothing there can be
-// used until the player is home again: whoever offers something asks TownRun::visitsFriend.
+// A visit to a friend. The player stays in his town, but it shows the farm, the ranch, the museum and the weapons of
+// the friend. The player can't use anything there: the things of the town check TownRun::visitsFriend.
 #pragma once
 
 #include "core/framework/module.h"
@@ -10,15 +10,15 @@
 class FriendVisit_Module : public Module<FriendVisit_Module> {
  public:
   struct ModuleData {
-    Ref<TFriendAccountID> host;  // whom he is about to visit
-    int64_t awaited = 0;         // whose home he has asked for, until the answer comes or he turns back
-    bool InFreindLobby = false;  // from the answer on, and also when it is a refusal
+    Ref<TFriendAccountID> host;  // the friend whom the player was last asked about
+    int64_t awaited = 0;         // the friend whose home was requested. 0: the reply came, or the player went back
+    bool InFreindLobby = false;  // a visit, from the server's reply on, even if it refuses
   };
 
-  void AskToVisit(const Ref<TFriendAccountID>& host);  // opens the window that asks him whether he means it
+  void AskToVisit(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
-  void GoHome();  // nothing when he is there
-  // Whoever refuses a visit may be no friend any more.
+  void GoHome();  // ends the visit; does nothing if there is none
+  // For ProtoController. Requests the friends again, since a host who refuses a visit may have ended the friendship.
   const Handler<> refresh{&Friend_Module::GetModule(), &Friend_Module::Refresh};
 
  private:

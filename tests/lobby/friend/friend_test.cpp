@@ -19,7 +19,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;  // numbers are longer than 32 bits
+constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;  // account ids may have more than 32 bits
 
 class FriendTest : public LobbyTest {
  protected:
@@ -27,7 +27,7 @@ class FriendTest : public LobbyTest {
     server.Account(ming).nick = "小明";
     server.Account(hua).nick = "小华";
   }
-  void Open() {  // as after a login, which asks for the friends
+  void Open() {  // requests the friends first, like a login
     Friend_Module::GetModule().SendGetFriendListReq();
     Pass(1);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
@@ -40,7 +40,7 @@ class FriendTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
+TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
   Open();
   hand.Press("添加好友");
   hand.Type("请输入账号ID", std::to_string(ming));
@@ -48,7 +48,7 @@ TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
   EXPECT_THAT(hand.Read(), Contains("小明"));
   hand.Press("添加", "小明");
   EXPECT_THAT(hand.Read(), Contains("已发送请求"));
-  EXPECT_FALSE(ApplyForFriend(server, own, ming));  // he has it
+  EXPECT_FALSE(ApplyForFriend(server, own, ming));  // he has this request already
 
   ApplyForFriend(server, hua, own);
   MakeFriends(server, own, ming);
@@ -65,10 +65,10 @@ TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
   EXPECT_THAT(hand.Read(), Not(Contains("小明")));
 }
 
-TEST_F(FriendTest, WhoHaveAskedEachOtherAreFriendsOnce) {
+TEST_F(FriendTest, TwoPlayersWhoHaveAskedEachOtherAreListedOnce) {
   ApplyForFriend(server, hua, own);
   ApplyForFriend(server, own, hua);
-  MakeFriends(server, hua, own);  // she agrees
+  MakeFriends(server, hua, own);  // Hua agrees
   Open();
   EXPECT_THAT(hand.Read(), Contains("小华"));
   hand.Press("添加好友");
@@ -76,7 +76,7 @@ TEST_F(FriendTest, WhoHaveAskedEachOtherAreFriendsOnce) {
   EXPECT_THAT(hand.Read(), Not(Contains("同意")));
 }
 
-TEST_F(FriendTest, WhoIsRefusedMayAskAgain) {
+TEST_F(FriendTest, ARefusedApplicantMayAskAgain) {
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press("添加好友");
@@ -86,7 +86,7 @@ TEST_F(FriendTest, WhoIsRefusedMayAskAgain) {
   EXPECT_TRUE(ApplyForFriend(server, hua, own));
 }
 
-TEST_F(FriendTest, AnApplicantGoesWithTheAnswerAndComesBackWhenItIsRefused) {
+TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses) {
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press("添加好友");
@@ -99,7 +99,7 @@ TEST_F(FriendTest, AnApplicantGoesWithTheAnswerAndComesBackWhenItIsRefused) {
   EXPECT_THAT(hand.Read(), Not(Contains("小华")));
 }
 
-TEST_F(FriendTest, AnApplicantWhomHeHasAnsweredIsNotListedAgain) {
+TEST_F(FriendTest, AnOlderListDoesNotBringAnAnsweredApplicantBack) {
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press("添加好友");
@@ -127,7 +127,7 @@ TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
   EXPECT_EQ(field.caretPosition, 3);  // a picture counts as one character
 }
 
-TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
+TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   MakeFriends(server, own, ming);
   Open();
   hand.Press("聊天", "小明");
@@ -135,12 +135,12 @@ TEST_F(FriendTest, WhatWasWrittenDuringALossIsReadAfterIt) {
   WriteToFriend(server, ming, own, "你好");
   Pass(3);
   EXPECT_THAT(hand.Read(), Not(Contains("你好")));
-  Friend_Module::GetModule().Refresh();  // as after each login
+  Friend_Module::GetModule().Refresh();  // like each login
   Pass(1);
   EXPECT_THAT(hand.Read(), Contains("你好"));
 }
 
-TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
+TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   MakeFriends(server, own, ming);
   Open();
   const auto visit = [&] {
@@ -156,22 +156,22 @@ TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   hand.Press("返回");
   EXPECT_FALSE(TownRun::Get().visitsFriend);
   visit();
-  App_Panel::Instance().TempCloseAllWindow();  // as an invitation does
+  App_Panel::Instance().TempCloseAllWindow();  // an invitation does this
   EXPECT_FALSE(TownRun::Get().visitsFriend);
 
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, [&](LobbyClient& client, const TMsgReqVisitFriend&) { asked = &client; });
   visit();
-  hand.Press("返回");  // before the answer comes
+  hand.Press("返回");  // before the reply comes
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   Frame();
   hand.Press("拜访", "小明");
   asked->Answer(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
   Pass(1);
-  EXPECT_FALSE(TownRun::Get().visitsFriend);  // he is still asked whether he means it
+  EXPECT_FALSE(TownRun::Get().visitsFriend);  // the question of the second visit is still open
 }
 
-TEST_F(FriendTest, AfterARefusedVisitHeMayAskForAnother) {
+TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
   MakeFriends(server, own, ming);
   MakeFriends(server, own, hua);
   Open();
@@ -181,10 +181,10 @@ TEST_F(FriendTest, AfterARefusedVisitHeMayAskForAnother) {
     hand.Press("确定");
     Pass(0.5);
   }
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // he is there
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // the second visit has begun
 }
 
-TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
+TEST_F(FriendTest, DeletingAFriendRemovesHisUnreadMessages) {
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "你好");
   Open();
@@ -195,7 +195,7 @@ TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
   EXPECT_FALSE(IsUnread());
 }
 
-TEST_F(FriendTest, HeIsAskedAboutWhomHeWantsToDelete) {
+TEST_F(FriendTest, NamesTheFriendInTheQuestionBeforeItDeletesHim) {
   MakeFriends(server, own, ming);
   MakeFriends(server, own, hua);
   Open();
@@ -206,7 +206,7 @@ TEST_F(FriendTest, HeIsAskedAboutWhomHeWantsToDelete) {
   }
 }
 
-TEST_F(FriendTest, WhoHasDeletedHimGoesFromTheListWhenHeIsRefused) {
+TEST_F(FriendTest, ARefusalRemovesAFriendWhoHasEndedTheFriendship) {
   const auto isListed = [&] {
     Pass(1);
     return Friend_Module::GetModule().GetFriendDataByUin(ming) != nullptr;
@@ -231,8 +231,8 @@ TEST_F(FriendTest, WhoHasDeletedHimGoesFromTheListWhenHeIsRefused) {
   }
 }
 
-// The window asks for all that they have written.
-TEST_F(FriendTest, WhoHasManyFriendsWaitsNoLonger) {
+// The window requests the conversations with all friends.
+TEST_F(FriendTest, ManyFriendsDoNotDelayOtherRequests) {
   for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);
   Open();
   for (int i = 0; i < 50; ++i) Frame();
@@ -274,7 +274,7 @@ TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
   EXPECT_THAT(hand.Read(), Contains("我是小华"));
 }
 
-TEST_F(FriendTest, WhatPlayersWriteIsReadAsItStands) {
+TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
   server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
   for (const char* const line : {"我<3你>", "<(^_^)>", "<<s03>好<s07"}) WriteToFriend(server, ming, own, line);
@@ -292,8 +292,8 @@ TEST_F(FriendTest, WhatPlayersWriteIsReadAsItStands) {
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
 }
 
-// Only another client sends them.
-TEST_F(FriendTest, NobodySendsHisFriendsEndlessLinesOrNamesOfSeveral) {
+// This client refuses them itself. A changed client could send them.
+TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
   MakeFriends(server, own, ming);
   Open();
   const auto isTaken = [&](const std::string& line) {
@@ -313,7 +313,7 @@ TEST_F(FriendTest, NobodySendsHisFriendsEndlessLinesOrNamesOfSeveral) {
   EXPECT_EQ(std::exchange(server.complaints, {}).size(), 3);
 }
 
-TEST_F(FriendTest, PicturesStandAmongTheWords) {
+TEST_F(FriendTest, InsertsPicturesIntoTheText) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   Open();
@@ -327,7 +327,7 @@ TEST_F(FriendTest, PicturesStandAmongTheWords) {
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "你好<s03><s12>");
 }
 
-TEST_F(FriendTest, WhatTheServerDidNotTakeIsStillThereToBeSent) {
+TEST_F(FriendTest, KeepsTheTypedTextWhenTheServerRefusesIt) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   Open();
@@ -349,7 +349,7 @@ TEST_F(FriendTest, WhatTheServerDidNotTakeIsStillThereToBeSent) {
   EXPECT_THAT(hand.Read(), Contains("你好"));
 }
 
-TEST_F(FriendTest, WhoClosesTheWindowTooSoonReadsHisFriendsOffLine) {
+TEST_F(FriendTest, SortsTheFriendsWhenTheWindowWasClosedTooEarly) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "你好");
@@ -364,14 +364,14 @@ TEST_F(FriendTest, WhoClosesTheWindowTooSoonReadsHisFriendsOffLine) {
   EXPECT_THAT(hand.Read(), Contains("你好"));
 }
 
-TEST_F(FriendTest, FriendsWriteToEachOther) {
+TEST_F(FriendTest, SendsAndShowsMessages) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "<s03>你好");
   Open();
   EXPECT_TRUE(IsUnread());
   hand.Press("好友聊天");
-  EXPECT_THAT(hand.Read(), Contains("你好"));  // the unread one comes first
+  EXPECT_THAT(hand.Read(), Contains("你好"));  // the friend with an unread message comes first
   hand.Press("我的好友");
   EXPECT_FALSE(IsUnread());
   hand.Press("好友聊天");
@@ -387,13 +387,13 @@ TEST_F(FriendTest, FriendsWriteToEachOther) {
   EXPECT_THAT(hand.Read(), Contains("发送消息过于频繁，请稍后再试"));
 }
 
-TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
+TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   for (int i = 0; i < 9; ++i) WriteToFriend(server, ming, own, "你好");
   for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) WriteToFriend(server, hua, own, line);
   const auto model = Assets::Template("Prefab/UI/Friend/Friend_Panel")->Below<ChatContentItem>(true);
-  model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // as art has it
+  model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template
   Open();
   hand.Press("聊天", "小明");
   for (const auto& [press, last] : {std::pair("小华", "在吗"), {"小明", "你好"}, {"小华", "在吗"}}) {
@@ -403,7 +403,7 @@ TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
     const Node& talk = list.Child("Content");
     const auto words = talk.Below<Text>();
     ExpectApart(words);
-    EXPECT_EQ(words.back()->text, press);  // below what he has written
+    EXPECT_EQ(words.back()->text, press);  // his name comes last, below his messages
     EXPECT_NEAR(PlaceOf(words.back()->GetNode()).min.y, PlaceOf(list).min.y, 1);
     for (const ChatContentItem* const bubble : talk.Below<ChatContentItem>()) {
       const Text& said = *bubble->TxtDialog;
@@ -412,9 +412,9 @@ TEST_F(FriendTest, TheirWordsStandBelowOneAnotherWhomeverHePresses) {
   }
 }
 
-TEST_F(FriendTest, TheNewestMessageIsSeenHoweverLongTheyHaveTalked) {
+TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 50; ++i) WriteToFriend(server, ming, own, "你好");  // so many are asked for
+  for (int i = 0; i < 50; ++i) WriteToFriend(server, ming, own, "你好");  // the client requests 50
   Open();
   hand.Press("聊天", "小明");
   Pass(1);
@@ -423,5 +423,5 @@ TEST_F(FriendTest, TheNewestMessageIsSeenHoweverLongTheyHaveTalked) {
   WriteToFriend(server, ming, own, "在吗");
   const auto& bubbles = talk.GetNode().Child("Content").Children();
   while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") Frame();
-  EXPECT_EQ(talk.Position().y, 0);  // from its first picture on
+  EXPECT_EQ(talk.Position().y, 0);  // in the frame in which the message appears
 }
