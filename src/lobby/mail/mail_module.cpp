@@ -25,7 +25,8 @@ void Mail_Module::LightRedPoint() {
 
 // --- the list
 
-// New ones first, and the latest of them. They keep their places until the next list.
+// For sorting: unread mails first, then by time, the latest first. A mail that is read keeps its place until the next
+// list.
 static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
   return {mail->iStatus, -int64_t(mail->iSendTime)};
 }
@@ -69,7 +70,7 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {
   GetModuleData().MailReadItemList.erase(request.iMailId);
   if (!answer) return;
-  TMailData* const mail = Find(request.iMailId);  // a refused one has been read: he wanted nothing else
+  TMailData* const mail = Find(request.iMailId);  // also if the server refused, because it was read already
   if (mail && mail->iStatus == E_MAIL_STATUS_NORMAL) mail->iStatus = E_MAIL_STATUS_READ;
   CUIFrame::SendNotification(N::Mail::ReadMail, answer);
 }
@@ -143,7 +144,7 @@ void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
 }
 
 void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
-  if (!answer) return;  // refused, or lost: it stays
+  if (!answer) return;  // refused, or no reply: the mail stays
   std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) { return mail->iMailId == answer->iMailId; });
   CUIFrame::SendNotification(N::Mail::delMail, answer);
 }

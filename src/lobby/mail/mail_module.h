@@ -1,4 +1,5 @@
-// The player's mails, as the lobby server last sent them, and what he does with them.
+// The player's mails, as the lobby server last sent them. Reads, claims and deletes them. To claim a mail is to take
+// the items that came with it.
 #pragma once
 
 #include <set>
@@ -13,23 +14,24 @@ class Mail_Module : public Module<Mail_Module> {
  public:
   struct ModuleData {
     Records<TMailData> MailDatas;
-    std::set<int> MailReadItemList, MailAlreayHandAwardList;  // asked to be read or claimed, without an answer yet
-    bool areAllClaimed = false;                               // until the next list says which really are
-    bool bHasAvailableReward = false;                         // the red point: some are new
+    std::set<int> MailReadItemList, MailAlreayHandAwardList;  // mails with a pending request: to read, to claim
+    // All were claimed together. Until the next list, each counts as claimed, whatever its iStatus.
+    bool areAllClaimed = false;
+    bool bHasAvailableReward = false;  // for the red point: there are unread mails
   };
 
   void Refresh() { SendGetMailListReq(); }
   void SendGetMailListReq();
   void SendReadMailReq(int mailID, int mailType);
-  void SendGetMailAccessoryReq(int mailID, int mailType);  // claims what came with it
-  void SendBatchGetMailAccessoryReq(int mailType);
+  void SendGetMailAccessoryReq(int mailID, int mailType);  // claims the mail
+  void SendBatchGetMailAccessoryReq(int mailType);         // claims all mails
   void SendDelMailReq(int deleteMailID, int type);
-  void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // one type for each
-  bool Delete(const std::set<int>& mails);  // false: some stay, for what is still in them
-  Routine AskNowAndThen();                  // for the town, as long as he is there
+  void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // a type for each mail
+  bool Delete(const std::set<int>& mails);  // false: keeps some, which aren't claimed
+  Routine AskNowAndThen();                  // requests the list every 30 s; runs while the player is in the town
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
-  TMailData* Find(int mailID);  // null: it has gone
+  TMailData* Find(int mailID);  // null: it was deleted
   E_MAIL_STATUS StatusOf(const TMailData& mail);
 
   // --- nothing here calls these

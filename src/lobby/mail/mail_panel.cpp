@@ -1,5 +1,4 @@
-// The window of the mails. Only the first page is ever shown.
-
+// The window with the mails.
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
@@ -67,14 +66,14 @@ struct MailAwardItem : Component {
   }
 };
 
-// What its sender has written with signs such as \n.
+// Turns escapes such as \n into the characters that the sender meant. If they are wrong, the text stays as it is.
 std::string Body(const std::string& content) {
   try {
     return Unescape(content);
   } catch (const Failure&) { return content; }
 }
 
-// One mail, and what came with it.
+// The open mail, and the items that came with it.
 struct MailReadPanel : Component {
   Child<Text> mail_read_title_text{this, "mail_read_title_text"}, mial_content_text{this, "mial_content_text"};
   Child<Node> mail_down_bar{this, "mail_down_bar"};
@@ -116,9 +115,9 @@ class Mail_Panel : public CPanelBase {
   Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
       mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
 
-  int selected_mailID = -1;
-  bool isDeleting = false;
-  std::set<int> CheckMailItems;  // that he wants to delete
+  int selected_mailID = -1;      // the open mail; -1: none
+  bool isDeleting = false;       // each line has a check box
+  std::set<int> CheckMailItems;  // the checked ones
 
   void OnInitialize() override {
     Select(-1);
@@ -128,7 +127,7 @@ class Mail_Panel : public CPanelBase {
     mail_reciverAll_btn->onClick = [this] {
       Mails().SendBatchGetMailAccessoryReq(E_MAIL_TYPE_SYS_MAIL);
       Mails().SendGetMailListReq();
-      FillLater();  // what is in the open one can't be claimed once more
+      FillLater();  // takes the button away with which the open mail could be claimed again
     };
     mail_canel_btn->onClick = mail_second_canel_btn->onClick = [this] { SetDeleting(false); };
     mail_ok_btn->onClick = [this] { mail_delete_tip_panel->GetNode().SetActive(!CheckMailItems.empty()); };

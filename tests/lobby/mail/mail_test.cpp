@@ -20,7 +20,7 @@ constexpr int timber = 30202;
 
 class MailTest : public LobbyTest {
  protected:
-  // Without anything in it when the count is 0.
+  // count: timber in the mail. 0: the mail has no items.
   void Post(const std::string& title, int count = 0, const std::string& content = "") {
     const auto mail = Make<TMailData>();
     mail->sTitle = title;
@@ -57,13 +57,13 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
   server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
   deletes({"欢迎"});
   EXPECT_THAT(hand.Read(), Contains("欢迎"));
-  deletes({"欢迎", "礼物"});  // what one has not taken out is safe
+  deletes({"欢迎", "礼物"});  // a mail with unclaimed items is kept
   EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
-  Pass(4);  // the server's refusal has had its time
+  Pass(4);  // until the text of the refusal is gone
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
 }
 
-TEST_F(MailTest, SeveralAreDeletedAtOnce) {
+TEST_F(MailTest, DeletesSeveralMailsTogether) {
   Post("欢迎"), Post("你好"), Post("公告");
   Open();
   hand.Press("管理");
@@ -75,13 +75,13 @@ TEST_F(MailTest, SeveralAreDeletedAtOnce) {
   EXPECT_THAT(hand.Read(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
 }
 
-TEST_F(MailTest, WhatHeHasTickedStaysSoWhileOthersCome) {
+TEST_F(MailTest, KeepsTheCheckedMailsWhenANewOneComes) {
   Post("欢迎"), Post("公告");
   Open();
   hand.Press("管理");
   hand.Press("选择", "欢迎");
   Post("你好");
-  Mail_Module::GetModule().SendGetMailListReq();  // as every half minute
+  Mail_Module::GetModule().SendGetMailListReq();  // the town does this every 30 s
   Pass(0.5);
   hand.Press("删除");
   hand.Press("确定");
@@ -90,7 +90,7 @@ TEST_F(MailTest, WhatHeHasTickedStaysSoWhileOthersCome) {
   EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
 }
 
-TEST_F(MailTest, ALongListFollowsTheFingerAndStaysThere) {
+TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
   for (int i = 0; i < 10; ++i) Post(std::to_string(i));
   Open();
   Node& line = hand.Find("5");
@@ -103,7 +103,7 @@ TEST_F(MailTest, ALongListFollowsTheFingerAndStaysThere) {
   EXPECT_EQ(height(), before + 60);
 }
 
-TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
+TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
   Post("礼物", 3, "第一行\\n第二行");
   Open();
   EXPECT_EQ(Badge(), "red");
@@ -112,14 +112,14 @@ TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
   server.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   hand.Press("领取");
   hand.Press("礼物");
-  hand.Press("领取");  // it is there again
+  hand.Press("领取");  // after the refusal, the button is there again
   hand.Press("礼物");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
   EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 3);
   EXPECT_EQ(Badge(), "");
 }
 
-TEST_F(MailTest, WhoReadsItAgainSeesARefusedClaimReturn) {
+TEST_F(MailTest, AMailCanBeClaimedAgainAfterARefusal) {
   Post("礼物", 3);
   Open();
   Weak<LobbyClient> asked;
@@ -127,13 +127,13 @@ TEST_F(MailTest, WhoReadsItAgainSeesARefusedClaimReturn) {
   hand.Press("礼物");
   hand.Press("领取");
   hand.Press("礼物");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));  // the server has not decided
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));  // no reply yet
   asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   for (int i = 0; i < 3; ++i) Frame();
   EXPECT_THAT(hand.Read(), Contains("领取"));
 }
 
-TEST_F(MailTest, AllIsClaimedAtOnce) {
+TEST_F(MailTest, ClaimsAllMailsTogether) {
   Post("木头", 2), Post("更多木头", 5), Post("你好");
   Open();
   hand.Press("一键领取");
@@ -142,7 +142,7 @@ TEST_F(MailTest, AllIsClaimedAtOnce) {
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
 }
 
-TEST_F(MailTest, WhoClaimsAllMayReadThemAtOnce) {
+TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   Open();
   EXPECT_THAT(hand.Read(), Contains("暂无邮件"));
   Post("木头", 2);
@@ -156,12 +156,12 @@ TEST_F(MailTest, WhoClaimsAllMayReadThemAtOnce) {
   hand.Press("木头");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
   Pass(10);
-  EXPECT_THAT(hand.Read(), Contains("领取"));  // he has no room for it
+  EXPECT_THAT(hand.Read(), Contains("领取"));  // the server has refused: the warehouse is full
   hand.Press("返回");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
 }
 
-TEST_F(MailTest, AMailThatHasBeenReadElsewhereIsReadWithoutAWord) {
+TEST_F(MailTest, ShowsNoErrorForAMailThatWasReadOnAnotherDevice) {
   Post("欢迎");
   Open();
   server.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
@@ -171,13 +171,13 @@ TEST_F(MailTest, AMailThatHasBeenReadElsewhereIsReadWithoutAWord) {
   EXPECT_EQ(Mail_Module::GetModule().GetAllMailInfo()[0]->iStatus, E_MAIL_STATUS_READ);
 }
 
-TEST_F(MailTest, WhatIsNotClaimedInTimeIsLost) {
+TEST_F(MailTest, AnExpiredMailCanNotBeClaimed) {
   Post("礼物", 3);
   Open();
   hand.Press("礼物");
   player.clock.SetWallClock(DateTime::Of(2026, 5, 3).ticks);
   hand.Press("领取");
-  hand.Press("一键领取");  // and sees the list anew
+  hand.Press("一键领取");  // also requests the list again
   Pass(1);
   EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 0);
   EXPECT_THAT(hand.Read(), Not(Contains("礼物")));
