@@ -19,7 +19,7 @@ void Chat_Module::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_PUSH_FR
 // --- messages
 
 bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
-  constexpr int longest = 50;       // signs, as UTF-16 counts them
+  constexpr int longest = 50;       // UTF-16 characters
   constexpr double interval = 5.0;  // s
   const auto refuse = [](std::string why) {
     FloatTipsManager::Show(std::move(why));
@@ -56,13 +56,13 @@ void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg
   CUIFrame::SendNotification(News::Friend_UpdateChatContent);
   if (!answer) return;
   ProtoErrorTip::ShowTips(answer->iRet);
-  Friend_Module::GetModule().SendGetFriendListReq();  // he may be no friend now
+  Friend_Module::GetModule().SendGetFriendListReq();  // the friendship may have ended
 }
 
 void Chat_Module::SendGetFirendMsgReq(int64_t uin) {
   const auto request = Make<TMsgReqGetMsg>();
   request->uin = uin;
-  request->iGetNo = 50;
+  request->iGetNo = 50;  // messages at most
   ProtoController::Ask(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
 }
 
@@ -70,7 +70,7 @@ void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& ans
   if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
 }
 
-// Each reply brings the whole of the conversation.
+// The server always sends the whole conversation, so this replaces the old one.
 void Chat_Module::AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages) {
   GetModuleData().FriendChatContDic[friendID] = messages;
   CUIFrame::SendNotification(News::Friend_UpdateChatContent);
@@ -98,7 +98,7 @@ void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
   data.bHasUnread = !data.FriendChatRedpointDic.empty();
 }
 
-// --- what is unread
+// --- unread messages
 
 void Chat_Module::SendGetMsgRedPoint(int64_t uin) {
   const auto request = Make<TMsgReqGetMsgRedPoint>();
@@ -121,7 +121,7 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
   ProtoController::AskOnce(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
-                           OnRefusal::PassReply);  // nobody needs to know
+                           OnRefusal::PassReply);  // the player needs no text about a refusal
 }
 
 bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }

@@ -1,4 +1,4 @@
-// What the player and his friends write to each other, as the lobby server last sent it.
+// The messages between the player and his friends, as the lobby server last sent them.
 #pragma once
 
 #include <map>
@@ -9,27 +9,28 @@
 class Chat_Module : public Module<Chat_Module> {
  public:
   struct ModuleData {
-    std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend, the newest message last
-    std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // who has written what he has not read yet
+    std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend; the newest message comes last
+    std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // friends with unread messages
     bool bHasUnread = false;
-    bool bEnableToUpdate = true;  // false: friends keep their ranks until all conversations are asked for
-    std::map<int64_t, std::pair<bool, int64_t>> ranks;  // whether he is unread, and the time of the newest message
-    double lastSendMsgTime = -1e9;                      // by Time::Real
-    std::map<int64_t, std::string> unsent;              // what he typed for whom, and the server has not taken
+    bool bEnableToUpdate = true;  // false: friends keep their order, until all conversations were requested
+    // The order of the friends: those with unread messages first, then by the time of the newest message.
+    std::map<int64_t, std::pair<bool, int64_t>> ranks;
+    double lastSendMsgTime = -1e9;          // s, by Time::Real
+    std::map<int64_t, std::string> unsent;  // by friend: the text that the server has refused or not received
   };
 
-  // Sends what he has typed. False: it is no message, or comes too soon, and he reads why.
+  // Sends what the player has typed. False: it is empty, too long or too soon after the last one, and a tip says so.
   bool Write(int64_t friendID, const std::string& typed);
 
-  bool SendFriendMsgReq(int64_t friendID, const std::string& typed);  // false: he is no friend
-  void SendGetFirendMsgReq(int64_t uin);
-  void SendGetMsgRedPoint(int64_t uin);
-  void SendDelMsgRedPoint(int64_t uin);
+  bool SendFriendMsgReq(int64_t friendID, const std::string& typed);  // false: not a friend
+  void SendGetFirendMsgReq(int64_t uin);                              // requests the conversation
+  void SendGetMsgRedPoint(int64_t uin);                               // asks whether there are unread messages from him
+  void SendDelMsgRedPoint(int64_t uin);                               // the player has read them
 
   const Records<TMsgCont>& GetChatDataByID(int64_t id);
   bool IsUnread(int64_t id);
-  Records<TSimpleProfile> FriendsToShow();                // unread ones first, and the latest of them
-  void KeepOnly(const Records<TSimpleProfile>& friends);  // of others nothing stays
+  Records<TSimpleProfile> FriendsToShow();                // in the order of `ranks`
+  void KeepOnly(const Records<TSimpleProfile>& friends);  // deletes the conversations with all others
 
  private:
   void OnCreate() override;

@@ -25,7 +25,8 @@ void ChatContentItem::SetPanel(const TMsgCont& message) {
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
   TxtName->text = AsWritten(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
   TxtDialog->text = AsWritten(ChatText::ToRead(message.cont));
-  // His own ones stand on the right: the bubble is mirrored, and so are the texts, which makes them readable again.
+  // The player's own messages are on the right, in a mirrored bubble. Their texts are mirrored a second time, and so
+  // can be read.
   for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
                                 static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
     part->GetNode().local.scale.x = isOwn ? -1 : 1;
@@ -61,7 +62,7 @@ void Chat_Panel::Awake() {
 
 void Chat_Panel::Fill() {
   const auto friends = Chat().FriendsToShow();
-  const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // or nobody knows yet who is first
+  const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // false: the first friend isn't known yet
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
@@ -72,7 +73,7 @@ void Chat_Panel::Fill() {
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
     line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
   });
-  // What could not be sent is his to send again.
+  // Puts a text that the server hasn't taken back into the field, so that the player can send it again.
   if (InputCtrl->text.empty()) {
     if (const auto unsent = Chat().GetModuleData().unsent.extract(CurSelectFirendID)) InputCtrl->Set(unsent.mapped());
   }
@@ -80,18 +81,19 @@ void Chat_Panel::Fill() {
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
   if (std::exchange(newestMessage, newest) == newest) return;
-  ScrollView->GetNode().LayOutLater();  // also bubbles that are used again
+  ScrollView->GetNode().LayOutLater();  // also the bubbles that Fill() has used again
   ScrollView->GetNode().LayOut();
   ScrollView->Set({0, 0});  // to the newest one
 }
 
 void Chat_Panel::JumpToChat(int64_t friendId) {
-  if (!Chat().GetModuleData().bEnableToUpdate) Chat().SendGetFirendMsgReq(friendId);  // his turn may be far off
+  if (!Chat().GetModuleData().bEnableToUpdate)
+    Chat().SendGetFirendMsgReq(friendId);  // the window requests one after the other
   Select(friendId);
   Fill();
 }
 
-// What is typed belongs to the conversation: it goes with it, and stays while messages arrive.
+// Changes the conversation. That clears the typed text, which was for the other friend.
 void Chat_Panel::Select(int64_t friendId) {
   EmojiPanel->SetActive(false);
   if (std::exchange(CurSelectFirendID, friendId) == friendId) return;

@@ -1,4 +1,4 @@
-// The tab of the friends' window in which they write to each other.
+// The chat: a tab of the window of friends.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -7,10 +7,10 @@
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/ui_helpers.h"
 
-// Writes its picture where the player was writing.
+// Inserts a picture into the text that the player is typing.
 class ChatEmojiBtn : public CButtonVok {
  public:
-  int Index = 0;  // of the picture among all
+  int Index = 0;  // of the picture
   Weak<InputField> InputComp;
 
  private:
@@ -18,7 +18,7 @@ class ChatEmojiBtn : public CButtonVok {
   void OnBtnClick();
 };
 
-struct ChatLabelItem : Component {  // a friend
+struct ChatLabelItem : Component {  // a friend in the list
   Child<CButtonVok> BtnSelf{this, ""};
   Child<Image> Avatar{this, "Avatar"};
   Child<Text> TxtName{this, "TxtName"}, TxtDialog{this, "TxtDialog"};
@@ -38,12 +38,12 @@ struct ChatContentItem : Component {  // a message
     avatarPlace = Avatar->GetNode().local.position.x;
     height->horizontal = false;
   }
-  float avatarPlace = 0;  // of other people's
+  float avatarPlace = 0;  // x, in messages of others
 };
 
 class Chat_Panel : public Component {
  public:
-  void Fill();  // for the window, when it is filled
+  void Fill();  // the window calls this in its OnFill()
   void JumpToChat(int64_t friendId);
 
  private:
@@ -66,5 +66,5 @@ class Chat_Panel : public Component {
   Cells<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
 
   int64_t CurSelectFirendID = 0;
-  std::string newestMessage;  // of the conversation, that he has been shown
+  std::string newestMessage;  // of the conversation that is shown; a new one scrolls the list to its end
 };

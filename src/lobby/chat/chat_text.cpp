@@ -5,7 +5,7 @@
 
 static constexpr std::string_view shown = "<sprite=", sent = "<s";
 
-// That begin here: the beginning of a tag, two digits and its end. 0: none does.
+// The length of the tag at the start of the text: `begin`, two digits and ">". 0: there is no tag.
 static std::size_t LengthOfTag(std::string_view text, std::string_view begin) {
   const auto isDigit = [&](std::size_t at) { return text[at] >= '0' && text[at] <= '9'; };
   const std::size_t length = begin.size() + 3;
@@ -27,11 +27,12 @@ std::string ChatText::ToSend(std::string_view typed) {
 }
 
 std::string ChatText::ToRead(std::string_view received) {
-  constexpr int longest = 13;  // signs, as UTF-16 counts them
+  constexpr int longest = 13;  // UTF-16 characters
   std::string text;
   for (int length = 0; !received.empty();) {
     const std::size_t tag = LengthOfTag(received, sent);
     const auto first = uint8_t(received.front());
+    // of the next character, or of a whole tag
     const std::size_t bytes = tag > 0 ? tag : first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
     const int signs = tag == 0 && bytes == 4 ? 2 : 1;
     if (first == '\n') {

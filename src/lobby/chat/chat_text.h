@@ -1,5 +1,5 @@
-// Pictures within the text of a message. While one types and reads they are tags, "<sprite=12>"; servers and peers have
-// them shorter, "<s12>". All else that a player types stays as it is.
+// Tags for pictures in a message. The widgets use "<sprite=12>", and the server gets the short form "<s12>". All other
+// text stays as it is.
 #pragma once
 
 #include <string>
@@ -7,5 +7,5 @@
 
 struct ChatText {
   static std::string ToSend(std::string_view typed);
-  static std::string ToRead(std::string_view received);  // in lines of at most 13 signs; a picture is one
+  static std::string ToRead(std::string_view received);  // breaks lines after 13 characters; a picture counts as one
 };

@@ -11,10 +11,12 @@
 namespace {
 
 struct EmojiInfo {
-  float x = 0, y = 0, size = 0;  // on the sheet
+  float x = 0, y = 0, size = 0;  // place on the sheet of pictures
 };
 using Table = std::map<std::string, EmojiInfo, std::less<>>;
 
+// The rows of the table are id, token, …, x, y, size, with tabs between them. The first row has the names of the
+// columns.
 Table ReadTable() {
   Table table;
   const std::string rows = Assets::Bytes("Emoji/emoji").value_or("");
@@ -35,7 +37,7 @@ const EmojiInfo* Find(std::string_view token) {
   return found == table.end() ? nullptr : &found->second;
 }
 
-// The token that begins here, brackets included; empty: none.
+// The token at the start of the text, with its brackets: "[smile]". Empty: there is none.
 std::string_view TokenAt(std::string_view text) {
   if (!text.starts_with('[')) return {};
   const auto isWord = [](char sign) { return std::isalnum(static_cast<unsigned char>(sign)) != 0; };
@@ -57,7 +59,8 @@ void EmojiText2::Set(std::string text) {
 }
 
 std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
-  // Signs that show, counted as they are laid out: a space has no corners, and a token two signs.
+  // Finds the pictures by the index of their first character in the layout. There, a space doesn't count, and a token
+  // counts as two characters.
   std::map<std::size_t, const EmojiInfo*> pictures;
   std::size_t count = 0;
   const std::string plain = WithoutTags(source);
@@ -75,6 +78,7 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
     rest.remove_prefix(1);
   }
 
+  // Lays out all characters, with the percent signs.
   std::vector<Quad> signs;
   const float height = float(label->fontSize);
   const auto lines = label->Lines();
@@ -90,6 +94,7 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
     top -= height;
   }
 
+  // Puts each picture in place of its two percent signs.
   std::vector<Quad> mesh;
   for (std::size_t i = 0; i < signs.size(); ++i) {
     const auto picture = pictures.find(i);
@@ -97,7 +102,7 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
       mesh.push_back(signs[i]);
       continue;
     }
-    const auto& [topLeft, topRight, bottomRight, bottomLeft] = signs[i++];  // the second sign goes, too
+    const auto& [topLeft, topRight, bottomRight, bottomLeft] = signs[i++];  // skips the second percent sign
     const EmojiInfo& info = *picture->second;
     const float width = topRight.position.x - topLeft.position.x, edge = 2 * width * 0.7f;
     const float above = (edge - height) / 2, start = 0.3f * edge, inset = info.size / 64;

@@ -1,5 +1,5 @@
-// A text with small pictures in it, which it names in brackets: "[smile]". Each takes the place of two percent signs.
-// Nothing here uses it, since the chat has tags of its own: it is for other texts with such pictures.
+// A text with small pictures, whose names are in brackets: "[smile]". Two percent signs and a space keep the place for
+// each. Nothing here uses this class. The chat has other tags (chat_text.h).
 #pragma once
 
 #include <array>
@@ -10,18 +10,19 @@
 class EmojiText2 : public Component {
  public:
   struct Vertex {
-    Vector2 position;  // seen from the pivot
-    Vector2 picture;   // on the sheet of pictures; (0, 0) for signs
+    Vector2 position;  // relative to the pivot
+    Vector2 picture;   // place on the sheet of pictures; (0, 0): a character
   };
-  // Of one sign, from its upper left corner clockwise; pictures from the lower left.
+  // The corners of a character, clockwise from the upper left. Those of a picture, counterclockwise from the lower
+  // left.
   using Quad = std::array<Vertex, 4>;
 
   void Set(std::string text);
-  std::string emojiText() const { return label->text; }  // with the signs that hold the places
+  std::string emojiText() const { return label->text; }  // "%% " in place of each picture
   float preferredWidth() const { return label->PreferredWidth(); }
   float preferredHeight() const { return label->PreferredHeight(); }
   std::vector<Quad> BuildMesh() const;
-  bool richText = true;  // without it no picture is drawn
+  bool richText = true;  // false: draws no pictures
 
  private:
   Child<Text> label{this, ""};

@@ -21,7 +21,7 @@ TEST(ChatText, KeepsPicturesWholeAndLinesShort) {
   EXPECT_EQ(ChatText::ToSend("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");
 }
 
-TEST_F(EngineTest, PicturesStandWhereATextNamesThem) {
+TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
   ErrorLog errors;
   Assets::Provide("Emoji/emoji", "id\ttoken\t\tx\ty\tsize\n1\t[a1]\t\t0\t0\t0.25\n2\t[b]\t\t0.5\t0\t0.25\nbad\n");
   EmojiText2& text = Node::Create("text").Add<EmojiText2>();
@@ -37,7 +37,7 @@ TEST_F(EngineTest, PicturesStandWhereATextNamesThem) {
   EXPECT_NEAR(pictures[0], 2 * sign + 0.3f * edge, 0.01);
   EXPECT_NEAR(pictures[1], 5 * sign + 0.3f * edge, 0.01);
   EXPECT_EQ(mesh.size(), 5);
-  static std::vector<std::string> told;  // the pictures are read once a process
+  static std::vector<std::string> told;  // static, since the table is read once a process: for repeated runs
   std::ranges::copy(errors.Take(), std::back_inserter(told));
   EXPECT_THAT(told, ElementsAre(HasSubstr("bad")));
   Assets::Clear();
