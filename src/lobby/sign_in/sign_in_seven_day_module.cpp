@@ -84,7 +84,7 @@ void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answ
   Tell();
 }
 
-// A hero may be among what he has got.
+// The server has changed what the player owns. This module only cares about new heroes, which may be a reward.
 void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   for (const auto& type : news->astChangeTypeList) {
     if (type->usType != NotifyType_Role) continue;

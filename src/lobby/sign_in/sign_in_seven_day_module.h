@@ -1,4 +1,4 @@
-// Seven days on which the player gets something for coming. Which day it is, the server decides.
+// A reward for each of the first seven days on which the player comes. The server decides when the next day begins.
 #pragma once
 
 #include <string>
@@ -12,24 +12,25 @@ class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
  public:
   static constexpr int SignIn_MaxDayNum = 7;
   enum class SignInStateType { UnmetPremiseCondition, NoGetSignInReward, AlreadyGetReward };
-  struct TaskInfo {  // of a day; at most one of them waits to be claimed
-    int Slot = 0;    // from 1
+  struct TaskInfo {  // a day; at most one can be claimed
+    int Slot = 0;    // 1 to 7
     SignInStateType TargetProgress{};
     std::vector<CommonRewardItemInfo> Rewards;
   };
   struct ModuleData {
-    int HasSignInDay = -1;               // days that he has claimed; -1 until the server has told
-    bool AllCanGetRewardHasGet = false;  // today's, too
+    int HasSignInDay = -1;               // how many days were claimed; -1: not known yet
+    bool AllCanGetRewardHasGet = false;  // today's reward was claimed, too
     std::vector<TaskInfo> TaskInfos;
   };
-  const TaskInfo* GetTaskInfoByDay(int day);  // null: none
-  bool CheckRedNode();                        // there is something to claim
+  const TaskInfo* GetTaskInfoByDay(int day);  // null: not known yet
+  bool CheckRedNode();                        // a reward can be claimed today
+  // Not all days were claimed.
   bool CheckOpen() { return GetModuleData().HasSignInDay < SignIn_MaxDayNum; }
-  void LoginAutoPop();
+  void LoginAutoPop();  // opens the window if a reward can be claimed
 
   void Refresh() { ReqGetSevenDaySignInInfo(); }
   void ReqGetSevenDaySignInInfo();
-  void ReqSevenDaySignTaskAward(int day);         // nothing for any other than the next
+  void ReqSevenDaySignTaskAward(int day);         // ignored unless this day can be claimed
   void ChangeServTime(const std::string& sTime);  // for the debug tool
 
  private:

@@ -31,8 +31,8 @@ class SignIn_SevenDayItem : public Component {
   Child<Image> m_bgImg{this, "m_bgImg"}, m_itemImg{this, "m_itemImg"};
   Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag", "已领取"};
   Child<Text> m_itemNum{this, "m_itemNum"}, m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
-  bool shines = false;
-  Weak<Lent> EffAdd;  // comes later
+  bool shines = false;  // the day can be claimed
+  Weak<Lent> EffAdd;    // the glow, which loads in the background. Null: none, or still loading
 };
 
 void SignIn_SevenDayItem::RefreshTaskItem(int day) {
@@ -71,7 +71,7 @@ void SignIn_SevenDayItem::PlayEffect(bool on) {
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<Lent> effect) {
     if (!effect) return;
     if (!self || !self->shines || self->EffAdd)
-      return void(ViewPool::GiveBack(effect->GetNode()));  // claimed meanwhile
+      return void(ViewPool::GiveBack(effect->GetNode()));  // claimed meanwhile, or it glows already
     self->EffAdd = effect;
     effect->GetNode().SetParent(&self->GetNode());
     effect->GetNode().local = {};

@@ -1,4 +1,4 @@
-// Seven days of coming, and what is shown of the rewards.
+// The rewards of the first seven days, the window with rewards, and activities.
 #include <gmock/gmock.h>
 
 #include "app/lobby/activities.h"
@@ -18,7 +18,7 @@ using testing::Not;
 namespace {
 
 struct SignInTest : LobbyTest {
-  SignInTest() { player.clock.Advance(86400LL * 1'000'000'000); }  // today's is his already
+  SignInTest() { player.clock.Advance(86400LL * 1'000'000'000); }  // LobbyTest has marked today's reward as claimed
   void Ask() {
     days.ReqGetSevenDaySignInInfo();
     Frames();
@@ -29,7 +29,7 @@ struct SignInTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(SignInTest, EachDayOneRewardIsClaimed) {
+TEST_F(SignInTest, GivesOneRewardADay) {
   using enum PanelType;
   Ask();
   days.LoginAutoPop();
@@ -58,7 +58,7 @@ TEST_F(SignInTest, EachDayOneRewardIsClaimed) {
     Frames();
   }
   EXPECT_FALSE(days.CheckOpen());
-  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1005));  // who comes on the seventh day
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1005));  // the reward of the seventh day
 }
 
 TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
@@ -72,7 +72,7 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
   };
   EXPECT_TRUE(comes());
   hand.Press("返回");
-  days.Refresh();  // as after a lost connection
+  days.Refresh();  // like after a lost connection
   Pass(2);
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
   EXPECT_TRUE(comes());
@@ -85,7 +85,7 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
-TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
+TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   ErrorLog errors;
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
   Frames();
@@ -99,7 +99,7 @@ TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
               ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
 }
 
-TEST_F(SignInTest, ARunPaysMoreWhileTheActivityLasts) {
+TEST_F(SignInTest, ARunBringsMoreWhileTheActivityLasts) {
   const auto ratio = [&] {
     Active_Moudle::GetModule().SendReqActiveList();
     Frames();
