@@ -1,4 +1,5 @@
-// The bar at the side, in town and in battle: friends whom one may invite into his room, and the player's tasks.
+// The bar at the side, in the town and in battle. It has two lists, which can be unfolded: friends who can be invited
+// into the player's room, and the player's tasks.
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
@@ -39,7 +40,7 @@ struct Friend_Invite_Item : Component {
 };
 
 class Friend_Invite_Panel : public CPanelBase {
-  Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // what is left of it while it is folded
+  Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // the buttons that unfold the lists
   Child<CButtonVok> Btn_openFrientList{this, "Obj_Evocation/Btn_openFrientList", "好友"};
   Child<Node> Obj_FriendList{this, "Obj_FriendList"};
   Child<Text> FriendNumber{this, "Obj_FriendList/FriendNumber"};
@@ -48,13 +49,13 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
   Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
   Rows<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
-  bool isUnfolded = false;
+  bool isUnfolded = false;  // the list of friends
   Child<CButtonVok> Btn_openTask{this, "Obj_Evocation/Btn_openTask", "任务"};
-  Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // one is done
+  Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // a task is done
   Child<Node> Obj_TaskList{this, "Obj_TaskList"};
   Child<CButtonVok> Btn_closeTaskList{this, "Obj_TaskList/Btn_closeTaskList", "收起"};
   Child<NPCTask_SummaryPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
-  bool showsTasks = false;
+  bool showsTasks = false;  // the list of tasks is unfolded
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -70,6 +71,7 @@ class Friend_Invite_Panel : public CPanelBase {
     showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
   }
 
+  // Unfolds or folds the list of friends, and folds the list of tasks.
   void Unfold(bool on) {
     isUnfolded = on;
     showsTasks = false;
@@ -77,7 +79,7 @@ class Friend_Invite_Panel : public CPanelBase {
     FillLater();
   }
   void ShowTasks(bool on) {
-    if (on && showsTasks) return;  // he may be reading about one of them
+    if (on && showsTasks) return;  // the player may be reading the details of a task
     Unfold(false);
     showsTasks = on;
   }
@@ -102,7 +104,7 @@ class Friend_Invite_Panel : public CPanelBase {
     const bool hidesTasks = !showsTasks && !Tasks().empty();
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
-    Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // which has a button of its own
+    Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // the details have a button of their own
     ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinished());
     Btn_openTask->GetNode().SetActive(hidesTasks);
     Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
@@ -110,7 +112,7 @@ class Friend_Invite_Panel : public CPanelBase {
   }
 };
 
-// One text, for a moment.
+// Shows the text of a notification for 2.5 s. Nothing here opens this window.
 class FriendHint_Panel : public CPanelBase {
   Child<Text> StrText{this, "StrText"};
   void OnOpen() override {

@@ -1,4 +1,4 @@
-// The bar at the side of the town: friends to be invited, and the player's tasks.
+// The bar at the side of the town, with friends to invite and the player's tasks.
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
@@ -22,7 +22,7 @@ constexpr int64_t own = 77, ming = 88, hua = 99;
 struct SideBarTest : LobbyTest {
   SideBarTest() {
     player.EnterTown();
-    Pass(5);  // until it is uncovered
+    Pass(5);  // until the loading window has closed
   }
   Ref<TUserTaskInfo> TakeOnTask() {
     const auto task = TaskOf(2);
@@ -43,7 +43,7 @@ struct SideBarTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(SideBarTest, CountsWhoIsOnLineAndSlowsHastyInvitations) {
+TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
   server.Account(ming).nick = "小明", server.Account(hua).nick = "小华";
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
     const auto reply = Make<TMsgResGetFriendList>();
@@ -72,31 +72,31 @@ TEST_F(SideBarTest, CountsWhoIsOnLineAndSlowsHastyInvitations) {
   EXPECT_EQ(invitations, 2);
 }
 
-TEST_F(SideBarTest, OpensWithANewTaskAndShowsWhatItIs) {
+TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
   const auto task = TakeOnTask();
   hand.Press(task->sTaskName);
   EXPECT_THAT(hand.Read(), Not(Contains("收起")));  // the task has to be closed first
   hand.Press("关闭");
   hand.Press("收起");
   AskForTasks();
-  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));  // he has folded it
+  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));  // the player has folded the list
 }
 
-TEST_F(SideBarTest, ATasksCardClosesWithIt) {
+TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
   const auto task = TakeOnTask();
   hand.Press(task->sTaskName);
-  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // somebody speaks to him
+  CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // like a person of the town who speaks to the player
   Pass(0.5);
   hand.Press("任务");
   EXPECT_THAT(hand.Read(), Contains("收起"));
   hand.Press(task->sTaskName);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // as when a run begins
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // like the start of a run
   App_Panel::Instance().ShowFriendInvite();
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("收起"));
 }
 
-TEST_F(SideBarTest, StaysFoldedOverAFight) {
+TEST_F(SideBarTest, StaysFoldedInABattle) {
   const auto task = TakeOnTask();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
   CControlBase::RemoveCache("Friend_Invite_Control");
@@ -107,7 +107,7 @@ TEST_F(SideBarTest, StaysFoldedOverAFight) {
   EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));
 }
 
-TEST_F(SideBarTest, LetsHimInviteFriendsWhileHisTasksAreUnfolded) {
+TEST_F(SideBarTest, ThePlayerCanInviteFriendsWhileHisTasksAreUnfolded) {
   const auto task = TakeOnTask();
   MakeRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
@@ -115,7 +115,7 @@ TEST_F(SideBarTest, LetsHimInviteFriendsWhileHisTasksAreUnfolded) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({std::string("好友"), task->sTaskName}));
 }
 
-TEST_F(SideBarTest, TellsOfATaskThatIsDoneAndOfNoneThatBeginsAnew) {
+TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
   const auto task = TakeOnTask();
   const auto isTold = [&](E_TASK_STATE state) {
     task->bTaskState = state;
