@@ -32,7 +32,7 @@ bool RealName_Module::IsVerified() const {
   return verified != 0 && verified == Login_Module::Uin;
 }
 
-// He has a few seconds to end what he is at.
+// Shows the notice after 10 s, so that the player can finish what he is doing.
 void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
   constexpr int64_t longest = 1'000'000;  // s
@@ -62,7 +62,8 @@ void RealName_Module::Accept() {
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
 }
 
-// Last evening's notice is over when the server has let him in again. A night without play goes on after midnight.
+// Runs after each login. A notice from the evening before is out of date if the server lets the player in again. 12
+// hours tell it from a notice of the same night, which is still valid after midnight.
 void RealName_Module::Refresh() {
   constexpr double longest = 12 * 60 * 60;  // s
   if (GetModuleData().NotifyMsgAnti && Time::Real() - GetModuleData().noticeCame > longest) {

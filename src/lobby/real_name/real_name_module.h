@@ -1,4 +1,5 @@
-// The rules for how long the young may play: the server's notices, and the check of who the player is.
+// Limits for minors. The server sends notices about the time that a player may still play, and he can prove his age
+// with his name and the number of his identity card.
 #pragma once
 
 #include <string>
@@ -9,22 +10,25 @@
 class RealName_Module : public Module<RealName_Module> {
  public:
   struct ModuleData {
-    Ref<TMsgNotifyAnti> NotifyMsgAnti;  // the last notice
-    double noticeCame = 0;              // by Time::Real
-    double noticeEnd = 0;               // when its time is up
-    Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;
+    Ref<TMsgNotifyAnti> NotifyMsgAnti;               // the last notice; null: none
+    double noticeCame = 0;                           // s, by Time::Real
+    double noticeEnd = 0;                            // s, by Time::Real: the end of the player's time
+    Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;  // nothing reads this
   };
-  bool IsVerified() const;                  // who plays now, in this run
-  static inline bool sIsConstraint = true;  // the check cannot be left without passing it
+  bool IsVerified() const;                  // the player has passed the check since the client was started
+  static inline bool sIsConstraint = true;  // the window of the check has no cancel button
 
-  enum { MayGoOn = 1, MayNot };                       // what a notice says of him: its iType
-  static bool IsLimit(const TMsgNotifyAnti& notice);  // for the young, and not for who has not been checked
-  void Accept();  // the notice: who may not play any longer is sent out, or has to pass the check
+  enum { MayGoOn = 1, MayNot };  // iType of a notice: whether the player may go on playing
+  // True: a notice for a minor. False: for a player whose age isn't known, who can go on after the check.
+  static bool IsLimit(const TMsgNotifyAnti& notice);
+  void Accept();  // the player has read the notice. Logs him out if his time is over, or opens the check
 
   void Refresh();
   void SendQueryRealNameInfo();
-  // The name and the number belong together, says a service that may take its time; then the server hears of it.
+  // Asks a web service whether the name and the number belong together, on another thread. If so, reports them to the
+  // lobby server. Otherwise, the player gets a message.
   void Verify(const std::string& name, const std::string& idNumber);
+  // iAge: a result of CommonFunction::IsIDNumberAdult(). cardType: "1", an identity card.
   void SendAntiAuthenticationReq(int iAge, const std::string& name, const std::string& IDCard,
                                  const std::string& cardType);
 
@@ -35,6 +39,6 @@ class RealName_Module : public Module<RealName_Module> {
   void ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&, const Ref<TMsgResAntiAuthentication>& rsp);
   void ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp);
 
-  bool checks = false;  // the service is being asked
-  int players = 0;      // who have logged out. What one of them began says nothing about the next
+  bool checks = false;  // the web service is checking
+  int players = 0;      // counts logouts. A callback compares it, to notice that another player has logged in
 };

@@ -1,4 +1,4 @@
-// The notice of how long the player may still play, and the check of who he is.
+// Two windows: a notice about the time that the player may still play, and the check of his name and identity card.
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "lobby/real_name/real_name_module.h"
@@ -52,7 +52,7 @@ class RealName_VerifyTipsPanel : public CPanelBase {
 class RealName_VerifyPanel : public CPanelBase {
   Child<InputField> input_name{this, "input_name", "真实姓名"}, input_cardID{this, "input_cardID", "身份证号"};
   Child<Button> btn_cancel{this, "btn_cancel", "取消"}, btn_ok{this, "btn_ok", "确定"};
-  std::string sInput_name;  // as he typed it; the field shows it without listed words while he is elsewhere
+  std::string sInput_name;  // as typed. The field hides forbidden words while it isn't selected
 
   void OnInitialize() override {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyPanel); };
@@ -66,7 +66,7 @@ class RealName_VerifyPanel : public CPanelBase {
       input_name->Set(DirtyTextFilter::FilterText(text, dirty));
     };
   }
-  void OnOpen() override {  // nothing of who stood here before
+  void OnOpen() override {  // clears what was typed before
     sInput_name.clear();
     input_name->Set("");
     input_cardID->Set("");

@@ -19,7 +19,7 @@ namespace {
 struct RealNameTest : LobbyTest {
   RealNameTest() : LobbyTest(0) {
     IntoTown{}.Play(server, hand, [this] { Frame(); });
-    Pass(3);  // the answers to the first queries come one a picture
+    Pass(3);  // each frame handles one reply, and there are many after the login
   }
   void Notice(int type, int tips, int seconds) {
     const auto notice = Make<TMsgNotifyAnti>();
@@ -44,7 +44,7 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   hand.Press("前往认证");
   ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Type("真实姓名", "张三");
-  hand.Type("身份证号", "11010519491231002Y");  // with a wrong check sign
+  hand.Type("身份证号", "11010519491231002Y");  // the last character is wrong
   hand.Press("确定");
   Frame(), Frame();
   EXPECT_THAT(hand.Read(), Contains("身份信息不正确"));
@@ -60,7 +60,7 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   EXPECT_TRUE(IsOpen(WindowID_Login));
 }
 
-TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
+TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   Notice(1, 10001, 100);
   Pass(2);
   Login_Module::GetModule().LogOut();
@@ -75,7 +75,7 @@ TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
   EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-TEST_F(RealNameTest, LastEveningsNoticeIsGoneWhenHeComesBack) {
+TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
   for (const int hours : {11, 13}) {
     Notice(2, 10003, 0);
     Pass(11);
@@ -88,7 +88,7 @@ TEST_F(RealNameTest, LastEveningsNoticeIsGoneWhenHeComesBack) {
   }
 }
 
-TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
+TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   const Peer service;
   GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
   const auto asked =
@@ -108,8 +108,8 @@ TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-// Whatever the device takes for today: its battery was empty.
-TEST_F(RealNameTest, TheServersHearWhatHeHasTypedAndHisAge) {
+// The clock of the device is wrong.
+TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   const Peer service;
   GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
   auto asked = Serve(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
