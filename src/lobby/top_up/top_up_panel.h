@@ -1,4 +1,4 @@
-// The window that sells beans.
+// The window that sells beans for coins.
 #pragma once
 
 #include "lobby/shop/shop_items.h"
@@ -11,7 +11,7 @@ class TopUp_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
 
   Child<CButtonVok> BtnClose{this, "BtnClose", "返回"};
-  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};
+  Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // coins; beans
   Child<ShopTopupItemsCtrl> TopupItemCtrl{this, "TopupItemCtrl"};
   Child<BuyConfirm> TopupConfirmPanel{this, "TopupConfirmPanel"};
 };
