@@ -15,7 +15,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
  public:
   using Offer = LMEvent_ShowAdPopPanel;
   struct ModuleData {
-    Offer offer;                                 // the last one
+    Offer offer;                                 // the last one, also after its end
     bool isOpen = false;                         // the offer waits for the player's decision
     std::map<ShowTypeEnum, int> AdMaxCountDict;  // ads a day. A kind that is missing has no limit
     std::vector<int> AdCount;                    // watched today; the index is a ShowTypeEnum. Empty: not known yet

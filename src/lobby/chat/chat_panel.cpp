@@ -83,7 +83,7 @@ void Chat_Panel::Fill() {
   if (std::exchange(newestMessage, newest) == newest) return;
   ScrollView->GetNode().LayOutLater();  // also the bubbles that Fill() has used again
   ScrollView->GetNode().LayOut();
-  ScrollView->Set({0, 0});  // to the newest one
+  ScrollView->Set({0, 0});  // to the newest message, at the bottom
 }
 
 void Chat_Panel::JumpToChat(int64_t friendId) {

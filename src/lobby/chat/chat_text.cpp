@@ -32,9 +32,9 @@ std::string ChatText::ToRead(std::string_view received) {
   for (int length = 0; !received.empty();) {
     const std::size_t tag = LengthOfTag(received, sent);
     const auto first = uint8_t(received.front());
-    // of the next character, or of a whole tag
+    // The length of the next character in UTF-8, or of a whole tag.
     const std::size_t bytes = tag > 0 ? tag : first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
-    const int signs = tag == 0 && bytes == 4 ? 2 : 1;
+    const int signs = tag == 0 && bytes == 4 ? 2 : 1;  // the length in UTF-16; a tag counts as 1
     if (first == '\n') {
       length = 0;
     } else if (length + signs > longest) {

@@ -74,7 +74,7 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
     }
     const auto first = uint8_t(rest.front());
     const bool isRestOfSign = (first & 0xC0) == 0x80;
-    if (!isRestOfSign && first != ' ' && first != '\n') count += first < 0xF0 ? 1 : 2;  // a long one is laid out as two
+    if (!isRestOfSign && first != ' ' && first != '\n') count += first < 0xF0 ? 1 : 2;  // UTF-16 has two for a long one
     rest.remove_prefix(1);
   }
 
@@ -104,6 +104,8 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
     }
     const auto& [topLeft, topRight, bottomRight, bottomLeft] = signs[i++];  // skips the second percent sign
     const EmojiInfo& info = *picture->second;
+    // A square of 70 % of the width of both percent signs, moved to the right, in the middle of the line's height.
+    // `inset` leaves out the outermost pixels of the picture, which may mix with its neighbours on the sheet.
     const float width = topRight.position.x - topLeft.position.x, edge = 2 * width * 0.7f;
     const float above = (edge - height) / 2, start = 0.3f * edge, inset = info.size / 64;
     const Vector2 low{topLeft.position.x + start, bottomLeft.position.y - above};

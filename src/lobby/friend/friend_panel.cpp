@@ -119,9 +119,8 @@ class Friend_Panel : public CPanelBase {
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }
-  void OnClose() override {
-    Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true;
-  }  // closing has ended FetchConversations()
+  // The closing has ended FetchConversations().
+  void OnClose() override { Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true; }
 
   // Requests the conversations with all friends, one every two frames. A frame handles one reply, and each friend needs
   // two requests: if all were sent at once, the player's next request would wait behind them. The chat sorts its

@@ -87,7 +87,7 @@ void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
 
 void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer) {
   GetModuleData().MailAlreayHandAwardList.erase(request.iMailId);
-  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // it can be claimed again
+  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
   if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
   LightRedPoint();
   if (answer->reptRewards.empty()) return;
@@ -105,7 +105,7 @@ void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
 
 void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer) {
   GetModuleData().MailAlreayHandAwardList.clear();
-  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // they can be claimed again
+  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
   GetModuleData().bHasAvailableReward = false;
   if (answer->vecRewards.empty()) return;
   GetModuleData().areAllClaimed = true;

@@ -85,7 +85,7 @@ void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, con
 }
 
 void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
-  const auto answer = [this, name, idNumber, player = players](bool valid) {
+  const auto onChecked = [this, name, idNumber, player = players](bool valid) {
     if (player != players) return;
     checks = false;
     const DateTime today = Login_Module::GetFixedDateTimeNow();
@@ -93,12 +93,12 @@ void RealName_Module::Verify(const std::string& name, const std::string& idNumbe
     App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
   };
   if (checks) return;
-  if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return answer(false);
+  if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(false);
   checks = true;
-  std::thread([answer, name, idNumber] {
+  std::thread([onChecked, name, idNumber] {
     NameThread("RealName");
     const bool valid = GameCommonFuns::SendToWebCheck(name, idNumber);
-    CGameBoot::AddTaskInMainThread([=] { answer(valid); });
+    CGameBoot::AddTaskInMainThread([=] { onChecked(valid); });
   }).detach();
 }
 

@@ -68,6 +68,7 @@ class Friend_Invite_Panel : public CPanelBase {
   void OnOpen() override {
     Unfold(false);
     TaskPanel->CountTasks();
+    // In the town, the tasks are unfolded from the start, unless the player is in a room.
     showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
   }
 
@@ -89,7 +90,7 @@ class Friend_Invite_Panel : public CPanelBase {
     if (TaskPanel->Unfolds(news)) ShowTasks(true);
     if (news.Name == News::Friend_CloseTask) ShowTasks(false);
     if (news.Name == News::Friend_CloseFriendInvite) {
-      Diagnostic::Error("close");
+      Diagnostic::Error("close");  // only a trace in the log, not a failure
       Friends().ShowInviteBtn = isUnfolded = false;
     }
     if (news.Name == N::Mode_TeamUp::JoinRoomSuc) isUnfolded = false;

@@ -26,7 +26,8 @@ class App_Panel : public Singleton<App_Panel> {
   bool IsWindowOpened(PanelType id) const;
   bool IsWindhwoShowing(PanelType id) const;  // it is open, and its topmost node is active
 
-  // --- questions to the player. They are shown one after the other. Each call returns the question's number.
+  // --- questions to the player. They are shown one after the other. Each call returns the question's number. Only
+  // ShowPopPanelConst() shows the title.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
   // These two are taken back at the end of the scene. props: the price that the player is asked to pay.

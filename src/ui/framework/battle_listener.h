@@ -1,5 +1,6 @@
 // Lets a window receive the events that other cores post to the main core, while the window is open. In OnInitialize():
-//   GetNode().Add<BattleListener>().Hear(this, &StageTitle_Panel::OnNewMap);  // void OnNewMap(const LMEvent_NewMap&)
+//   GetNode().Add<BattleListener>().Hear(this, &StageTitle_Panel::OnGotoNextMap);
+// The type of the handler's parameter, here LMEvent_GotoNextMap, says which event it gets.
 #pragma once
 
 #include <set>

@@ -71,7 +71,7 @@ class RaycastImage : public Graphic<GraphicState> {
 class CInputField_Control : public InputField {
  public:
   std::function<void()> OnSelectCallback, OnDeselectCallback, OnPointerClickCallback, OnPointerDownCallback;
-  int LastCaretPosition = 0;  // only kept here, for the window that has the field
+  int LastCaretPosition = 0;  // nothing uses this
 
  private:
   void OnSelect() override { Tell(OnSelectCallback); }

@@ -34,7 +34,7 @@ TEST_F(SignInTest, GivesOneRewardADay) {
   Ask();
   days.LoginAutoPop();
   Frames();
-  hand.Press("第2天");  // not yet
+  hand.Press("第2天");  // can't be claimed before the first day
   Frames();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   hand.Press("第1天");
@@ -43,7 +43,7 @@ TEST_F(SignInTest, GivesOneRewardADay) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"卢莫币", "50", "已领取"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   hand.Press("返回");
-  hand.Press("第2天");  // tomorrow
+  hand.Press("第2天");  // can't be claimed before tomorrow
   Frames();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   hand.Press("返回");
