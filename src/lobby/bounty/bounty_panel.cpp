@@ -171,7 +171,6 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   BtnGetRewardDouble->GetNode().SetActive(task.ProgressType == CanGetReward);
   m_BtnNoComplete->GetNode().SetActive(task.ProgressType == IsDoingTask);
   m_BtnAlreadyComplete->GetNode().SetActive(task.ProgressType == AlreadyGetReward);
-  // SetGray(false) makes a button gray.
   for (const auto* const button : {&m_btnGetReward, &BtnGetRewardDouble})
     (*button)->SetEnabledLook(!Board().IsBeingClaimed(task.TaskId));
   m_BtnNoComplete->SetEnabledLook(false);
