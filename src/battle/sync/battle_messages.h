@@ -1,9 +1,11 @@
-// What a development battle server and its clients say to each other. A record travels as its fields, one after the
-// other; the frame around it names its kind.
+// The messages between a development battle server and its clients. Players never use this server: see network_mgr.h. A
+// record travels as its fields, one after the other, and the packet around it names the kind of message.
 #pragma once
 
 #include "battle/sync/serializer.h"
 
+// The kinds of messages, as numbers that travel. The letters say who sends to whom: C is the client, G the battle
+// server, L the lobby server, I the login server, S a server.
 enum class EMsgSC : uint16_t {
   C2G_UdpHello,
   G2C_UdpHello,
@@ -60,7 +62,7 @@ enum class ELoginResult { Success, Reconnect, PasswordMissMatch, ErrorHash, NotL
 enum class ERoomOperatorResult { Succ, Full, NotExist, AlreadyExist };
 enum class EServerDetailPortType { ServerPort, TcpPort, UdpPort };
 
-struct NetworkDefine {  // ms, but for the frames a second
+struct NetworkDefine {  // ms; FRAME_RATE: frames in a second
   static constexpr int MAX_DELAY_TIME_MS = 300, NORMAL_PLAYER_MAX_DELAY = 100, MAX_FRAME_DATA_DELAY = 460;
   static constexpr int FRAME_RATE = 33, UPDATE_DELTATIME = 30;
 };
@@ -97,7 +99,7 @@ void ReadField(Deserializer& reader, MsgList<T>& field) {
   field = reader.ReadList<T>();
 }
 
-// A record that names its fields once.
+// Writes and reads a record by the fields that its class T lists in FIELDS.
 template <class T>
 class MsgRecord : public BaseMsg {
  public:
@@ -109,6 +111,7 @@ class MsgRecord : public BaseMsg {
   }
 };
 
+// Lists the fields of a record in the order in which they travel. JSON texts use their names.
 #define FIELDS(...)                                       \
   static constexpr const char* fieldNames = #__VA_ARGS__; \
   void Visit(auto visit) { visit(__VA_ARGS__); }          \
@@ -291,10 +294,10 @@ struct Msg_D2S_SaveGameData : MsgRecord<Msg_D2S_SaveGameData> { uint8_t result =
 
 // clang-format on
 
-// --- inputs, with forms of their own
+// --- inputs and frames: these write and read their fields themselves
 
 struct InputCmd {
-  ByteArray content;  // at most 255
+  ByteArray content;  // a serialized PlayerInput, at most 255 bytes
   FIELDS(content)
   bool operator==(const InputCmd&) const = default;
   std::string ToString() const;
@@ -316,12 +319,13 @@ class Msg_PlayerInput : public BaseMsg {
   void ReadCommands(Deserializer& reader);
 };
 
-// All players' inputs of a frame, packed: whose they are and of which frame follows from their places.
+// The inputs of all players in one frame. Of each input only the commands travel: its place in the list is the ActorId,
+// and its Tick is that of the frame.
 class ServerFrame : public BaseMsg {
  public:
   int32_t tick = 0;
   std::vector<Ref<Msg_PlayerInput>> Inputs;
-  ByteArray serverInputs;  // at most 255
+  ByteArray serverInputs;  // at most 255 bytes
   FIELDS(tick, Inputs, serverInputs)
 
   std::string ToString() const;
@@ -335,7 +339,7 @@ class ServerFrame : public BaseMsg {
   std::string ToFullString() const;  // with a line for each input
 };
 
-// Frames without a gap.
+// Consecutive frames: only the number of the first one travels.
 class MutilFrames : public BaseMsg {
  public:
   int32_t startTick = 0;
@@ -348,7 +352,8 @@ class MutilFrames : public BaseMsg {
 class Msg_ServerFrames : public MutilFrames {};
 class Msg_RepMissFrame : public MutilFrames {};
 
-class MutilDiscFrames : public BaseMsg {  // with gaps
+// Frames with gaps between them: each travels with its own number.
+class MutilDiscFrames : public BaseMsg {
  public:
   int32_t startTick = 0;
   MsgList<ServerFrame> frames;

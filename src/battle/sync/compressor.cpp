@@ -12,12 +12,13 @@ constexpr int rawDeflate = -MAX_WBITS;
 
 z_stream StreamOver(std::string_view data) {
   z_stream stream{};
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));  // which zlib only reads
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));  // zlib only reads it
   stream.avail_in = uInt(data.size());
   return stream;
 }
 
-// Runs the stream to its end.
+// Runs `step`, which is deflate() or inflate(), until the stream has ended. Fails if the result has more than `most`
+// bytes.
 std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most) {
   std::string result;
   char block[16384];
@@ -28,7 +29,7 @@ std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most)
     state = step(&stream, Z_FINISH);
     result.append(block, sizeof(block) - stream.avail_out);
     if (result.size() > most) throw Failure("the data is too large when it is unpacked");
-  } while (state == Z_OK || (state == Z_BUF_ERROR && stream.avail_out == 0));
+  } while (state == Z_OK || (state == Z_BUF_ERROR && stream.avail_out == 0));  // the block was full, and more follows
   if (state != Z_STREAM_END) throw Failure("the packed data is damaged");
   return result;
 }

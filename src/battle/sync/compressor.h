@@ -1,4 +1,4 @@
-// Whole blocks as raw deflate streams, with nothing around them.
+// Packs data as a raw deflate stream, without the header and the checksum of zlib or gzip files.
 #pragma once
 
 #include <string>
@@ -8,8 +8,9 @@
 
 class Compressor {
  public:
-  static constexpr std::size_t mostInflated = 16 << 20;  // battle messages are far smaller
+  static constexpr std::size_t mostInflated = 16 << 20;  // bytes; battle messages are far smaller
   static std::string Compress(std::string_view data);
   static std::string Compress(const Serializer& serializer);
-  static std::string Decompress(std::string_view data);  // a Failure when it is damaged, or larger than that
+  // Throws a Failure if the data is damaged, or larger than mostInflated when it is unpacked.
+  static std::string Decompress(std::string_view data);
 };

@@ -20,7 +20,7 @@ void FrameDataMgr::SendInput(int tick) {
   input->IsMiss = false;
   input->PlayerId = BattleRun::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
-  Player* const host = game->GetWorldMgr()->EntHost();  // without one the frame goes on, empty
+  Player* const host = game->GetWorldMgr()->EntHost();  // null: the frame gets an empty input
   const bool acts = host && !host->IsDead();
   input->PlayerInput->playerInputAction = acts ? game->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
   if (host) {
@@ -36,7 +36,7 @@ void FrameDataMgr::SendInput(int tick) {
     if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
       lastStep = tick;
       host->SetSelfViewFollowEnt(false);
-    } else if (tick - lastStep > longestWay) {
+    } else if (tick - lastStep > longestRoundTrip) {
       lastStep = none;
     }
     if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
@@ -55,18 +55,19 @@ void FrameDataMgr::SendInput(int tick) {
 bool FrameDataMgr::AwaitsStep(const TFrameOnePlayerInput& played) {
   if (played.IsMiss) return lastStep != none;
   if (played.FrameID >= lastStep) lastStep = none;
-  return lastStep != none && lastStep - played.FrameID <= longestWay;  // else he would be drawn elsewhere for good
+  // After a lost input the view has to follow the battle again, or it would stay at another place for good.
+  return lastStep != none && lastStep - played.FrameID <= longestRoundTrip;
 }
 
 void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
   if (!sFrames || sFrames->OneGroupFrameData.empty()) return;
-  const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();
+  const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();  // earlier ones came with earlier messages
   if (!last) return;
   const int64_t highest = int64_t(MaxServerTick) + int64_t(mServerFrames.size());
   if (last->FrameID < nextToPlay || last->FrameID > highest) {
     return Diagnostic::Error("PushServerFrame wrong frame {0}", last->FrameID);
   }
-  // The push stays in the log of another thread, so the missed inputs are filled into a copy.
+  // The main core keeps the message itself for a dump, so the missed inputs are filled into a copy.
   const auto group = Make<TOneGroupFrameData>();
   group->ReadFrom(last->Encoded());
   MaxServerTick = std::max(MaxServerTick, group->FrameID);
@@ -75,7 +76,8 @@ void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
   Store(group);
 }
 
-// An input that came too late is in no frame, and what the player has chosen or picked up would be lost with it.
+// If an input reached the server too late, it is in no frame. The skills that the player chose and the items that he
+// picked up in it would be lost. So they are queued again and travel with the next inputs.
 void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
   const auto own =
       std::ranges::find(group.FrameData, BattleRun::Get().uin, [](const auto& input) { return input->PlayerId; });
@@ -90,7 +92,8 @@ void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
   if (!unconfirmed.empty() && unconfirmed.front()->FrameID == frame) unconfirmed.pop_front();
 }
 
-// As of who has been called away. All devices have these frames.
+// True if the player's input was missing in all of the last 45 frames, for example because he is on the phone. All
+// devices have these frames, so they agree on it.
 bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const {
   constexpr int longest = 45;  // frames, 3 s
   for (int before = frame - longest; before < frame; ++before) {
@@ -101,10 +104,11 @@ bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame
   return true;
 }
 
-// Whose input did not reach the server in time goes on as in the frame before, but not for ever.
+// If a player's input did not reach the server in time, his hero goes on as in the frame before. After 3 s without any
+// input he stands still.
 void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
   const Ref<TOneGroupFrameData> before = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
-  if (!before) return;
+  if (!before) return;  // null: no frame came yet. If that frame is missing, it may also be one a whole ring older
   for (const auto& missed : group.FrameData) {
     if (!missed->IsMiss || IsMissingForLong(*missed, group.FrameID)) continue;
     const auto known =

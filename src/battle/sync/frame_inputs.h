@@ -1,4 +1,5 @@
-// The inputs of all players, frame by frame. A battle alone stores its own; in a team the battle server sends them.
+// The frame store: the inputs of all players for each logic frame. In a battle alone, the player's input goes straight
+// into the store. In a team it goes to the battle server, which sends back the inputs of all players.
 #pragma once
 
 #include <deque>
@@ -12,23 +13,27 @@ class FrameDataMgr {
  public:
   explicit FrameDataMgr(int buffSize) : mServerFrames(std::size_t(buffSize)) {}
 
-  int MaxServerTick = 0;     // the highest frame received
-  void SendInput(int tick);  // captures the local input
-  // Frames that were played already, and numbers that no server can have reached, are refused.
+  int MaxServerTick = 0;     // the highest frame number received
+  void SendInput(int tick);  // captures the local input, and stores or sends it
+  // Store the newest frame, and frames that were missing. Frames before nextToPlay were played already and are refused,
+  // and so are numbers too high to be true: they would stop the battle.
   void PushServerFrame(const TNotifySync* sFrames, int nextToPlay = 0);
   void PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay = 0);
-  // Who leaves takes part in all frames that came before the notice, on every device.
+  // Keeps the notice that a player has left until the frames that came before it are played. So he leaves in the same
+  // frame on every device.
   void PushLeaving(Ref<TNotifyPVPKickOff> notice) { leaving.emplace_back(MaxServerTick + 1, std::move(notice)); }
-  std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);
-  // The own hero plays this input. True while a step of his that was sent is still on its way: he is drawn ahead of it.
+  std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);  // the notices that are due before this frame
+  // Called with each input that the own hero plays in a team. True while a later input that moves him is on its way to
+  // the server and back: until then his view walks ahead of the battle.
   bool AwaitsStep(const TFrameOnePlayerInput& played);
-  Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;
-  bool IsLost(int tick) const;  // it was there, and newer ones took its place
+  Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;  // null: not received, or lost
+  bool IsLost(int tick) const;                                   // a newer frame has taken its slot
 
   // --- nothing here calls these
   static void SendRepairFrame(int frameBegin, int frameEnd);
 
  private:
+  // The store is a ring: a frame takes the slot of the one that is a whole ring older.
   Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
   void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
   void FillMissedInputs(TOneGroupFrameData& group);
@@ -36,8 +41,10 @@ class FrameDataMgr {
   void SendLostAgain(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
-  static constexpr int none = -1, longestWay = 45;  // frames, 3 s: then a step is lost
-  int lastStep = none;  // the frame of the newest input that moves the own hero, until one not older has come back
-  std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;  // what the own hero has done that no frame has brought back yet
-  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // and the first frame without him
+  static constexpr int none = -1;
+  static constexpr int longestRoundTrip = 45;  // frames, 3 s: an input that isn't back by then is lost
+  int lastStep = none;  // frame of the newest input sent that moves the own hero; none: it is back, or lost
+  // The inputs sent with operations (skills, items, buffs …) that the server's frames haven't brought back yet.
+  std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;
+  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // with the first frame without the player
 };

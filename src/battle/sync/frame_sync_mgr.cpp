@@ -18,10 +18,11 @@
 #include "shell/post.h"
 
 static constexpr int64_t none = -1;
-static std::atomic<int64_t> lastPicture = none;  // ns
-static std::atomic<int> pictureGaps = 0;
-static constexpr int64_t longestGap = 1'000'000'000, longestHold = 3 * longestGap;
-static constexpr int64_t longestSleep = 20'000;  // ms. Then his team goes on without him
+static std::atomic<int64_t> lastRendered = none;        // when, in ns; none: nothing is rendered now
+static std::atomic<int> renderingGaps = 0;              // how often rendering went on after more than longestGap
+static constexpr int64_t longestGap = 1'000'000'000;    // ns
+static constexpr int64_t longestHold = 3 * longestGap;  // a finger that no rendered frame reports any more lets go then
+static constexpr int64_t longestSleep = 20'000;         // ms; after a longer sleep of the device, the team has gone on
 
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
@@ -51,33 +52,36 @@ void FrameSyncMgr::InitWorld() {
 void FrameSyncMgr::StartGame(int64_t timeStart) {
   if (std::exchange(mStarted, true)) return;
   LTime::DoStart(timeStart);
-  lastFrameTimeMs = lastStepMs = Now();  // or the pauses so far would stop the battle once more
+  lastFrameTimeMs = lastStepMs = Now();  // DoStart() has changed the time that Now() counts from
   lastIputFrameTimeMs = FP(lastFrameTimeMs);
-  seenGaps = pictureGaps;
+  seenGaps = renderingGaps;
 }
 
 void FrameSyncMgr::UpdatePreSendInput() {
   if (mStarted && !GameMgr::ClientMode() && FP(Now()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
 }
 
-// --- pictures
+// --- rendering
 
-void FrameSyncMgr::OnPicture() {
-  const int64_t now = Clock::Get().Monotonic(), last = lastPicture;
-  if (last != none && now - last > longestGap) ++pictureGaps;  // first: who sees the new picture has to know
-  lastPicture = now;
+void FrameSyncMgr::OnRenderedFrame() {
+  const int64_t now = Clock::Get().Monotonic(), last = lastRendered;
+  // The gap is counted first: the logic thread must not see the new time without it.
+  if (last != none && now - last > longestGap) ++renderingGaps;
+  lastRendered = now;
 }
-void FrameSyncMgr::EndPictures() { lastPicture = none; }
+void FrameSyncMgr::EndRendering() { lastRendered = none; }
 
-static int64_t SincePicture() {  // ns
-  const int64_t picture = lastPicture;
-  return picture == none ? 0 : Clock::Get().Monotonic() - picture;
+static int64_t SinceRendered() {  // ns; 0 if no scene is rendered, as in many tests
+  const int64_t last = lastRendered;
+  return last == none ? 0 : Clock::Get().Monotonic() - last;
 }
+
+// --- the clock
 
 void FrameSyncMgr::CallUpdate() {
-  if (GameMgr::ClientMode()) {
-    if (SincePicture() > longestGap) return;
-    const int gaps = pictureGaps;
+  if (GameMgr::ClientMode()) {  // the time without rendering becomes no frames
+    if (SinceRendered() > longestGap) return;
+    const int gaps = renderingGaps;
     if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();
   }
   const int64_t now = Now();
@@ -93,7 +97,7 @@ void FrameSyncMgr::CallUpdate() {
     UpdateInput();
     FrameTick();
     const int target = GameMgr::ClientMode() ? mClientFrameID : dataMgr.MaxServerTick;
-    if (world.CurTick < target) FrameTick();  // catches up
+    if (world.CurTick < target) FrameTick();  // a second step, to catch up
     lastFrameTimeMs += LogicFrameDelta;
     ++mClientFrameID;
   }
@@ -101,7 +105,8 @@ void FrameSyncMgr::CallUpdate() {
 
 void FrameSyncMgr::UpdateInput() {
   InputMgr& inputs = *GameMgr::Get()->GetMgr<InputMgr>();
-  if (SincePicture() <= longestHold) inputs.HoldOn();  // less would shoot the arrow that he still draws
+  // During a slow rendered frame, the hero keeps walking and drawing his bow. Otherwise he would shoot too early.
+  if (SinceRendered() <= longestHold) inputs.HoldOn();
   if (pilot) pilot(inputs.FrameInput);
   dataMgr.SendInput(mClientFrameID);
   inputs.FrameInput.Reset();
@@ -116,9 +121,9 @@ void FrameSyncMgr::FrameTick() {
     world.FrameTick();
     lastStepMs = Now();
     if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
-    worldLeftovers.Free();  // not at the end of the pass: how many frames that has is this device's own
+    worldLeftovers.Free();  // after each frame: how many frames a pass has differs from device to device
     MeasureRate(world.CurTick);
-  } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
+  } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
     EndOffLine();
   } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
     Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
@@ -129,13 +134,14 @@ void FrameSyncMgr::EndOffLine() {
   if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
 }
 
-// Its server may answer, and yet hand out no more frames, or none to him. What came during a sleep, or while nothing is
-// drawn, he hears only afterwards.
+// Reports that a team's battle stands still, if no frame has come for 20 s. The connection may be fine meanwhile: then
+// the server sends no frames, or none to this player. Time in which the device slept or rendered nothing doesn't count,
+// since the frames of that time are handled only afterwards.
 void FrameSyncMgr::WatchFrames(int64_t now) {
-  constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms. The slowest friend may load for a minute
-  if (now - lastFrameTimeMs > longestGap / 1'000'000 || SincePicture() > longestGap) lastStepMs = now;
+  constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms; the slowest friend may load for a minute
+  if (now - lastFrameTimeMs > longestGap / 1'000'000 || SinceRendered() > longestGap) lastStepMs = now;
   if (now - lastStepMs <= (WorldMgr::Get()->CurTick == 0 ? longestLoading : longest)) return;
-  lastStepMs = now;  // if only the link is heard again, that takes the question back
+  lastStepMs = now;  // reports it again after 20 s: the network core's "Back" may have closed the player's question
   isFrozen = true;
   X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Frozen});
 }

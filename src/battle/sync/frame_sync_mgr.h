@@ -1,5 +1,5 @@
-// The frame clock: each 66 ms that pass become one captured input and, when its frame is there, one step of the world.
-// In a team battle that lags behind, two.
+// The frame clock. For each 66 ms that pass, it captures one input of the player. Then it steps the world by one logic
+// frame, if the inputs of that frame are there. A team battle that lags behind takes two steps.
 #pragma once
 
 #include <atomic>
@@ -13,37 +13,37 @@
 
 class FrameSyncMgr : public IMgr {
  public:
-  static inline std::optional<uint64_t> battleSeed;  // for battles that are to run alike; else each has its own
-  // Plays in a person's place: asked for the own hero's input before each frame, on the thread of the battle.
+  static inline std::optional<uint64_t> battleSeed;  // makes battles repeatable; empty: a random seed for each
+  // Plays in place of a person, for tests and headless runs. Called on the logic thread before each frame, to set the
+  // own hero's input.
   static inline std::function<void(PlayerInput& input)> pilot;
 
   void CallAwake() override;
   void CallStart() override;  // makes the world
   void CallUpdate() override;
   void CallDestroy() override;
-  // The main core tells of each picture, and when there will be none any more. A battle alone stands still while none
-  // are drawn, as during a phone call: nobody holds the stick.
-  static void OnPicture();
-  static void EndPictures();
-  void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
+  // The main core reports each rendered frame, and when rendering ends with the scene. A battle alone stands still
+  // while nothing is rendered, as during a phone call.
+  static void OnRenderedFrame();
+  static void EndRendering();
+  // Starts the clock. Later calls do nothing. timeStart: in 100 ns since 1601, UTC; 0: now
+  void StartGame(int64_t timeStart = 0);
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
   int64_t UntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - Now(); }  // ms; less than 0: overdue
-  static inline std::atomic<float> LogicFPSReal = 0;  // steps of the world in a second, for who wants to look
-
-  // As the server counts the players.
-  uint8_t SelfLocalID = 0;
-  std::vector<uint8_t> AllPlayerID;
+  static inline std::atomic<float> LogicFPSReal = 0;  // measured logic frames in a second, for the FPS display
 
   // --- nothing here calls these
-  void UpdatePreSendInput();  // one step of the clock for inputs at the pace of the views
+  uint8_t SelfLocalID = 0;           // the own player's number on the server
+  std::vector<uint8_t> AllPlayerID;  // the numbers of all players
+  void UpdatePreSendInput();         // advances a clock for inputs that are captured once per rendered frame
 
  private:
   static int64_t Now();  // ms; pauses do not count
   void InitWorld();
   void UpdateInput();
   void FrameTick();
-  void EndOffLine();  // the team's battle is over for him
+  void EndOffLine();  // reports once that the player has lost his team's battle for good
   void WatchFrames(int64_t now);
   void MeasureRate(int tick);
   void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
@@ -53,12 +53,14 @@ class FrameSyncMgr : public IMgr {
 
   static constexpr int framesKept = 2000;
   FrameDataMgr dataMgr{framesKept};
-  int64_t lastFrameTimeMs = 0;
-  int64_t lastStepMs = 0;  // of the world
-  FP lastIputFrameTimeMs;
-  int mClientFrameID = 0;
-  int64_t mLastRecordMS = 0;
+  int64_t lastFrameTimeMs = 0;  // up to here, time has become frames
+  int64_t lastStepMs = 0;       // when the world was last stepped; WatchFrames() starts it anew
+  FP lastIputFrameTimeMs;       // of UpdatePreSendInput()
+  int mClientFrameID = 0;       // the next frame whose input is captured
+  int64_t mLastRecordMS = 0;    // of MeasureRate(); 0: not measured yet
   int mLastRecordFrame = 0;
-  bool mStarted = false, offline = false, isFrozen = false;
-  int seenGaps = 0;  // between pictures
+  bool mStarted = false;
+  bool offline = false;   // EndOffLine() has reported it
+  bool isFrozen = false;  // WatchFrames() has reported that no frames come
+  int seenGaps = 0;       // the value of renderingGaps that this clock has taken into account
 };

@@ -20,7 +20,7 @@ void InputMgr::UpdateInput(const PlayerInput& input) {
   isSampled = true;
 }
 
-// There is one with each picture, and a slow one lasts for several frames.
+// A slow rendered frame lasts for several logic frames, and only the first of them gets a sample.
 void InputMgr::HoldOn() {
   if (!std::exchange(isSampled, false)) FrameInput = held;
 }
@@ -40,7 +40,7 @@ Ref<TPlayerInputAction> InputMgr::GetInput() const {
 
 void InputMgr::SetInput(const TPlayerInputAction* action, PlayerInput& input) {
   input.Reset();
-  if (!action) return;  // a peer that sends none stands still, for everybody alike
+  if (!action) return;  // the hero stands still, on all devices
   input.mousePos = FromThousandths(action->mousePosX, action->mousePosY);
   input.inputDir = FromThousandths(action->inputDirX, action->inputDirY);
   input.isInputFire = action->isInputFire;

@@ -1,5 +1,5 @@
-// The local player's input: samples of the main thread become one input of a logic frame, and a frame's records become
-// the inputs of its players.
+// Merges the samples of the local player's controls into one input for each logic frame, and converts inputs to the
+// records that travel, and back. The main core sends a sample with each rendered frame.
 #pragma once
 
 #include "battle/world/life_cycle.h"
@@ -10,17 +10,17 @@ struct InputCmd;
 
 class InputMgr : public IMgr {
  public:
-  PlayerInput FrameInput;                      // of the frame that is being gathered
-  void UpdateInput(const PlayerInput& input);  // a tap between two frames is not lost
-  void HoldOn();                               // the frame ends: without a sample he goes on as in the last one
+  PlayerInput FrameInput;                      // the merged input of the next logic frame
+  void UpdateInput(const PlayerInput& input);  // adds a sample; a short tap stays in the merged input
+  void HoldOn();  // before the logic frame: if no sample came, the player still holds the same controls
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
-  static void Execute(const InputCmd& cmd, PlayerInput& entity);  // a Failure when it is damaged
 
   // --- nothing here calls these
+  static void Execute(const InputCmd& cmd, PlayerInput& entity);  // reads the command; a Failure if it is damaged
   static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
 
  private:
-  PlayerInput held;  // by his fingers, in the last sample
-  bool isSampled = false;
+  PlayerInput held;        // what goes on without a new sample: stick and long press, but no taps
+  bool isSampled = false;  // since the last logic frame
 };

@@ -14,14 +14,16 @@
 
 // --- the connection
 
-// Lives on with its threads, which end when the socket closes.
+// The socket and its buffers. The reading thread shares it, so it may outlive its NetClient. That thread ends when the
+// socket closes.
 struct NetClient::Session {
-  static constexpr std::size_t lengthSize = 2, headSize = 3, longestFrame = 60000;
+  static constexpr std::size_t lengthSize = 2, headSize = 3, longestFrame = 60000;  // bytes; the head: flag and id
 
   TcpSocket socket;
   std::mutex lock;
   bool open = false;
-  std::string received, waiting;  // to be sent once it is open
+  std::string received;  // not dispatched yet
+  std::string waiting;   // is sent once the connection is open
 
   void Open() {
     const std::lock_guard hold(lock);
@@ -40,9 +42,9 @@ struct NetClient::Session {
       while (const std::size_t size = socket.Read(bytes, sizeof bytes)) {
         const std::lock_guard hold(lock);
         received.append(bytes, size);
-        if (received.size() > 64 * longestFrame) break;  // nobody takes them
+        if (received.size() > 64 * longestFrame) break;  // the battle has stopped dispatching
       }
-    } catch (const Failure&) {}  // closed
+    } catch (const Failure&) {}  // the socket was closed
     socket.Close();
   }
   void Drop() {
@@ -51,7 +53,7 @@ struct NetClient::Session {
     received.clear();
   }
 
-  // Without its length: the flag, the id and the fields. None when there is no whole one.
+  // The next packet without its length: the flag, the id and the fields. Empty: no whole packet has come.
   std::optional<std::string> TakeFrame() {
     const std::lock_guard hold(lock);
     if (received.size() < lengthSize) return {};
@@ -73,7 +75,7 @@ struct NetClient::Session {
 
 NetClient::NetClient(int port) : session(std::make_shared<Session>()) {
   session->socket.Connect({.text = "127.0.0.1"}, port, [session = session](const SocketFailure* failure) {
-    if (failure) return session->socket.Close();  // nobody builds a server here
+    if (failure) return session->socket.Close();  // no server runs on this machine
     session->Open();
     std::thread([session] { session->Receive(); }).detach();
   });
@@ -130,7 +132,7 @@ Ref<BaseMsg> MessagePacker::DeserializeFrom(uint16_t opcode, std::string_view bo
   }
 }
 
-// --- who says what to whom
+// --- the messages
 
 BattleMsgMgr::BattleMsgMgr(IBattleMsgHandler& msgHandler, int port)
     : handler(msgHandler), client(std::make_unique<NetClient>(port)) {}
@@ -252,7 +254,7 @@ void NetworkMgr::CallAwake() {
 void NetworkMgr::CallStart() {
   if (mBattleMgr) mBattleMgr->ConnectToGameServer(false);
   if (!GameMgr::ClientMode()) return;
-  // Who plays alone is his own server.
+  // In a battle alone, these events take the place of the server's first messages.
   const auto start = Make<Msg_G2C_GameStartInfo>();
   start->UserCount = 1;
   GameMgr::DispatchEvent(NetEvent::OnServerHello, 0, {Make<Msg_G2C_Hello>()});

@@ -1,5 +1,5 @@
-// The battle's link to a development battle server on this machine. Team battles run over the battle channel of net/;
-// this one is for those who build servers, and stays closed unless the host asks for it.
+// The link to a development battle server on this machine, for developers of servers. It stays closed unless
+// developmentServerPort is set. Real team battles use the battle channel of net/.
 #pragma once
 
 #include <functional>
@@ -8,15 +8,18 @@
 #include "battle/sync/battle_messages.h"
 #include "battle/world/life_cycle.h"
 
-// Frames of a 16-bit length, a flag, the message's id and its fields.
+// The connection. A packet has a 16-bit length of what follows, a flag of one byte that is always 0, the 16-bit id of
+// the message (EMsgSC) and its fields.
 class NetClient {
  public:
   using Receive = std::function<void(const Ref<BaseMsg>& message)>;
 
-  explicit NetClient(int port);  // connects
+  explicit NetClient(int port);  // connects in the background
   ~NetClient();
-  void SendMessage(EMsgSC type, std::string_view bytes);  // waits for the connection; nothing once that has ended
-  void Dispatch(const Receive& receive);                  // what has come since, in order; a damaged frame ends it
+  // Sends the message as soon as the connection is open. Drops it if the connection has ended.
+  void SendMessage(EMsgSC type, std::string_view bytes);
+  // Hands on the messages that have come since the last call, in order. A damaged packet closes the connection.
+  void Dispatch(const Receive& receive);
 
  private:
   struct Session;
@@ -24,10 +27,11 @@ class NetClient {
 };
 
 struct MessagePacker {
-  static Ref<BaseMsg> DeserializeFrom(uint16_t opcode, std::string_view body);  // none for an id that nobody reads
+  static Ref<BaseMsg> DeserializeFrom(uint16_t opcode,
+                                      std::string_view body);  // null: the client reads no such message
 };
 
-// What a battle server's front end hears.
+// Callbacks for the messages of a development server. The game itself uses this class, which ignores them.
 class IBattleMsgHandler {
  public:
   virtual ~IBattleMsgHandler() = default;
@@ -54,18 +58,18 @@ class BattleMsgMgr {
   int16_t curLevel = 0;
 
   void ConnectToGameServer(bool isReconnect);
-  void Update();  // hands on what has come
+  void Update();  // handles the messages that have come
   void OnNetMsg(const Ref<BaseMsg>& message);
-  void G2C_UdpMessage(Deserializer& reader);  // a packed message of the group that may also come in datagrams
-  void OnRecvMsg(Deserializer& reader);       // the same, unpacked
   void DoDestroy();
 
   void Send(EMsgSC msgId, const BaseMsg& body);
-  void SendLoadingProgress(uint8_t progress);
-  void SendInput(const Msg_PlayerInput& input) { Send(EMsgSC::C2G_PlayerInput, input); }
-  void SendPing(uint8_t localId, int64_t timestamp);
+  void SendLoadingProgress(uint8_t progress);  // percent
 
   // --- nothing here calls these
+  void G2C_UdpMessage(Deserializer& reader);  // handles a compressed message that came as a datagram
+  void OnRecvMsg(Deserializer& reader);       // the same, after it was unpacked
+  void SendInput(const Msg_PlayerInput& input) { Send(EMsgSC::C2G_PlayerInput, input); }
+  void SendPing(uint8_t localId, int64_t timestamp);
   void SendGameEvent(ByteArray data);
   void SendMissFrameReq(int missFrameTick);
   void SendMissFrameRepAck(int missFrameTick);
@@ -78,7 +82,7 @@ class BattleMsgMgr {
 
 class NetworkMgr : public IMgr {
  public:
-  static inline int developmentServerPort = 0;  // 10083 as a rule; 0: there is none
+  static inline int developmentServerPort = 0;  // usually 10083; 0: no server
 
   NetworkMgr();
   ~NetworkMgr() override;
@@ -86,6 +90,8 @@ class NetworkMgr : public IMgr {
   void CallStart() override;
   void CallUpdate() override;
   void CallDestroy() override;
+
+  // --- nothing here calls these
   void SendLoadingProgress(uint8_t progress);
   void SendInput(const Msg_PlayerInput& input);
   void SendPing(uint8_t localId, int64_t timestamp);

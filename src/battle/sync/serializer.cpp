@@ -62,16 +62,16 @@ std::string_view Deserializer::At(int ahead, int64_t size) const {
 }
 
 TSVector2 Deserializer::ReadTSVector2() {
-  return Undone([this] { return TSVector2{ReadFP(), ReadFP()}; });
+  return AllOrNothing([this] { return TSVector2{ReadFP(), ReadFP()}; });
 }
 
 TSVector Deserializer::ReadTSVector3() {
-  return Undone([this] { return TSVector{ReadFP(), ReadFP(), ReadFP()}; });
+  return AllOrNothing([this] { return TSVector{ReadFP(), ReadFP(), ReadFP()}; });
 }
 
 std::string Deserializer::PeekString() const {
   const int32_t length = Peek<int32_t>();
-  return length <= 0 ? "" : ToUtf8(ToUtf16(At(4, length)));  // repairs what is damaged
+  return length <= 0 ? "" : ToUtf8(ToUtf16(At(4, length)));  // there and back: replaces invalid UTF-8
 }
 
 std::string Deserializer::ReadString() {

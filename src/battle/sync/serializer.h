@@ -1,11 +1,12 @@
 // The battle's own records as bytes: the fields one after the other, without tags or names, little-endian everywhere.
-// Whoever reads must know what was written.
+// So the reader has to know which types were written.
 //
 //   text                 32-bit length, UTF-8
 //   list                 16-bit count, the elements
-//   record               a byte: 1 for an absent one, else 0 and its fields
+//   record               a byte: 1 if it is null, else 0 and its fields
 //
-// An absent list is written like an empty one. Lists of bytes and of records come back absent then, all others empty.
+// An absent list is written like an empty one. If the count is 0, lists of bytes and of records are read as absent, and
+// all others as empty.
 #pragma once
 
 #include <bit>
@@ -41,7 +42,8 @@ class Serializer {
  public:
   static constexpr int InitialSize = 64;
   explicit Serializer(int initialSize = InitialSize) : _data(std::size_t(initialSize), 0) {}
-  static Serializer FromBytes(std::string bytes, bool append);  // otherwise it writes over them
+  // Takes over the bytes. With `append`, it writes behind them, otherwise over them from the start.
+  static Serializer FromBytes(std::string bytes, bool append);
 
   template <Arithmetic T>
   void Write(T value) {
@@ -68,14 +70,14 @@ class Serializer {
   void Write(const std::optional<std::vector<T>>& list) {
     list ? Write(*list) : WriteCount(0);
   }
-  void WriteBytes_255(const ByteArray& bytes);  // with a count of one byte
+  void WriteBytes_255(const ByteArray& bytes);  // with an 8-bit count: at most 255 bytes
 
   void ResizeIfNeed(int newSize);
   void Reset(int size = 0) { ResizeIfNeed(size), _position = 0; }
   void SetPosition(int pos) { _position = pos; }
   int Length() const { return _position; }
   int Capacity() const { return int(_data.size()); }
-  const std::string& Data() const { return _data; }  // longer than what was written
+  const std::string& Data() const { return _data; }  // the whole buffer; only Length() bytes are written
   std::string CopyData() const { return _data.substr(0, std::size_t(_position)); }
 
   // --- nothing here calls these
@@ -98,14 +100,15 @@ class Serializer {
   int _position = 0;
 };
 
-// Reads a buffer that belongs to the caller. Reading past its end is a Failure and leaves the position where it was.
+// Reads a buffer that belongs to the caller and has to outlive the reader. Reading past the buffer's end throws a
+// Failure, and the position stays where it was.
 class Deserializer {
  public:
   Deserializer() = default;
   explicit Deserializer(std::string_view source) { SetSource(source); }
   Deserializer(std::string_view source, int offset, int end) { SetSource(source, offset, end); }
   void SetSource(std::string_view source) { SetSource(source, 0, int(source.size())); }
-  void SetSource(std::string_view source, int offset, int end);  // the end is a place, not a length
+  void SetSource(std::string_view source, int offset, int end);  // both are positions in `source`
   void SetSource(const Serializer& dataWriter) { SetSource(dataWriter.Data(), 0, dataWriter.Length()); }
 
   template <Arithmetic T>
@@ -119,7 +122,7 @@ class Deserializer {
     return value;
   }
   template <Arithmetic T>
-  bool TryRead(T& value) {  // 0 when there is too little
+  bool TryRead(T& value) {  // false, with value 0: too few bytes are left
     const bool enough = AvailableBytes() >= int(sizeof(T));
     value = enough ? Read<T>() : T();
     return enough;
@@ -135,16 +138,18 @@ class Deserializer {
   TSVector2 ReadTSVector2();
 
   std::string ReadString();
-  std::string ReadString(int maxLength);  // "" when it is longer; only its length is read then
+  // Up to maxLength UTF-16 units. "" if the text is longer: then the position is behind its length, not behind the
+  // text.
+  std::string ReadString(int maxLength);
   std::string PeekString() const;
   std::string PeekString(int maxLength) const;
   bool TryReadString(std::optional<std::string>& value);
 
-  ByteArray ReadBytes() { return ReadBytes(2); }
+  ByteArray ReadBytes() { return ReadBytes(2); }  // with a 16-bit count
   ByteArray ReadBytes_255() { return ReadBytes(1); }
   template <class T>
   std::vector<T> ReadArray() {  // of numbers or texts
-    return Undone([this] {
+    return AllOrNothing([this] {
       std::vector<T> list;
       for (int count = ReadUInt16(); count > 0; --count) {
         if constexpr (std::is_same_v<T, std::string>)
@@ -204,8 +209,9 @@ class Deserializer {
     else
       return T(bits);
   }
+  // Runs `read`. If it fails halfway, the position is set back to where it was before.
   template <class ReadAll>
-  auto Undone(ReadAll read) {  // when it fails halfway
+  auto AllOrNothing(ReadAll read) {
     const int before = _position;
     try {
       return read();
@@ -214,9 +220,10 @@ class Deserializer {
       throw;
     }
   }
-  std::string_view At(int ahead, int64_t size) const;
-  ByteArray ReadBytes(int countSize);
+  std::string_view At(int ahead, int64_t size) const;  // `size` bytes, from `ahead` bytes behind the position on
+  ByteArray ReadBytes(int countSize);                  // the count has 1 or 2 bytes
 
   std::string_view _data;
-  int _position = 0, _dataSize = 0, _offset = 0;
+  int _position = 0;
+  int _dataSize = 0, _offset = 0;  // positions in _data: the end and the start of what the caller wants to be read
 };

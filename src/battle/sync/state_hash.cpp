@@ -17,12 +17,12 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 
-// Run-time ids are no part of it: they go on counting from one world to the next.
+// Run-time ids are left out: they go on counting from one world to the next, and devices differ in them.
 uint64_t StateHash(const WorldMgr& world) {
   StateHasher hash;
   hash(world.CurTick, RandomMgr::Get().Seed());
   for (const auto& [id, entity] : world.EntitiesByID()) {
-    // On each device pickups fly to the hero who plays there.
+    // Pickups are left out: on each device they fly to the own hero.
     if (entity->TypeEntity != ETypeEntity::Foods) entity->AddTo(hash);
   }
   for (const auto& bullet : world.BulletList) bullet->AddTo(hash);
@@ -35,6 +35,8 @@ uint64_t StateHash(const WorldMgr& world) {
 }
 
 namespace {
+
+// --- attributes: the number that decides, whatever its type
 
 int64_t Raw(const ValueBase& value) { return value.Value(); }
 int64_t Raw(const ValueFPBase& value) { return value.Value().raw; }
@@ -97,9 +99,9 @@ void CBuffMgr::AddTo(StateHasher& hash) const {
 
 namespace {
 
-constexpr auto primers = [] {  // all below 10 000
+constexpr auto primers = [] {  // all primes below 10 000
   std::array<int, 1229> primes{};
-  std::array<bool, 10'000> divisible{};  // compilers take only so many steps for a constant
+  std::array<bool, 10'000> divisible{};  // a sieve: compilers limit the steps of a constant expression
   std::size_t count = 0;
   for (std::size_t number = 2; number < divisible.size(); ++number) {
     if (divisible[number]) continue;
@@ -110,7 +112,7 @@ constexpr auto primers = [] {  // all below 10 000
 }();
 static_assert(primers.back() == 9973);
 
-// Wraps, as on all devices.
+// Unsigned, so an overflow wraps on every device.
 int Weighed(uint32_t a, uint32_t weightA, uint32_t b, uint32_t weightB, uint32_t more) {
   return int(a * weightA + b * weightB + more);
 }

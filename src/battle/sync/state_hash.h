@@ -1,4 +1,4 @@
-// Two devices that computed the same battle have the same number.
+// The state hash: two devices that computed the same battle get the same number.
 #pragma once
 
 #include <concepts>
@@ -8,10 +8,10 @@
 
 class WorldMgr;
 
-// Whatever the rules go by is told to one of these, by its class: see AddTo of entities and of their controllers.
+// Adds up everything that the rest of the battle depends on. Each class adds its own state in AddTo(StateHasher&).
 //
-// Each number has a weight of its own, an odd one, so that no change of one is lost. A processor adds up several at
-// once, which it can't when each waits for the one before.
+// Each number is multiplied by its own weight. All weights are odd, so a change of a single number always changes the
+// sum. A sum is fast, because a processor can do several multiplications at once.
 class StateHasher {
  public:
   void operator()(auto... values) { (Add(uint64_t(values)), ...); }
@@ -22,16 +22,18 @@ class StateHasher {
  private:
   void Add(uint64_t v) {
     value += v * weight;
-    weight *= 0xD134'2543'DE82'EF95u;  // not by steps: two that swap places would cancel out
+    // With weights in equal steps, the changes could cancel out when two entities swap places.
+    weight *= 0xD134'2543'DE82'EF95u;
   }
   uint64_t weight = 0x9E37'79B9'7F4A'7C15u;
 };
 
 uint64_t StateHash(const WorldMgr& world);
 
-// The older form: each value is weighed with the next prime.
+// --- nothing here calls these. They belong to an older hash, in which each value was multiplied by the next prime
+
 struct PrimerLUT {
-  static int GetPrimer(int idx);  // goes round, also below 0
+  static int GetPrimer(int idx);  // 2, 3, 5 … 9973 for 0, 1, 2 … 1228, and then from the start again
   static int GetPrimer(FP idx) { return GetPrimer(idx.Floor()); }
 };
 

@@ -15,18 +15,18 @@ void MLogicCore::Awake() {
   AttachNode(X2MBridge::InitStaticInstance());
   for (const auto make : MakeBattleNodes) AttachNode(make());
   LMDataOcean::mMainThreadStarted = true;
-  FrameSyncMgr::OnPicture();  // the next one may never come
+  FrameSyncMgr::OnRenderedFrame();  // from now on, a missing rendered frame is noticed, even the first one
 }
 
 void MLogicCore::OnDestroy() {
   MBLogicNode::OnDestroy();
-  FrameSyncMgr::EndPictures();
+  FrameSyncMgr::EndRendering();
   mInstance = {};
   X2MBridge::ShutdownStaticInstance();
 }
 
 void MLogicCore::Update() {
-  FrameSyncMgr::OnPicture();
+  FrameSyncMgr::OnRenderedFrame();
   Step(FP::FromFloat(float(Time::Delta())));
 }
 

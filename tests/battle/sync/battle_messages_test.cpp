@@ -26,7 +26,7 @@ Ref<Msg_PlayerInput> Input(std::vector<InputCmd> commands) {
   return input;
 }
 
-TEST(BattleMessages, AreTheirFieldsInOrder) {
+TEST(BattleMessages, TravelAsTheirFieldsInOrder) {
   const auto start = Make<Msg_G2C_GameStartInfo>();
   start->LocalId = 1;
   start->UserCount = 2;
@@ -42,7 +42,7 @@ TEST(BattleMessages, AreTheirFieldsInOrder) {
   EXPECT_THROW(MessagePacker::DeserializeFrom(40, bytes.substr(1)), Failure);
 }
 
-TEST(BattleMessages, PackTheInputsOfAFrame) {
+TEST(BattleMessages, LeaveOutWhatThePlaceOfAnInputTells) {
   const auto frame = Make<ServerFrame>();
   frame->tick = 40;
   frame->Inputs = {Input({{{{7, 8}}}}), Input({})};
@@ -75,7 +75,7 @@ TEST(BattleMessages, PackTheInputsOfAFrame) {
   EXPECT_THROW(run->ToBytes(), Failure);
 }
 
-// A battle server on this machine that knows one client.
+// A battle server on this machine, for one client.
 class Server {
  public:
   Server() {
@@ -102,7 +102,7 @@ class Server {
   int listener = socket(AF_INET, SOCK_STREAM, 0), client = -1;
 };
 
-TEST(BattleMessages, ReachADevelopmentServerAndBack) {
+TEST(BattleMessages, GoToADevelopmentServerAndBackUntilAPacketIsDamaged) {
   struct Handler : IBattleMsgHandler {
     void OnAllFinishedLoaded(int16_t level) override { levels.push_back(level); }
     std::vector<int> levels;
@@ -129,12 +129,12 @@ TEST(BattleMessages, ReachADevelopmentServerAndBack) {
   EXPECT_EQ(server.Read(1), "");  // closed
 }
 
-TEST(BattleMessages, MayComePacked) {
+TEST(BattleMessages, AreReadFromCompressedDatagrams) {
   struct Handler : IBattleMsgHandler {
     void OnServerFrames(const Msg_ServerFrames& frames) override { first = frames.startTick; }
     int first = 0;
   } handler;
-  BattleMsgMgr battle(handler, 1);  // where nobody listens
+  BattleMsgMgr battle(handler, 1);  // no server listens on port 1
   const auto receive = [&](const std::string& message) {
     const std::string packed = Compressor::Compress(message);
     Deserializer reader(packed);

@@ -51,7 +51,7 @@ struct Store : FrameDataMgr {
   }
 };
 
-TEST(FrameStore, KeepsTheNewestFrames) {
+TEST(FrameStore, KeepsTheNewest2000Frames) {
   Store store;
   store.PushServerFrame(nullptr);
   store.PushServerFrame(Frames({}).Get());
@@ -69,8 +69,9 @@ TEST(FrameStore, KeepsTheNewestFrames) {
   EXPECT_TRUE(store.IsLost(5));
 }
 
-// One of them would end the battle, or stop it until the number is reached.
-TEST(FrameStore, RefusesNumbersThatCannotBe) {
+// If the store believed a number that is far too high, the battle would end, or stand still until the number is
+// reached.
+TEST(FrameStore, RefusesFramesThatWerePlayedOrAreTooFarAhead) {
   Store store;
   store.PushServerFrame(Frames({5}).Get());
   ErrorLog errors;
@@ -84,7 +85,7 @@ TEST(FrameStore, RefusesNumbersThatCannotBe) {
   EXPECT_THAT(errors.Take(), SizeIs(4));
 }
 
-TEST(FrameStore, GoesOnWithTheLastInputOfWhoIsLate) {
+TEST(FrameStore, RepeatsThePlayersLastInputWhenTheNewOneIsLate) {
   Store store;
   store.PushServerFrame(Frames({6}, {InputOf(1, 707), InputOf(2, -300)}).Get());
   store.PushServerFrame(Frames({7}, {InputOf(2, 0, true), InputOf(1, 5)}).Get());
@@ -101,8 +102,8 @@ TEST(FrameStore, GoesOnWithTheLastInputOfWhoIsLate) {
   EXPECT_EQ(store.Known({8}).size(), 1u);
 }
 
-// He may be on the phone.
-TEST(FrameStore, LetsWhoSendsNothingForLongStandStill) {
+// The player may be on the phone.
+TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   Store store;
   store.PushServerFrame(Frames({5}, {InputOf(1, 707), InputOf(2, -300)}).Get());
   int held = 0;
@@ -114,7 +115,7 @@ TEST(FrameStore, LetsWhoSendsNothingForLongStandStill) {
   EXPECT_EQ(held, 45);  // three seconds
 }
 
-TEST(FrameInput, GathersWhatThePlayerDidMeanwhile) {
+TEST(FrameInput, KeepsTapsOfAllSamplesAndTheDirectionOfTheLast) {
   InputMgr input;
   input.UpdateInput({.inputDir = {1, 0}, .isInputFire = true, .skillId = 2, .touchState = 3});
   input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}, .skillId = 3, .isLongPress = true, .touchState = 5});
@@ -142,7 +143,7 @@ TEST(FrameInput, IsEmptyWithoutButtonsSticksAndOperations) {
   EXPECT_FALSE(InputMgr::IsEmptyImput(&input));
 }
 
-TEST(FrameInput, ComesBackFromACommand) {
+TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
   const PlayerInput sent{.mousePos = {1, -2}, .inputDir = {0.5_fp, 0}, .skillId = 7, .isLongPress = true};
   Serializer writer;
   sent.Serialize(writer);
@@ -180,7 +181,7 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
 }
 
-TEST_F(FrameClock, FreesAfterEachFrameWhatNobodyRefersToAnyMore) {
+TEST_F(FrameClock, FreesUnusedObjectsAfterEachFrame) {
   struct Leftover : BaseComponent {
     explicit Leftover(int& freed) : freed(freed) {}
     ~Leftover() override { freed = WorldMgr::Get()->CurTick; }
@@ -197,22 +198,22 @@ TEST_F(FrameClock, FreesAfterEachFrameWhatNobodyRefersToAnyMore) {
   EXPECT_EQ(freed, dropped + 1);
 }
 
-TEST_F(FrameClock, ABattleAloneWaitsWhileNothingIsDrawn) {
-  FrameSyncMgr::OnPicture();
-  EXPECT_EQ(After(660), 10);  // the logic alone was held up
+TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
+  FrameSyncMgr::OnRenderedFrame();
+  EXPECT_EQ(After(660), 10);  // a gap of less than 1 s in rendering doesn't stop the battle
   EXPECT_EQ(After(60'000), 0);
-  FrameSyncMgr::OnPicture();
-  EXPECT_EQ(After(66), 0);  // from here on it goes on
+  FrameSyncMgr::OnRenderedFrame();
+  EXPECT_EQ(After(66), 0);  // the clock starts anew here
   EXPECT_EQ(After(66), 1);
   run.Wait(60'000);
-  FrameSyncMgr::OnPicture();  // before the logic has noticed anything
+  FrameSyncMgr::OnRenderedFrame();  // before the logic has noticed anything
   EXPECT_EQ(After(66), 0);
   EXPECT_EQ(After(66), 1);
-  FrameSyncMgr::EndPictures();
+  FrameSyncMgr::EndRendering();
 }
 
-// Else he would stop at each, and shoot the arrow that he still draws.
-TEST_F(FrameClock, AFingerHoldsOnThroughASlowPicture) {
+// Otherwise the hero would stop at each of them, and shoot the arrow that he is still drawing.
+TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
   run.Step(60);
   Player& hero = run.Hero();
   const FP start = hero.Position().x;
@@ -221,16 +222,16 @@ TEST_F(FrameClock, AFingerHoldsOnThroughASlowPicture) {
   EXPECT_EQ(After(330), 5);
   EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // pressed once
   EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);
-  run.Step();  // he lets go
+  run.Step();  // the finger lets go
   EXPECT_EQ(hero.Input, PlayerInput());
 }
 
-// A team goes on without him, but his hero doesn't run on for as long as he is away.
-TEST_F(FrameClock, AFingerLetsGoWhenNothingIsDrawnAnyMore) {
+// The team's battle goes on while the player is away, but his hero must not run on all that time.
+TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
   run.Step();
   run.InTeam();
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0}, .isLongPress = true});
-  FrameSyncMgr::OnPicture();
+  FrameSyncMgr::OnRenderedFrame();
   run.Take<LMEvent_SendUdpSyncData>();
   for (int frame = 0; frame < 60; ++frame) After(66);
   run.Step();
@@ -238,11 +239,11 @@ TEST_F(FrameClock, AFingerLetsGoWhenNothingIsDrawnAnyMore) {
   for (const auto& event : run.Take<LMEvent_SendUdpSyncData>())
     held += dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg).PlayerInput->playerInputAction->inputDirX != 0;
   EXPECT_EQ(held, 45);  // three seconds
-  FrameSyncMgr::EndPictures();
+  FrameSyncMgr::EndRendering();
 }
 
-// The server has no input of his for the frame, and the next one comes back.
-TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
+// The first input with operations is in no frame of the server, but the one after it is.
+TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   run.Step();
   run.InTeam();
   const int64_t own = BattleRun::Get().uin;
@@ -284,7 +285,7 @@ TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
   EXPECT_EQ(sent().skill, 0);
 }
 
-TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
+TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
   GameMgr::SetPauseGame(true);
   run.Wait(10'000);
   GameMgr::SetPauseGame(true);
@@ -294,26 +295,26 @@ TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
   EXPECT_TRUE(GameMgr::PauseGame());
   run.Wait(1'000);
   GameMgr::SetPauseGame(false);
-  GameMgr::SetPauseGame(false);  // nobody paused
+  GameMgr::SetPauseGame(false);  // one more than there were pauses
   EXPECT_EQ(GameMgr::PauseTime(), 13'000);
   EXPECT_EQ(After(65), 0);
   EXPECT_EQ(After(1), 1);
 }
 
-TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
+TEST_F(FrameClock, InATeamWaitsForTheServerAndThenCatchesUp) {
   run.Step();
   const int tick = run.World().CurTick;
   run.InTeam();
   EXPECT_EQ(After(66), 0);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // what he does is sent all the same
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // inputs are sent all the same
   for (int frame = tick; frame < tick + 10; ++frame) Receive({frame});
   std::vector<int> steps;
   for (int i = 0; i < 7; ++i) steps.push_back(After(66));
   EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
 }
 
-TEST_F(FrameClock, ATeamGoesOnWithTheFrameThatItLacked) {
+TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
   run.Step();
   const int lacked = run.World().CurTick;
   run.InTeam();
@@ -327,8 +328,8 @@ TEST_F(FrameClock, ATeamGoesOnWithTheFrameThatItLacked) {
   EXPECT_EQ(run.World().CurTick, lacked + 2);
 }
 
-// Its server has put him out by then.
-TEST_F(FrameClock, WhoHasSleptForLongIsOutOfHisTeamsBattle) {
+// By then the server has removed the player from the battle.
+TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) {
   run.Step();
   run.InTeam();
   run.Take<NMEvent_UDPOffLine>();
@@ -342,8 +343,8 @@ TEST_F(FrameClock, WhoHasSleptForLongIsOutOfHisTeamsBattle) {
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
 }
 
-// The link may be heard all the same. Who goes on is asked no more.
-TEST_F(FrameClock, TellsWhenATeamsBattleStandsStill) {
+// The connection may be fine all the time. When the battle goes on, that is reported, too.
+TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   run.Step();
   run.InTeam();
   run.Take<NMEvent_UDPOffLine>();
@@ -360,14 +361,14 @@ TEST_F(FrameClock, TellsWhenATeamsBattleStandsStill) {
   EXPECT_THAT(told(19), IsEmpty());
   EXPECT_THAT(told(2), ElementsAre(frozen));
   EXPECT_THAT(told(19), IsEmpty());
-  EXPECT_THAT(told(2), ElementsAre(frozen));  // the link may have taken the question back
+  EXPECT_THAT(told(2), ElementsAre(frozen));  // again, as the player's question may have been closed
   Receive({run.World().CurTick});
   EXPECT_THAT(told(1), ElementsAre(back));
   After(15'000);
-  EXPECT_THAT(told(6), IsEmpty());  // what came while he slept is heard only now
+  EXPECT_THAT(told(6), IsEmpty());  // the time in which the device slept doesn't count
 }
 
-TEST(FrameClockOfATeam, WaitsForItsSlowestFriend) {
+TEST(FrameClockOfATeam, Waits90SecondsForTheFirstFrame) {
   LevelRun run([] { BattleRun::Publish([](BattleRun& run) { run.team = true; }); });
   const auto told = [&](int seconds) {
     run.Step(seconds * 1000 / LogicFrameDelta);
@@ -379,7 +380,7 @@ TEST(FrameClockOfATeam, WaitsForItsSlowestFriend) {
   EXPECT_EQ(told(11), 1u);
 }
 
-TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
+TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
   run.Hero().DisposeAll();
   run.stick = {1, 0};
   run.Step();
@@ -388,7 +389,7 @@ TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
   EXPECT_EQ(frame->FrameData[0]->PlayerInput->playerInputAction->inputDirX, 0);
 }
 
-TEST_F(FrameClock, EndsABattleThatCannotCatchUpAnyMore) {
+TEST_F(FrameClock, ReportsTheBattleAsLostWhenTheNextFrameLeftTheStore) {
   run.Step();
   const int tick = run.World().CurTick;
   run.InTeam();

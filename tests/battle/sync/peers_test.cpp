@@ -1,5 +1,5 @@
-// One battle on the devices of two players. Each has another hero of his own, one is slow to show what happens, and
-// both must compute the same.
+// One battle on the devices of two players, one after the other. On each device another hero is the own one, and the
+// views of the second one answer only in each third frame. Both must compute the same states.
 #include <gmock/gmock.h>
 
 #include <deque>
@@ -20,7 +20,7 @@
 
 namespace {
 
-TEST(Peers, ComputeTheSameBattle) {
+TEST(Peers, ComputeTheSameFirstMap) {
   std::vector<std::pair<Inputs, uint64_t>> frames;
   {
     Device first(0);
@@ -41,7 +41,7 @@ TEST(Peers, ComputeTheSameBattle) {
   }
 }
 
-TEST(Peers, AgreeWhateverTheyDo) {
+TEST(Peers, AgreeWhenInputsAreRandom) {
   std::vector<uint64_t> hashes;
   {
     Device first(0);
@@ -53,7 +53,7 @@ TEST(Peers, AgreeWhateverTheyDo) {
 }
 
 // One kind of monster after the other comes and has 13 s to show what it can do.
-TEST(Peers, AgreeWhoeverTheyFight) {
+TEST(Peers, AgreeWithEachKindOfMonster) {
   std::vector<uint64_t> hashes;
   for (const std::size_t own : {0, 1}) {
     Device device(own);
@@ -78,8 +78,8 @@ TEST(Peers, AgreeWhoeverTheyFight) {
   }
 }
 
-// Each boss for 1000 frames, in which he loses more and more HP. Nobody leaves his hall.
-TEST(Peers, AgreeWhicheverBossTheyFight) {
+// Each boss fights for 1000 frames, in which he loses more and more HP. The heroes are kept in his hall.
+TEST(Peers, AgreeWithEachBoss) {
   LoadSampleGame();
   for (const int id : GreatHall::Bosses()) {
     std::vector<uint64_t> hashes;
@@ -105,11 +105,11 @@ TEST(Peers, AgreeWhicheverBossTheyFight) {
   }
 }
 
-// Two heroes in a hall, where one thing after the other comes to stand between them for four seconds.
+// Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s.
 struct RoomOfThings {
   static constexpr int things[] = {10400, 13011, 13012, 10303, 10304, 10406, 10700, 10701, 10703,
                                    10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900};
-  static constexpr int frames = 60;  // for each
+  static constexpr int frames = 60;  // for each of the things
   Device device;
   Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
   Ref<BaseEntity> thing;
@@ -139,10 +139,10 @@ struct RoomOfThings {
   void Put(int id) {
     if (thing && !thing->IsDisposed()) thing->DisposeAll();
     KillAll();
-    device.run.World().ClearDrops();  // what lies nearer would have the buttons
+    device.run.World().ClearDrops();  // the buttons are for the nearest object
     const TSVector middle = hall->GetRoomCenterWorldPos();
     const Vector2Int cell = hall->GetCenterPos();
-    if (id == 10900) {  // on a map that is a trap
+    if (id == 10900) {  // a cage
       thing = device.run.Map().CreateGood(id, cell.x, cell.y);
       dynamic_cast<CRoomObjGoodEntity10900&>(*thing).NpcID = 2002;
     } else {
@@ -156,7 +156,7 @@ struct RoomOfThings {
     }
   }
 
-  // They step to and fro, press their buttons and shoot. Whoever plays here opens the cage.
+  // Both heroes step to and fro, press their buttons and shoot. The own hero of this device opens the cage.
   Inputs Play(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -184,7 +184,7 @@ struct RoomOfThings {
   }
 };
 
-TEST(Peers, AgreeWhateverTheyFindInRooms) {
+TEST(Peers, AgreeWithEachObjectOfRooms) {
   std::vector<std::pair<Inputs, uint64_t>> frames;
   std::vector<int> gone;
   {
@@ -205,8 +205,8 @@ TEST(Peers, AgreeWhateverTheyFindInRooms) {
   }
 }
 
-// What will decide a later hit counts before anybody is hit.
-TEST(Peers, DifferByWhatAHeroHasGot) {
+// Everything that will matter later is in the hash at once, and not only when it changes a hit.
+TEST(Peers, GetAnotherHashWhenStateOfAHeroOrRoomChanges) {
   LevelRun run;
   run.Step(60);
   Player& hero = run.Hero();
@@ -227,8 +227,9 @@ TEST(Peers, DifferByWhatAHeroHasGot) {
   }
 }
 
-// The notice comes wherever each device stands by then, but after the same frames.
-TEST(Peers, LoseAMateInTheSameFrame) {
+// The notice that a player has left comes after the same frames on all devices. The second device lags 12 frames behind
+// when it comes.
+TEST(Peers, RemoveALeavingPlayerInTheSameFrame) {
   std::map<int, uint64_t> hashes;  // by frame
   for (const int behind : {0, 12}) {
     Device device(0);
@@ -245,7 +246,7 @@ TEST(Peers, LoseAMateInTheSameFrame) {
         notice->MemPos = 2;
         GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().PushLeaving(notice);
       }
-      if (tick >= 60 && tick < 60 + behind) continue;  // it has something else to do
+      if (tick >= 60 && tick < 60 + behind) continue;  // the device is busy, and lags behind
       device.run.Step();
       const uint64_t hash = StateHash(device.run.World());
       const int played = device.run.World().CurTick;
@@ -256,7 +257,7 @@ TEST(Peers, LoseAMateInTheSameFrame) {
   }
 }
 
-TEST(Peers, GoOnToTheNextMapWithoutWhoLeavesOnTheWay) {
+TEST(Peers, GoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   Device device(1);
   device.run.Map().GotoNextMap(false);
   device.run.World().OnKickOffPlayer(*[] {

@@ -21,7 +21,7 @@ std::string Written(const T&... values) {
   return writer.CopyData();
 }
 
-TEST(Serializer, EncodesEachKindAsItsReadersExpect) {
+TEST(Serializer, WritesEachTypeInItsFixedFormat) {
   EXPECT_EQ(Written(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)),
             "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
   EXPECT_EQ(Written(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
@@ -51,7 +51,7 @@ TEST(Serializer, ReadsBackWhatItWrote) {
   EXPECT_TRUE(reader.IsEnd());
 }
 
-TEST(Serializer, TellsAbsentFromEmptyOnlyWhereItsReadersDo) {
+TEST(Serializer, ReadsACountOf0AsAbsentOrAsEmptyDependingOnTheType) {
   const std::string zeros(8, '\0');
   Deserializer reader(zeros);
   EXPECT_FALSE(reader.ReadBytes());
@@ -60,7 +60,7 @@ TEST(Serializer, TellsAbsentFromEmptyOnlyWhereItsReadersDo) {
   EXPECT_FALSE(reader.ReadBytes_255());
 }
 
-TEST(Serializer, RefusesListsThatItsCountCannotHold) {
+TEST(Serializer, RefusesListsThatAreTooLongForTheirCount) {
   Serializer writer;
   writer.WriteBytes_255(std::vector<uint8_t>(255));
   EXPECT_EQ(writer.Length(), 256);
@@ -69,7 +69,7 @@ TEST(Serializer, RefusesListsThatItsCountCannotHold) {
   EXPECT_EQ(writer.Length(), 256);
 }
 
-TEST(Serializer, GrowsByDoublingAndWritesWhereItStands) {
+TEST(Serializer, DoublesItsBufferAndWritesAtItsPosition) {
   Serializer writer;
   for (int i = 0; i < 65; ++i) writer.Write(uint8_t(i));
   EXPECT_EQ(writer.Capacity(), 128);
@@ -80,7 +80,7 @@ TEST(Serializer, GrowsByDoublingAndWritesWhereItStands) {
   EXPECT_EQ(after.CopyData(), "abcdx");
 }
 
-TEST(Deserializer, NeverReadsPastItsBufferAndStaysWhereItWas) {
+TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
   const std::string bytes = "\5\0ab"_b;
   Deserializer reader(bytes);
   EXPECT_THROW(reader.ReadInt64(), Failure);
@@ -97,7 +97,7 @@ TEST(Deserializer, NeverReadsPastItsBufferAndStaysWhereItWas) {
   EXPECT_EQ(reader.Position(), 4);
 }
 
-TEST(Deserializer, LimitsTextsByTheirCharacters) {
+TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
   const std::string bytes = Written("\xC3\xA9\xC3\xA9", 9);
   for (const int most : {1, 2}) {
     Deserializer reader(bytes);
@@ -106,7 +106,7 @@ TEST(Deserializer, LimitsTextsByTheirCharacters) {
   }
 }
 
-TEST(Compressor, UnpacksWhatItPackedAndRefusesTheRest) {
+TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
   std::string large;
   for (int i = 0; i < 50000; ++i) large += std::to_string(i);
   for (const std::string& data : {std::string(), std::string("abc"), large}) {

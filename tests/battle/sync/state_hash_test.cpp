@@ -5,7 +5,7 @@
 
 namespace {
 
-TEST(StateHash, SeesThatTwoHaveSwappedPlaces) {
+TEST(StateHash, ChangesWhenTwoEntitiesSwapPlaces) {
   const TSVector here{1, 0, 1}, there{4, 0, -2};
   StateHasher before, after;
   before(here), before(there);
@@ -13,7 +13,7 @@ TEST(StateHash, SeesThatTwoHaveSwappedPlaces) {
   EXPECT_NE(before.value, after.value);
 }
 
-TEST(StateHash, WeighsEachValueWithAPrime) {
+TEST(OldStateHash, MultipliesEachValueByAPrime) {
   const std::pair<int, int> primes[] = {{0, 2}, {1, 3}, {1228, 9973}, {1229, 2}, {-1, 9973}, {-1229, 2}};
   for (const auto& [index, prime] : primes) EXPECT_EQ(PrimerLUT::GetPrimer(index), prime) << index;
   EXPECT_EQ(HashCodeExtension::GetHash(-0.5_fp), 9973);
