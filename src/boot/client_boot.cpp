@@ -44,14 +44,14 @@
 
 namespace {
 
-std::terminate_handler former = nullptr;
+std::terminate_handler formerHandler = nullptr;
 
 void TrackCrash(const std::exception& failure) {
   const std::string name = ClassName(typeid(failure));
   VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());
 }
 
-// What ends the process. The rest is left to whoever was there before.
+// Reports the exception that ends the process. Then the handler that was installed before goes on.
 void OnTerminate() {
   if (const std::exception_ptr failure = std::current_exception()) {
     try {
@@ -59,7 +59,7 @@ void OnTerminate() {
     } catch (const std::exception& exception) { TrackCrash(exception); } catch (...) {
     }
   }
-  if (former) former();
+  if (formerHandler) formerHandler();
   std::abort();
 }
 
@@ -94,7 +94,7 @@ void ClientBoot::Awake() {
   Screen::sleepTimeout = Screen::neverSleeps;
   GetNode().KeepAcrossScenes();
   Engine::onUncaught = TrackCrash;
-  former = std::set_terminate(OnTerminate);
+  formerHandler = std::set_terminate(OnTerminate);
   Run(InitFrame());
   DataTableMgr::Instance();
   CDTMgr::Instance().Reset();
@@ -141,8 +141,8 @@ void ClientBoot::OnDestroy() {
   if (_Instance.Get() != this) return;
   TearDownLauncher();
   Engine::onUncaught = nullptr;
-  std::set_terminate(former);
-  DropTasks();  // nobody is left to run them
+  std::set_terminate(formerHandler);
+  DropTasks();  // no frame will run them any more
   App_Panel::ForgetClient();
   ModuleBase::ForgetAll();
   GlobalTimerSystem::DestroyInstance();
@@ -163,11 +163,12 @@ void ClientBoot::SetSceneState(ESceneState state) {
   Battle_Module::GetModule().Reset();
 }
 
+// Adds a scene to the queue. It replaces an earlier request for the same scene, whose callback is never called.
 void ClientBoot::Switch(SceneSwitch next) {
   if (!switches.empty()) {
     if (switches.front().scene == next.scene) switches.front().callback = nullptr;
-    const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
-    switches.erase(std::remove_if(switches.begin() + 1, switches.end(), overtaken), switches.end());
+    const auto isReplaced = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
+    switches.erase(std::remove_if(switches.begin() + 1, switches.end(), isReplaced), switches.end());
   }
   switches.push_back(std::move(next));
   if (switches.size() == 1) Run(RunSwitches());
@@ -178,8 +179,8 @@ Routine ClientBoot::RunSwitches() {
     const bool isBattle = switches.front().scene->IsBattle();
     co_await Ended(Run(LoadScene()));
     switches.pop_front();
-    // A battle that has come up uncovers itself; what was left of one that failed is to be seen. So is any other scene,
-    // unless he is called to a team's battle.
+    // A battle closes the loading window itself when its world is ready, but not if it failed to start. After other
+    // scenes it closes here, unless the player's team has been called to a battle: that comes next.
     if (isBattle ? !launcher : !Battle_Module::GetModule().IsCalled()) App_Panel::Instance().CloseLoading();
   }
 }
@@ -195,21 +196,21 @@ void ClientBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(
 void ClientBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
 void ClientBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
 
-// The scene comes up even when who asked for it fails.
-void ClientBoot::TellEntered() {
+// Tells the caller who requested the scene that it has loaded. If his callback fails, the scene starts all the same.
+void ClientBoot::CallEntered() {
   try {
     if (const Action entered = std::exchange(switches.front().callback, {})) entered();
   } catch (...) { ReportFailure("scene callback"); }
 }
 
-// A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
+// Ends the scene's world. Destroy() returns when the cores have stopped, so the next scene never meets the old world.
 void ClientBoot::TearDownLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
   BackPack_Module::GetModule().OnWorld(false);
   WeaponPlatform_Module::GetModule().OnWorldGone();
 }
 
-// Whichever scene it was, and whatever led out of it: nothing is left of its windows, its pauses and its slow motion.
+// Ends everything that belongs to the current scene: its windows, pauses, slow motion, music and world.
 void ClientBoot::LeaveScene(const SceneRow& next) {
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Loading);
@@ -217,18 +218,19 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
-  if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);  // or the fight's goes on
+  if (IsBattleState() && next.music == 0)
+    CSoundMgr::Instance().MPlaySound(lobbyScene.music);  // ends the battle's music
   if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
-  StoredSettings::Save();  // what the disk had no room for, too: nobody else knows a guest's name
+  StoredSettings::Save();  // again: the disk may have been full, and a guest's name is stored nowhere else
 }
 
 Routine ClientBoot::LoadScene() {
   const SceneRow& scene = *switches.front().scene;
   LeaveScene(scene);
   co_await Until(Scenes::Load(scene.name));
-  TellEntered();
-  if (GoesOn()) co_return;  // nobody sees it
+  CallEntered();
+  if (GoesOn()) co_return;  // the next scene follows at once, so nothing is started in this one
   if (scene.begin) scene.begin();
   if (!scene.launch) co_return;
   launcher = &scene.launch(GetNode());

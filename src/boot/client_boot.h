@@ -1,4 +1,4 @@
-// Starts the client, and switches between its scenes.
+// The root component: starts the client, and switches between its scenes. CGameBoot explains its public functions.
 #pragma once
 
 #include <deque>
@@ -19,7 +19,7 @@ class ClientBoot : public CGameBoot {
   bool GoesOn() const override { return switches.size() > 1; }
   SceneLauncher* Launcher() const override { return launcher.Get(); }
 
-  static void OnBattleInited();  // the world of a scene is ready
+  static void OnBattleInited();  // the world of a scene is ready, that of the town, too
   static void OnLobbyInited() {}
   static void PrintDeviceInfo();
 
@@ -31,17 +31,17 @@ class ClientBoot : public CGameBoot {
 
   struct SceneSwitch {
     const SceneRow* scene;
-    Action callback;
+    Action callback;  // called when the scene has loaded
   };
   void SetSceneState(ESceneState state);
   void Switch(SceneSwitch next);
-  Routine RunSwitches();
-  void TellEntered();
+  Routine RunSwitches();  // until no scene is waiting
+  void CallEntered();
   Routine InitFrame();
-  Routine LoadScene();
+  Routine LoadScene();  // the first one of `switches`
   void LeaveScene(const SceneRow& next);
   void TearDownLauncher();
 
-  std::deque<SceneSwitch> switches;  // the first is under way
-  Weak<SceneLauncher> launcher;
+  std::deque<SceneSwitch> switches;  // the first one is loading, the others wait
+  Weak<SceneLauncher> launcher;      // null: a scene without a hero, or a battle that failed to start
 };

@@ -1,4 +1,5 @@
-// Lists the classes of all windows and of what views show, before the first one opens.
+// Registers the classes of all windows, models and views, so that they can be created by their paths. Called once,
+// before the first window opens.
 #pragma once
 
 void ListWindows();

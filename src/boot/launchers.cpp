@@ -24,7 +24,7 @@ void SceneLauncher::Awake() {
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
-  Neutral_Module::GetModule().GetModuleData() = {};  // the new hero stands at nothing yet
+  Neutral_Module::GetModule().GetModuleData() = {};  // the objects next to the hero: none yet
   Battle_Module::GetModule().TellBattle();
   X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();
@@ -32,8 +32,8 @@ void SceneLauncher::Awake() {
 
 void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
 
-// The network first: nothing new comes in while the world ends. The battle server won't repeat what that core has
-// taken, so it is heard in the last moment. All else that waits ends with the scene.
+// Stops the network core first, so that nothing new comes in while the world ends. The battle server doesn't repeat the
+// packets that this core has received, so they are still handled. All other pending events are dropped with the scene.
 void SceneLauncher::OnDestroy() {
   if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
   ShutdownCore(LLogicCore::Instance(), mLogicThread);

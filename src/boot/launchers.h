@@ -8,11 +8,11 @@ class InputMono;
 
 class SceneLauncher : public Component {
  public:
-  static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;  // of the launchers to come
+  static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;  // for the next launchers
 
  protected:
   explicit SceneLauncher(bool hasNetwork) : hasNetwork(hasNetwork) {}
-  virtual void OnLaunched() {}  // what only this scene needs
+  virtual void OnLaunched() {}  // called when the cores have started: for steps that only this scene needs
 
  private:
   void Awake() override;

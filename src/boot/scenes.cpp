@@ -29,6 +29,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/camera/camera_targets.h"
 
+// The objects that all scenes with a hero have. Views and controls look them up by these names.
 static void BuildPlayScene() {
   for (const char* name : {"GameManager", "SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                            "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
@@ -46,10 +47,10 @@ static void BuildPlayScene() {
   }
 }
 
-// What windows and labels stand in. It stays from scene to scene.
+// The layers of the windows and labels. They stay from scene to scene.
 static void BuildScreen() {
   const CGameMgr& screen = CGameMgr::Instance();
-  constexpr float height = CGameMgr::DesignHeight;  // that the camera sees, whatever the pixels
+  constexpr float height = CGameMgr::DesignHeight;  // in units of the windows, on any screen
   for (const char* const name : {"UIRoot", "PanelTop"}) {
     Node& layer = Node::Create(name);
     layer.KeepAcrossScenes();
@@ -68,7 +69,7 @@ static Ref<ObjLogicNode> MakeNode() {
   return Make<T>();
 }
 
-// One voice of music: with two, the town's would go on under the battle's.
+// Music has only one voice. With two, the town's music would go on during a battle.
 static void BuildSound() {
   Node& root = Node::Create("SoundMgr");
   root.KeepAcrossScenes();
@@ -82,7 +83,8 @@ static void BuildSound() {
 // --- the scenes
 
 static void BeginBattle() {
-  constexpr int rewardRatio = 3001, richDays = 10001;
+  constexpr int rewardRatio = 3001;  // the row of the Global sheet with the factor for the rewards of a run
+  constexpr int richDays = 10001;    // the activity during which it holds
   GameOver_Module::Count = 0;
   ++GameOver_Module::run;
   WeaponPlatform_Module::GetModule().OnEnterFight();
@@ -105,7 +107,7 @@ static void BuildRoleSelect() {
   SelectInitRoleMgr::Build();
 }
 
-// The data may have changed while he played, and friends need the same ones for a battle.
+// Before each login, the client looks for new tables: friends need the same ones for a battle.
 static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
 static void BeginTown() {
   App_Panel::Instance().ComeHome();

@@ -1,5 +1,5 @@
-// The scenes of the client. A row says what one consists of, which cores play in it, and what is heard there; how the
-// one before is left, whichever it is, stands in ClientBoot::LeaveScene.
+// The scenes of the client. A row says how a scene is built and started. Leaving works the same for all scenes: see
+// ClientBoot::LeaveScene.
 #pragma once
 
 #include <optional>
@@ -11,15 +11,15 @@ class SceneLauncher;
 
 struct SceneRow {
   const char* name;
-  void (*build)();                                   // what stands in it
-  std::optional<ESceneState> state;                  // none: the one before stays
-  SceneLauncher& (*launch)(Node& client) = nullptr;  // none: nobody plays in it
-  int music = 0;                                     // 0: none of its own
-  void (*begin)() = nullptr;                         // what it shows first, and what else begins before its cores do
+  void (*build)();                                   // creates its objects
+  std::optional<ESceneState> state;                  // empty: as in the scene before
+  SceneLauncher& (*launch)(Node& client) = nullptr;  // starts its cores; null: a scene without a hero
+  int music = 0;                                     // a sound id; 0: none of its own
+  void (*begin)() = nullptr;                         // called before `launch`; null: nothing to do
   bool IsBattle() const { return state == ESceneState::Battle; }
 };
 
 extern const SceneRow mainStartScene, lobbyScene, battleScene, selectRoleScene;
 
-// Lists them, and "Boot", which starts the client when it is loaded.
+// Registers these scenes, and "Boot": loading that one starts the client.
 void ListScenes();

@@ -1,4 +1,4 @@
-// What the logic core tells of a battle, as it is seen: on the hero's bar, on figures, and on the whole screen.
+// How the screen shows the logic core's events: on the bar over the hero, on figures, and on the whole screen.
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
@@ -29,10 +29,10 @@ struct BattleReports : LobbyTest {
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
       Frame();
     hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().HostView()));
-    Pass(3);  // until he is seen
+    Pass(3);  // s, until the hero is visible
   }
   template <class Event>
-  void Tell(Event event) {
+  void Receive(Event event) {
     X2MBridge::Post(std::move(event));
     Pass(0.3);
   }
@@ -43,23 +43,23 @@ struct BattleReports : LobbyTest {
 
 }  // namespace
 
-TEST_F(BattleReports, WhatWorksOnHimStandsOnHisBar) {
+TEST_F(BattleReports, ShowsBuffsOnTheHerosBar) {
   constexpr const char *buffs = "BuffListParent/icons", *foods = "FoodBuffListParent/icons";
-  Tell(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
-  Tell(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
+  Receive(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
+  Receive(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
   EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(1), std::size_t(1)));
-  Tell(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
+  Receive(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
   EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(0), std::size_t(1)));
-  Tell(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
+  Receive(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
   EXPECT_EQ(Icons(foods), 0u);
-  Tell(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
+  Receive(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
   const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>();
   ASSERT_EQ(tips.size(), 1u);
   EXPECT_EQ(tips[0]->GetNode().Child("TextContext").Require<Text>().text, "Strong");
 }
 
-TEST_F(BattleReports, WhatHeIsToldComesUpOverHim) {
-  for (const char* const text : {"Strong", "Stronger"}) {  // the second one from the pool
+TEST_F(BattleReports, ShowsTipsOverTheHeroFromTheFirstFrame) {
+  for (const char* const text : {"Strong", "Stronger"}) {  // the second tip reuses the first one's object
     X2MBridge::Post(LMEvent_OnBuffShowTip{.View = hero, .Tip = text, .Duration = 2});
     const TextTips* tip = nullptr;
     for (int frame = 0; frame < 20 && !tip; ++frame) {
@@ -75,36 +75,36 @@ TEST_F(BattleReports, WhatHeIsToldComesUpOverHim) {
   }
 }
 
-TEST_F(BattleReports, FiguresCarryWhatIsPutOnThem) {
+TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
   using enum GameBattleElementEnum;
-  Tell(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
+  Receive(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
   EXPECT_EQ(std::pair(hero->Mask->CountOf(eIce), hero->Mask->CountOf(eFire)), std::pair(1, 0));
 
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const auto monster = room.AddMonsterToRoom(100100, room.GetCenterPos());
   Pass(0.5);
   const Ref rider(MarlGameViewMgr::Get().ViewOf(monster->ID));
-  Tell(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
+  Receive(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
   EXPECT_EQ(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
-  Tell(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
+  Receive(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
   EXPECT_NE(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
 
   const Node& hand = *hero->Mask->RightWeapon;
   ASSERT_FALSE(hand.Children().empty());
-  Tell(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
+  Receive(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
   EXPECT_EQ(hand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
 }
 
-TEST_F(BattleReports, OnlyWhoIsUpAgainCountsAsHelped) {
+TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
   const auto isTracked = Contains(testing::HasSubstr("队友救助"));
-  Tell(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
+  Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
   EXPECT_THAT(Requests::Take(), Not(isTracked));
-  Tell(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
+  Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
   EXPECT_THAT(Requests::Take(), isTracked);
 }
 
-TEST_F(BattleReports, TheScreenShakesAndSpeaks) {
-  Tell(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
+TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {
+  Receive(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
   EXPECT_THAT(hand.Read(), Contains("当前状态不可拾取武器"));
   X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
   Frame(), Frame();

@@ -85,8 +85,8 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     LoadSampleGame();
     ListScenes();
     BootWithoutLogin([this] { Frame(); });
-    Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
-    RecordFailures();                     // which the client's log has taken over
+    Node::Find("NetWorkMgr")->Destroy();  // there is no server in these tests
+    RecordFailures();                     // again: the client's log has replaced the tests' handler
   }
   ~Client() override {
     Engine::Quit();
@@ -115,7 +115,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
 INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
                          testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N));
 
-TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
+TEST_P(Client, ClosesTheLoadingWindowEvenIfTheSceneFails) {
   CGameBoot& boot = *CGameBoot::Instance();
   App_Panel& panels = App_Panel::Instance();
   const auto isCovered = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
@@ -136,16 +136,16 @@ TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
   TakeFailures();
 }
 
-TEST_P(Client, GoesFromSceneToSceneAndBack) {
+TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_THAT(Recorder::Take(), Contains("opens DataTableUpdate"));
   const auto threads = ThreadCount();
   std::vector<std::string> entered;
   bool late = false;
   std::vector<std::size_t> inUse;
-  FrameSyncMgr::battleSeed = 17;  // the same monsters each time, and so the same need
+  FrameSyncMgr::battleSeed = 17;  // the same monsters each time need the same memory
   for (int round = 0; round < 10; ++round) {
-    X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // to the scene that ends now
+    X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // is dropped with the scene that ends now
     boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(Runs<LobbyLauncher>() && CGameBoot::IsLobbyState());
@@ -159,7 +159,7 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   FrameSyncMgr::battleSeed = {};
   EXPECT_EQ(entered.size(), 20u);
   EXPECT_FALSE(late);
-  const auto music = [&] {  // the only one: no two play at a time
+  const auto music = [&] {  // there is only one voice for music
     Frame();
     return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
   };
@@ -170,17 +170,17 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
   boot.EnterToBattle();
   FinishSwitch();
-  GameMgr::SetPauseGame(true);  // a window that nobody closes
+  GameMgr::SetPauseGame(true);  // a pause that never ends by itself
   boot.EnterMainStartScene();
   FinishSwitch();
   EXPECT_EQ(music(), "Music/Town");
   EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
-  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threads; }));  // who has been joined is still listed for a moment
+  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threads; }));  // the system lists ended threads for a moment
 }
 
-// Each way out of a battle, in the middle of a pause, with a window open that only belongs there.
-TEST_P(Client, LeavesNothingOfASceneToTheNext) {
+// A battle is left in each possible way, during a pause, and with a window open that only belongs there.
+TEST_P(Client, EndsPausesAndWindowsWithTheirScene) {
   CGameBoot& boot = *CGameBoot::Instance();
   CGameMgr& game = CGameMgr::Instance();
   const std::function<void()> ways[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
@@ -195,14 +195,14 @@ TEST_P(Client, LeavesNothingOfASceneToTheNext) {
     EXPECT_FALSE(CGameMgr::Paused());
     EXPECT_EQ(Time::scale, 1);
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DPS));
-    game.SetPause(false);  // by whoever paused, too late
+    game.SetPause(false);  // the end of the old pause comes too late, and must not count
     game.SetPause(true);
     EXPECT_TRUE(CGameMgr::Paused());
     game.SetPause(false);
   }
 }
 
-TEST_P(Client, StoresWithTheNextSceneWhatTheDiskHadNoRoomFor) {
+TEST_P(Client, SavesTheSettingsAgainWithTheNextSceneWhenTheDiskWasFull) {
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit room{};
   getrlimit(RLIMIT_FSIZE, &room);
@@ -219,8 +219,8 @@ TEST_P(Client, StoresWithTheNextSceneWhatTheDiskHadNoRoomFor) {
   EXPECT_EQ(StoredSettings::Text("name"), name);
 }
 
-// Nobody waits for anybody here: scenes end while their worlds are being built, and in the middle of frames.
-TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
+// The cores run freely here. So scenes end while their worlds are being built, and in the middle of frames.
+TEST_P(Client, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
   Clock::Set(nullptr);
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 12; ++round) {
@@ -229,7 +229,7 @@ TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
     for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
       if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
       if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
-      if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while it is pumped
+      if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while the network core uses it
       Engine::Frame();
       std::this_thread::sleep_for(std::chrono::microseconds(round % 2 ? 300 : 4000));
     }
@@ -238,8 +238,8 @@ TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
   Clock::Set(&clock);
 }
 
-// On a thread of its own, where nobody waits for it.
-TEST_P(Client, WorksAsOftenAsItHasFrames) {
+// The logic core must not burn a processor: if no frame is due, it sleeps.
+TEST_P(Client, RunsTheLogicCoreOnlyAboutOnceForEachLogicFrame) {
   Clock::Set(nullptr);
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
@@ -251,16 +251,16 @@ TEST_P(Client, WorksAsOftenAsItHasFrames) {
   Clock::Set(&clock);
 }
 
-// The main core ends in the middle of its own dispatch.
-TEST_P(Client, EndsASceneFromItsOwnEvents) {
+// The main core is destroyed while it dispatches an event.
+TEST_P(Client, EndsASceneWithinAnEventOfThatScene) {
   CGameBoot& boot = *CGameBoot::Instance();
   boot.EnterToBattle();
   FinishSwitch();
-  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // not for this scene
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // only ends the town
   Frame();
   EXPECT_TRUE(Runs<BattleLauncher>());
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
-  X2MBridge::Post(LMEvent_OnGameOver{});  // too late
+  X2MBridge::Post(LMEvent_OnGameOver{});  // too late: the event before has ended the scene
   Frame();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_THAT(Recorder::Take(), testing::Not(Contains("opens GameOver")));
@@ -273,7 +273,7 @@ TEST_P(Client, EndsASceneFromItsOwnEvents) {
   EXPECT_TRUE(Runs<BattleLauncher>());
 }
 
-TEST_P(Client, TakesOneSwitchAfterTheOther) {
+TEST_P(Client, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
   CGameBoot& boot = *CGameBoot::Instance();
   std::vector<std::string> entered;
   const auto note = [&] { entered.push_back(Scenes::Current()); };
@@ -303,8 +303,8 @@ void PutInTeamBattle() {
   Battle_Module::GetModule().match = match;
 }
 
-// Also one that has not begun.
-TEST_P(Client, LeavesATeamsBattleForTheLobby) {
+// Here the team's battle is still loading.
+TEST_P(Client, ClosesTheConnectionAndTheVoiceChannelWhenATeamsBattleIsLeft) {
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
   GameUdpClient::RUdp();
@@ -317,7 +317,7 @@ TEST_P(Client, LeavesATeamsBattleForTheLobby) {
   FinishSwitch();
 }
 
-TEST_P(Client, KeepsNoViewOfWhoEndedBeforeItCame) {
+TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
   struct Visit : Object, IGEventListener {
     bool HandleEvent(BaseEvent&) override {
       for (Ref<MonsterEntity>* const monster : {&stays, &ended}) {
@@ -339,7 +339,7 @@ TEST_P(Client, KeepsNoViewOfWhoEndedBeforeItCame) {
   EXPECT_FALSE(MarlGameViewMgr::Get().ViewOf(visit->ended->ID));
 }
 
-// The server starts the battle when everybody is ready: that is told when the own hero stands, and never for others.
+// The server starts the battle when all devices are ready. Each device reports only its own hero.
 TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   struct Network : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
@@ -372,8 +372,8 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   X2NBridge::ShutdownStaticInstance();
 }
 
-// Some events are for one window alone, others also for those that listen behind the battle node.
-TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
+// Some events end at the battle node. Others also go to the listeners behind it.
+TEST_P(Client, PassesOnlySomeEventsToOtherListeners) {
   CGameBoot::Instance()->EnterToInitRole();
   FinishSwitch();
   const auto isDone = [](auto event) {
@@ -383,10 +383,10 @@ TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
   EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}));
 }
 
-// What each event for the analytics says.
+// Each event for the analytics has these fields.
 const std::string common = " channel=eDefault device_id=headless platform=Android";
 
-TEST_P(Client, TellsOfACrash) {
+TEST_P(Client, ReportsAnExceptionThatEndsTheProcess) {
   const auto crash = [] {
     std::signal(SIGABRT, [](int) {
       for (const auto& request : Recorder::Take()) std::fprintf(stderr, "%s\n", request.c_str());
@@ -418,7 +418,7 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
   EXPECT_THAT(ran, ElementsAre(1, 3, 4));
 }
 
-TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
+TEST_P(Client, ReportsExceptionsOfComponentsAndGoesOn) {
   struct Faller : Component {
     void Start() override { throw Failure("no ground"); }
     Routine Fall() {
@@ -435,12 +435,12 @@ TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
   EXPECT_EQ(TakeFailures().size(), 2u);
 }
 
-TEST_P(Client, SettlesARunAndTellsTheServers) {
+TEST_P(Client, ReportsTheEndOfARunToTheServers) {
   const std::string run = " Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=";
   CGameBoot& boot = *CGameBoot::Instance();
   boot.EnterToBattle();
   FinishSwitch();
-  GameMgr::SetPauseGame(true);  // the battle itself has nothing to say here
+  GameMgr::SetPauseGame(true);  // the battle itself must not send events here
   Frame();
   gameClockState.aliveTime = FP(90).raw;
   gameClockState.curMapIndex = 2;
@@ -477,7 +477,7 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
                   "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
-  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a mate's
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a teammate's gold
   Frame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
 
@@ -491,8 +491,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   GameMgr::SetPauseGame(false);
 }
 
-// As by a call in the very picture in which it comes up.
-TEST_P(Client, ARunWaitsForWhoIsCalledAwayAtOnce) {
+// The player gets a phone call in the first rendered frame of the battle, and nothing is rendered any more.
+TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
   std::atomic<int> inputs = 0;
   FrameSyncMgr::pilot = [&](PlayerInput&) { inputs += CGameBoot::IsBattleState(); };
   CGameBoot::Instance()->EnterToBattle();
@@ -519,7 +519,7 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   GameMgr::SetPauseGame(true);
   hand.Press("取消");
-  EXPECT_FALSE(GameMgr::PauseGame());  // that went with the battle
+  EXPECT_FALSE(GameMgr::PauseGame());  // the pause has ended with the battle
   FinishSwitch();
   EXPECT_TRUE(Runs<LobbyLauncher>());
   const auto asked = Recorder::Take();
@@ -527,9 +527,9 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   EXPECT_THAT(asked, Contains("closes Battle"));
 }
 
-// Also when there is no world any more, and whatever windows still ask of it.
-TEST_P(Client, AnswersEveryQuit) {
-  CGameBoot::Instance()->EnterToLobby();  // whose cores go on without a world
+// Also when there is no world any more, while windows still send events to it.
+TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
+  CGameBoot::Instance()->EnterToLobby();  // after the first quit, its cores go on without a world
   FinishSwitch();
   Recorder::Take();
   for (int quits = 0; quits < 2; ++quits) {
@@ -545,7 +545,7 @@ TEST_P(Client, AnswersEveryQuit) {
   EXPECT_TRUE(Runs<LobbyLauncher>());
 }
 
-// With all cores on one thread a test can look into the battle.
+// All cores run on the main thread here, so that a test can read and change the battle.
 struct Battle : Client {
   Battle() {
     CGameBoot::Instance()->EnterToBattle();
@@ -565,8 +565,7 @@ struct Battle : Client {
 };
 INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
 
-// However often it is pressed, and whenever an ad ends.
-TEST_P(Battle, HandsWhatARunHasBroughtToTheBagOnce) {
+TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   gameClockState.curMapIndex = 3;
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
@@ -587,7 +586,7 @@ TEST_P(Battle, HandsWhatARunHasBroughtToTheBagOnce) {
   }
 }
 
-TEST_P(Battle, WhoGivesUpHasSettledAndStandsInTheTown) {
+TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   Frame();
   hand.Press("暂停");
@@ -607,10 +606,10 @@ TEST_P(Battle, WhoGivesUpHasSettledAndStandsInTheTown) {
   }
 }
 
-// The columns turn first.
-TEST_P(Battle, TwoLevelsAtOnceGiveTwoDifferentSkills) {
+// The columns of skills spin at first, and can't be pressed until they stop.
+TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
-  for (int frame = 0; frame < 10; ++frame) Frame();  // he stands, and has his skills
+  for (int frame = 0; frame < 10; ++frame) Frame();  // until the hero has his skills
   std::set<int> learnt;
   for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
   Frame();
@@ -631,7 +630,7 @@ TEST_P(Battle, TwoLevelsAtOnceGiveTwoDifferentSkills) {
   for (const int skill : learnt) EXPECT_TRUE(WorldMgr::Get()->EntHost()->SkillAgent->GetSkillByID(skill));
 }
 
-TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
+TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   const Ref<Player> hero(WorldMgr::Get()->EntHost());
   ASSERT_TRUE(hero);
   Ask(MLEvent_AddBuff{.buffID = 5003});
@@ -659,14 +658,14 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
   BattleRun::Publish([](BattleRun& run) { run.iRoleID = 1001; });
   Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
-  for (int frame = 0; frame < 10; ++frame) Frame();  // the old one ends with his tick
+  for (int frame = 0; frame < 10; ++frame) Frame();  // the old hero ends with a logic frame
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
   EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
-// So all devices give it to him in the same frame.
-TEST_P(Battle, InATeamWhatWindowsAskForTravelsWithHisInput) {
+// So all devices change the hero in the same logic frame.
+TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   const auto ask = [](auto event) {  // before the next input is taken
     X2LBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   };
@@ -687,7 +686,7 @@ TEST_P(Battle, InATeamWhatWindowsAskForTravelsWithHisInput) {
   BattleRun::Publish([](BattleRun& run) { run.team = false; });
 }
 
-TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
+TEST_P(Battle, RunsACallbackOnceWhenItsEventComesTwice) {
   int ran = 0;
   const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});
   const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(
@@ -702,7 +701,7 @@ TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
   EXPECT_EQ(ran, 111);
 }
 
-TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
+TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
   for (int frame = 0; frame < 60; ++frame) Frame();
   Player& hero = *WorldMgr::Get()->EntHost();
   const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().HostView())->Bar()->GetNode();
@@ -715,8 +714,9 @@ TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
   }
 }
 
-// He turns grey, the camera pushes in, and time runs slowly until the result shows, or until he has left.
-TEST_P(Battle, LingersOnTheHeroWhoFalls) {
+// The hero turns grey when he dies. At his last death, the camera also moves closer, and time runs slowly until the
+// result is shown or the player leaves.
+TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
   for (int frame = 0; frame < 60; ++frame) Frame();
   Player& hero = *WorldMgr::Get()->EntHost();
   const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().HostView());
@@ -736,7 +736,7 @@ TEST_P(Battle, LingersOnTheHeroWhoFalls) {
   };
   fall();
   EXPECT_EQ(Time::scale, 1);
-  Ask(MLEvent_AloneRevive{.OptType = 1});  // he has another life
+  Ask(MLEvent_AloneRevive{.OptType = 1});  // revives him
   for (int frame = 0; frame < 300; ++frame) Frame();
   EXPECT_FALSE(isGrey());
   fall();
@@ -745,7 +745,7 @@ TEST_P(Battle, LingersOnTheHeroWhoFalls) {
   for (int frame = 0; frame < 180; ++frame) Frame();
   EXPECT_LT(height(), before - 5);
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
-  CGameBoot::Instance()->EnterMainStartScene();  // he logs out meanwhile
+  CGameBoot::Instance()->EnterMainStartScene();  // the player logs out meanwhile
   FinishSwitch();
   EXPECT_EQ(Time::scale, 1);
 }

@@ -13,7 +13,7 @@
 
 class FrameSyncMgr : public IMgr {
  public:
-  static inline std::optional<uint64_t> battleSeed;  // makes battles repeatable; empty: a random seed for each
+  static inline std::optional<uint64_t> battleSeed;  // for battles alone; empty: a random one for each
   // Plays in place of a person, for tests and headless runs. Called on the logic thread before each frame, to set the
   // own hero's input.
   static inline std::function<void(PlayerInput& input)> pilot;

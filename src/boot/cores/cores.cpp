@@ -65,7 +65,7 @@ void ThreadedLogicCore::MainLoop() {
   Guard([this] { ShutdownSubNodes(); });
 }
 
-// A pass counts with the time since the last one began, its rest included.
+// One pass of a core's thread. It advances time by what has passed since the last pass began, but at most by 1 s.
 void ThreadedLogicCore::Pass() {
   const int64_t start = Clock::Get().Monotonic();
   const int64_t passed = lastStart == 0 ? 0 : std::clamp<int64_t>(start - lastStart, 0, second);
@@ -83,7 +83,7 @@ void ThreadedLogicCore::Pass() {
 }
 
 void ThreadedLogicCore::AskForPass() {
-  wanted = passes + 2;  // the one under way may have begun too early
+  wanted = passes + 2;  // the current pass doesn't count: it may have begun before the caller's events came
   bridge->WakeUp();
 }
 
@@ -113,7 +113,7 @@ void LLogicCore::InitSubNodes() {
   LMDataOcean::mLogicThreadStarted = true;
 }
 
-// A world dies with its core, and its end still reaches the listeners on the bridge.
+// The world ends first: its listeners on the bridge still get the events of its end.
 void LLogicCore::ShutdownSubNodes() {
   if (const auto game = GameMgr::Get(); game && game->NeedUpdate()) game->CallDestroy();
   X2LBridge::ShutdownStaticInstance();
@@ -122,13 +122,14 @@ void LLogicCore::ShutdownSubNodes() {
   worldLeftovers.Free();
 }
 
-// Until the next frame. None is due in a pause, and while nothing is drawn: the next picture's input wakes it.
+// The time until the next logic frame. In a pause, and while nothing is rendered, no logic frame is due. Then the
+// player's input, which comes with the next rendered frame, wakes the core.
 std::chrono::milliseconds LLogicCore::Rest() const {
   const auto game = GameMgr::Get();
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
   const int64_t left = frames && !GameMgr::PauseGame() ? frames->UntilNextFrame() : LogicFrameDelta;
-  const bool isDrawn = left > -1000;  // else no frame would be so late
-  return std::chrono::milliseconds(isDrawn ? std::clamp<int64_t>(left, 1, LogicFrameDelta) : LogicFrameDelta);
+  const bool isRendered = left > -1000;  // otherwise the clock stands still, and its next frame is long overdue
+  return std::chrono::milliseconds(isRendered ? std::clamp<int64_t>(left, 1, LogicFrameDelta) : LogicFrameDelta);
 }
 
 void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
@@ -138,7 +139,7 @@ void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
     if (game) game->CallUpdate();
     ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
   } else if (WorldMgr* const world = game ? game->GetWorldMgr() : nullptr) {
-    world->Shown.EndPass(world->CurTick);  // events bring new entities in a pause, too
+    world->Shown.EndPass(world->CurTick);  // in a pause, too, events create entities that the views have to show
   }
   worldLeftovers.Free();
 }
@@ -173,8 +174,8 @@ void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   if (pumping) {
     client->RunSenderSync();
     constexpr std::chrono::milliseconds rest{1};
-    if (!ParentNode()) client->RunReciveSync(rest);
-    for (int most = 64; most > 0 && client->RunReciveSync(); --most) {}  // all that has come since the last pass
+    if (!ParentNode()) client->RunReciveSync(rest);  // on its own thread, the core waits here for a packet
+    for (int most = 64; most > 0 && client->RunReciveSync(); --most) {}  // the packets that have come already
   }
   ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }

@@ -1,6 +1,6 @@
-// The roots of the logic trees. The main core lives on a scene object and is stepped once per rendered frame. The logic
-// core, which owns the lock-step world, and the network core are either its sub-nodes or roots of threads of their own
-// that run one pass after the other.
+// The three cores, which are the roots of the logic trees. The main core (m_logic_core.h) is a component, and runs once
+// per rendered frame. The logic core owns the battle's world, and the network core the connection to the battle server.
+// These two run in passes, each on its own thread, or on the main thread as sub-nodes of the main core.
 #pragma once
 
 #include <thread>
@@ -18,7 +18,7 @@ enum class eDemoType { Demo1, Demo2, Demo3, Normal };
 enum class ePMGameNodeNameDefs { LLogicCore = 1, NLogicCore };
 enum class eLogicCorePriority { LLogicCore = 500, NLogicCore = 999 };
 
-// Facts about the run, for every thread to read. The next scene overwrites them.
+// The state of the cores, for any thread. Each new scene overwrites it.
 struct LMDataOcean {
   static inline std::atomic<eDemoThreadMode> mCurThreadMode = eDemoThreadMode::L_M_N;
   static inline std::atomic<eDemoType> mCurDemo = eDemoType::Demo1;
@@ -27,26 +27,26 @@ struct LMDataOcean {
                                      mNetThreadFrameCounter = 0;
   static inline std::atomic<bool> mMainThreadStarted = false, mLogicThreadStarted = false, mNetThreadStarted = false;
 
-  // A threaded core sleeps when it has nothing to do. One that doesn't lets a pass follow the other at once, and would
-  // starve the main thread if it were raised, too.
+  // True: a core on its own thread sleeps when it has nothing to do. False: it starts the next pass at once. Then its
+  // thread gets no higher priority, or the main thread would starve.
   static inline std::atomic<bool> restWhenIdle = true;
-  static inline std::atomic<bool> raisePriority = true;  // not on machines that others use, too
+  static inline std::atomic<bool> raisePriority = true;  // of the cores' threads; false on shared machines
 };
 
-// The logic and the network core, on whatever thread.
+// The base of the logic core and the network core, on their own threads or on the main thread.
 class ThreadedLogicCore : public ObjLogicNode {
  public:
-  void OnStart();   // on the thread that starts it: from here on its bridge takes posts
-  void OnStop();    // the loop ends after its pass, and its rest at once
+  void OnStart();   // on the thread that starts the core. From here on, events can be posted to it
+  void OnStop();    // ends MainLoop() after the current pass
   void MainLoop();  // the body of its own thread
 
-  // For a clock that the caller moves: comes back when all that was posted so far is handled and one whole pass has
-  // begun and ended since. False when the core posts to itself without end.
+  // For callers that move the clock themselves, such as tests: returns when everything that was posted so far is
+  // handled, and a whole pass has begun and ended since. False: the core posts events to itself without end.
   bool FinishPass() {
     AskForPass();
     return AwaitPass();
   }
-  void AskForPass();  // of several cores first, so that they work side by side
+  void AskForPass();  // ask all cores first, and then wait for each: so they work in parallel
   bool AwaitPass();
 
   // --- nothing here calls these
@@ -57,7 +57,7 @@ class ThreadedLogicCore : public ObjLogicNode {
   virtual Ref<BridgeNode> InitBridge() = 0;
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;
-  virtual std::chrono::milliseconds Rest() const = 0;  // for so long nothing is to be done without a post
+  virtual std::chrono::milliseconds Rest() const = 0;  // how long the core may sleep if no event comes
   static void RaisePriority();
 
  private:
@@ -65,21 +65,23 @@ class ThreadedLogicCore : public ObjLogicNode {
   void OnDetached(IGLogicNode&) override;
   void Pass();
   template <class Work>
-  void Guard(Work work);  // a failure costs its work, and the core goes on hearing events
+  void Guard(Work work);  // logs a failure of `work`, so that the core goes on
   bool IsWaitedFor() const {
     const uint32_t ahead = wanted - passes;
-    return ahead == 1 || ahead == 2;  // never by a number from long ago, when the passes have gone round
+    return ahead == 1 || ahead == 2;  // an old `wanted` doesn't count, also when `passes` has wrapped around
   }
 
   const char* const name;
-  const int64_t gcGap;
-  int64_t gcTime = 0, lastStart = 0;  // of the last pass; 0 before the first
+  const int64_t gcGap;    // ns between two calls of GC()
+  int64_t gcTime = 0;     // ns since the last of them
+  int64_t lastStart = 0;  // when the last pass began, in ns; 0: there was none
   std::atomic<bool> isEnd = false;
-  std::atomic<uint32_t> passes = 0, wanted = 0;  // who waits is told at that one; the core does not rest before
+  std::atomic<uint32_t> passes = 0;  // that have ended
+  std::atomic<uint32_t> wanted = 0;  // AwaitPass() waits for this value of `passes`, and the core doesn't sleep before
   Ref<BridgeNode> bridge;
 };
 
-// Owns the lock-step world, from its wake-up to the end of the core.
+// Runs the lock-step battle. The world begins with MLEvent_GameMgrAwake, and ends with this core at the latest.
 class LLogicCore : public ThreadedLogicCore {
  public:
   LLogicCore();
@@ -95,7 +97,7 @@ class LLogicCore : public ThreadedLogicCore {
   static inline SharedRef<LLogicCore> mInstance;
 };
 
-// Pumps the battle server's channel.
+// Sends and receives the packets of the connection to the battle server.
 class NLogicCore : public ThreadedLogicCore {
  public:
   NLogicCore();
@@ -108,7 +110,7 @@ class NLogicCore : public ThreadedLogicCore {
   void ShutdownSubNodes() override;
   std::chrono::milliseconds Rest() const override { return std::chrono::milliseconds(pumping ? 0 : 1000); }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  bool pumping = false;  // the channel runs
+  bool pumping = false;  // the connection is running
   static inline SharedRef<NLogicCore> mInstance;
 };
 
@@ -117,8 +119,8 @@ class DemoGameThread {
  public:
   ~DemoGameThread() { Stop(); }
   void Start(Ref<ThreadedLogicCore> inLogicCore);
-  void Stop();  // comes back when the thread has ended
-  ThreadedLogicCore* LogicCore() const { return mLogicCore.Get(); }
+  void Stop();                                                       // returns when the thread has ended
+  ThreadedLogicCore* LogicCore() const { return mLogicCore.Get(); }  // null: not started
 
  private:
   Ref<ThreadedLogicCore> mLogicCore;

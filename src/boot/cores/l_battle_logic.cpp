@@ -81,10 +81,10 @@ void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
   entity.OnBindView();
 }
 
-// By the time a view answers, its entity may have ended, and the world with it.
+// A view has been created for an entity. Meanwhile the entity may have been disposed, and its world, too.
 static void OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
   if (!evt.Entity) return;
-  if (evt.Entity->IsDisposed()) {  // what ended before it had a view could not give it back
+  if (evt.Entity->IsDisposed()) {  // it had no view yet that it could give back, so that is done here
     X2MBridge::Post(
         LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
     return;
@@ -97,7 +97,8 @@ static void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
   if (!entity.IsDisposed()) entity.AnimComp->AniView = evt.View;
 }
 
-// --- what windows and effects give to the hero
+// --- skills, buffs and items for the hero. In a team they travel with his next input, so that all devices give them to
+// him in the same logic frame
 
 static void OnAddSkill(const MLEvent_AddSkill& evt) {
   if (BattleRun::Get().team)
@@ -120,7 +121,8 @@ static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
 }
 
-// A team's reward is one player's own: it travels with his input, and what is drawn for it counts nowhere else.
+// A reward in a team's battle belongs to the own player. Only this device knows of it. So the random draws that choose
+// it are taken back: on all devices the next draws have to be the same.
 static void GiveInTeam(const std::vector<std::string>& drops) {
   CBattleData& run = Host().BattleData();
   RandomMgr& random = RandomMgr::Get();
@@ -183,9 +185,9 @@ static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
 }
 
 static bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
-  if (!WorldMgr::Get()) return true;       // it will come up with him
-  if (BattleRun::Get().team) return true;  // which knows him as he was when it began
-  BattleRun::Renew();                      // says which hero
+  if (!WorldMgr::Get()) return true;       // the next world begins with the new hero
+  if (BattleRun::Get().team) return true;  // a team's battle keeps the hero that it began with
+  BattleRun::Renew();                      // reads which hero it is now
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
   return true;
@@ -206,8 +208,9 @@ static bool Callback(const LMEvent_Callback& evt) {
   return true;
 }
 
-// --- creatures of the pastures. In a team only this device would know of it.
+// --- animals that the hero feeds or calms. Not in a team: the other devices wouldn't know of it
 
+// The living animal; null: gone, or in a team's battle
 static MonsterEntity* Creature(const Ref<Entity>& entity) {
   return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
 }
@@ -222,7 +225,7 @@ static bool OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
   return true;
 }
 
-// --- what the battle server says
+// --- messages of the battle server
 
 static FrameSyncMgr& FrameClock() {
   const auto game = GameMgr::Get();
@@ -231,7 +234,7 @@ static FrameSyncMgr& FrameClock() {
 }
 
 static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
-  constexpr int gone = 5;  // and all above it
+  constexpr int gone = 5;  // from this status on, the player is out of the battle
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());

@@ -1,13 +1,13 @@
-// What the main thread asks of the lock-step world. The handlers run before the world's update in the same pass, never
-// in the middle of a logic frame. In a team battle, what changes a hero is queued for the next input frame: it must
-// reach all clients alike.
+// Handles the main core's events for the battle and the town, on the logic core. The handlers run before the world's
+// update in the same pass, never in the middle of a logic frame. In a team's battle, changes of a hero are queued for
+// his next input: so all devices make them in the same logic frame.
 #pragma once
 
 #include "battle/forward.h"
 #include "shell/nodes/bridge_listener.h"
 
-// An entity has got its view. Its events name the kind of view that they are for, and the battle knows these by name
-// alone: here it learns of which kind this one is.
+// Gives an entity its view. The battle's own sources only know the names of the view classes, so they can't cast to
+// them. That is done here.
 void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view);
 
 class LBattleLogic : public BridgeListener<X2LBridge> {

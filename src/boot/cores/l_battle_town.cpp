@@ -1,4 +1,4 @@
-// What the town's windows and features want of its world.
+// Handles the events that the town's windows and features send to its world.
 #include "battle/entity/player.h"
 #include "battle/town/fields.h"
 #include "battle/town/merchant.h"
@@ -29,7 +29,7 @@ static WorldMgr& World() {
   throw MissingObject("no world");
 }
 
-// There is one of each person.
+// Puts a person, an animal, a field or an object into the town. A person who is there already isn't created again.
 static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
   const bool isPerson = evt.EntityType == ETypeEntity::NPC || evt.EntityType == ETypeEntity::NPCAnimal;
   if (isPerson && GetNpc(evt.EntityID)) return true;
@@ -44,7 +44,7 @@ static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
   return true;
 }
 
-// Who takes it when it is done may not be here yet.
+// A task is finished. If the person to report to isn't in the town yet, the main core is asked to create him.
 static void OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
   if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
@@ -60,7 +60,7 @@ static bool OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
   return true;
 }
 
-// Who isn't here, or is just leaving, takes nothing along.
+// The player gives a person an item for a journey. Nothing is sent if the person is away, or just leaving.
 static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
   const NPCEntity* const npc = GetNpc(evt.EntityID);
   if (!npc || !npc->IsCanOprate()) return true;
@@ -68,7 +68,8 @@ static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
   return true;
 }
 
-// The camera looks at the town for a while, and at who has the first task.
+// For a new player: the camera looks at the middle of the town for 4 s, and the person with the first task appears. The
+// hero stands still meanwhile.
 static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   constexpr int firstTask = 1, middleOfTown = 50030;
   BattleRun::Renew();

@@ -29,14 +29,16 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   return true;
 }
 
-// Who has left the run, or sees what it has brought, needs the others no more. Whatever fails, he is asked once.
+// The connection to a team's battle was interrupted or lost, or is back. Tells the player once; both buttons of that
+// window leave the battle. Nothing is shown outside of a battle, or when its result is open: it doesn't need the others
+// any more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
   if (evt.link == NMEvent_UDPOffLine::Back) {
     if (!isOut) windows.TakeBack(question);
     return true;
   }
-  if (Battle_Module::GetModule().IsCalled()) {  // what stands still is the battle before
+  if (Battle_Module::GetModule().IsCalled()) {  // the next battle is on its way. "Frozen" is about the one before
     if (evt.link != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
     return true;
   }
@@ -57,20 +59,21 @@ static void OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
 }
 
 static void OnGameOver(const LMEvent_OnGameOver& evt) {
-  // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
+  // Read before anything is sent: the world goes on meanwhile, or ends.
   const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
   const int map = gameClockState.curMapIndex;
   const auto report = Achievement_Module::SendAchiValuereq;
   App_Panel& windows = App_Panel::Instance();
   if (evt.ShowOverPanel) {
-    windows.TakeBackOfScene();  // what the run asks would lie in front of what it has brought
+    windows.TakeBackOfScene();  // open questions of the run would cover its result
     windows.CloseWindow(PanelType::WindowID_ChooseSkill);
     GameOver_Module::gameoverEvt = evt;
     windows.ShowWindow(PanelType::WindowID_GameOver);
   }
   windows.CloseWindow(PanelType::WindowID_DPS);
   CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
-  CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
+  constexpr int won = 20049, lost = 20050;  // sounds
+  CSoundMgr::LPlaySound(evt.bWin ? won : lost);
   if (evt.bWin) {
     if (Battle_Module::IsTeamMode()) report(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
     report(EN_ACHI_TYPE_PASS_COUNT, 1);
@@ -78,9 +81,11 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
   }
   Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
-  report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);
+  report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);  // the maps that were passed
 }
 
+// The hero has picked up an item. The logic core keeps the loot of a battle until the run ends; other items go into the
+// bag.
 static bool PropPickUp(const LMEvent_PropPick& evt) {
   const PropData& prop = evt.propData;
   if (CGameBoot::IsBattleState()) {

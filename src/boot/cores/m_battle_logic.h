@@ -1,5 +1,5 @@
-// The main thread's half of the battle and of the lobby: what the logic wants shown, played or sent. Each subject has a
-// source, which ends with the list of what it handles.
+// Handles the other cores' events on the main core, in battles and in the town: they show, play or send something. Each
+// subject has its own source, which ends with the list of its handlers.
 #pragma once
 
 #include "shell/nodes/bridge_listener.h"
@@ -15,11 +15,11 @@ class MBattleLogic : public BridgeListener<X2MBridge> {
   static EventRows TownRows();    // m_battle_town.cpp: the town, and what a world reports to its features
 
   bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
-  int question = 0;    // whether he leaves
-  bool isOut = false;  // for good: else the question goes when his battle is heard again
+  int question = 0;    // the window that tells the player of a lost connection; 0: none yet
+  bool isOut = false;  // the team's battle is lost for good; false: that window closes when the connection is back
 };
 
-// Tells the battle's screen of gold, after the battle node has had the event.
+// Tells the HUD how much gold the own hero has. It gets the event after MBattleLogic.
 class MUISys : public BridgeListener<X2MBridge> {
  public:
   MUISys();

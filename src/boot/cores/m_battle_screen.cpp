@@ -19,7 +19,7 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
 
-// --- the buttons, and what the hero has at hand
+// --- the HUD: buttons, weapons and skills
 
 static void Tell(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
 
@@ -33,7 +33,7 @@ static void OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
   Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
 static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
-  MarlGameViewMgr::Get().ContextUse = evt.state;  // for a window that opens later
+  MarlGameViewMgr::Get().ContextUse = evt.state;  // for a HUD that opens later
   Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
 static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
@@ -45,14 +45,15 @@ static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
 static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
 static void OnSkillStart(const LMEvent_SkillStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
-// The event names the level after the one that he has reached.
+// The hero chooses a new skill. `curLevel` is the level after the one that he has reached.
 static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
   if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);
   return evt.IsSelf;
 }
 
-// --- the heroes' bars, and what rises over them
+// --- the bars over the heroes, and floating texts
 
+// The view as a hero's view; null: it is no hero's, or is gone
 template <class View>
 static PlayerView* HeroOf(const Ref<View>& view) {
   auto* const hero = dynamic_cast<PlayerView*>(view.Get());
@@ -107,7 +108,7 @@ static void OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->Charge->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
 }
 
-// The gauge follows the next charge.
+// Nothing to do: the gauge changes when the new weapon is charged.
 static void OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) {}
 
 static bool OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
@@ -171,7 +172,7 @@ static bool IsOwnHero(int entity) {
   return own && own->EntID == entity;
 }
 
-// His view shows it.
+// Reports the death of the own hero to the analytics. His view shows it by itself.
 static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.bDead && IsOwnHero(evt.entityID)) {
     VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
@@ -212,6 +213,7 @@ static bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   return true;
 }
 
+// Nothing posts this event.
 static void OnIntensify(const LMEvent_OnIntenify&) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_IntensifyPower);
   CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);

@@ -53,7 +53,8 @@ static bool OnEggForBag(const LMEvent_EggForBag& evt) {
   return true;
 }
 
-// What somebody in the town offers for an ad can also be had the ordinary way: that, and for the price that was read.
+// The player has answered an offer of the town: he has watched an ad for it, or pays the ordinary price. `price` is the
+// one that he has read. If a refresh costs something else by now, nothing is sent.
 static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   const bool watched = answer == OptStatusEnum::ShowADSuccess;
   if (!watched && answer != OptStatusEnum::NormalOpt) return;
@@ -67,7 +68,7 @@ static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
         CommonShop_Module::GetModule().SendReqBuySaleItem(sale, watched);
       return;
     case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);
-    default: return;  // its world gives it, if it is still there
+    default: return;  // the town's world handles the other offers itself
   }
 }
 
@@ -109,11 +110,12 @@ static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   return true;
 }
 
+// The hero stands next to another object, or to none: entityID 0.
 static bool OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;
   at.StandsAt(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
-  // In a team only this device would know that it is fed or caught.
+  // In a team, animals can't be fed or caught: only this device would know of it.
   const bool isCreature =
       CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
   at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
@@ -126,7 +128,7 @@ static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
   return true;
 }
 
-// --- what the workshops make
+// --- items that the workshops have made
 
 static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());

@@ -29,7 +29,9 @@ static void OnBindView(const LMEvent_BindView& evt) {
   if (evt.Entity) Views().BindView(evt.Entity);
 }
 
-// The animator's own reference to its view is the logic's; the scene knows it, too.
+// Connects the figure's body with its animator. If it is the own hero in a team, this device is ready for the battle,
+// and reports that to the server. The animator is looked up by its scene object: the entity's reference belongs to the
+// logic core.
 static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
   const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
@@ -40,14 +42,14 @@ static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
   if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
 }
 
-// By now a pooled view may show somebody else.
+// Views are reused: by now this one may show another entity.
 static void OnUnBindView(const LMEvent_UnBindView& evt) {
   BaseEntityView* const view = evt.BaseEntView.Get();
   if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
   Views().UnBindViewByID(evt.EntityID);
 }
 
-// Its view goes when it has faded.
+// The view fades out first, and then removes itself.
 static void OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
   if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
 }
@@ -75,8 +77,9 @@ static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
   return true;
 }
 
-// --- where views are, and who sticks to whom
+// --- positions of views, and views that are attached to others
 
+// The view; null: it has been destroyed
 template <class View>
 static View* AliveOne(const Ref<View>& view) {
   return view && view->Alive() ? view.Get() : nullptr;
@@ -131,6 +134,7 @@ static void OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
     view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
 }
 
+// Nothing posts this event.
 static void OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
   if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
 }
@@ -199,6 +203,7 @@ static void PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) 
   if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
 }
 
+// Nothing posts this event.
 static void DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
   if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
 }
@@ -238,18 +243,21 @@ static Color ColorOf(ConsoleColor color) {
   }
 }
 
+// For debugging. Nothing posts this event.
 static void OnDrawRay(const LMEvent_DrawRay& evt) {
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.start + evt.dir), ColorOf(evt.color), evt.duration.ToFloat());
 }
 
+// For debugging. Nothing posts this event.
 static void OnDrawLine(const LMEvent_DrawLine& evt) {
   const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
   Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
   DebugLines::Draw(ToScene(evt.start), ToScene(evt.end), ColorOf(evt.color), evt.duration.ToFloat());
 }
 
-// --- clips
+// --- animation clips
 
+// While a hero fells a tree, his weapons are hidden.
 static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show) {
   auto* const feller = clip == "Fell" ? dynamic_cast<EntityView*>(view) : nullptr;
   if (feller) feller->ShowWeaponObj(show);
@@ -279,7 +287,7 @@ static void OnSetClipTime(const LMEvent_SetClipTime& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
 }
 
-// --- what is ready before it is needed
+// --- effects that are loaded before the first shot
 
 static void OnPreloadBullets(const LMEvent_PreloadBullets& evt) { Views().EffectCache().PreloadBullets(evt.BulletIDs); }
 

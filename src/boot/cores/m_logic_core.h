@@ -1,23 +1,23 @@
-// Logic nodes on scene objects, and the main core among them.
+// The main core, a logic node that is a component of a scene object.
 #pragma once
 
 #include "boot/cores/cores.h"
 #include "platform/engine/node.h"
 
-// Lives as long as its component. Whoever derives from it steps it.
+// A logic tree that ends with its scene object. The derived class runs its updates.
 class MBLogicNode : public Component, public IGLogicNode {
  protected:
   MBLogicNode() : IGLogicNode("MBLogicNode") {}
   void OnDestroy() override { TakeApart(); }
 };
 
-// Stepped once per rendered frame, on the main thread.
+// Runs once per rendered frame, on the main thread.
 class MLogicCore : public MBLogicNode {
  public:
   static Weak<MLogicCore> Instance() { return mInstance; }
 
-  // For a clock that the caller moves: steps all cores, without time, until everything that was posted is handled and
-  // nothing new comes of it. False when some cores go on posting to each other without end.
+  // For callers that move the clock themselves, such as tests: runs all cores, without any time passing, until all
+  // events are handled. False: some cores post events to each other without end.
   static bool Settle();
 
   static inline std::vector<Ref<ObjLogicNode> (*)()> MakeBattleNodes;

@@ -1,4 +1,4 @@
-// What the main thread asks of the battle server's channel, done on the network core.
+// Handles the main core's events for the connection to the battle server, on the network core.
 #pragma once
 
 #include "shell/nodes/bridge_listener.h"

@@ -48,7 +48,7 @@ void MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
 
 LFrameSyncSys::LFrameSyncSys() : BridgeListener{On<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()} {}
 
-// A frame that came before keeps its place.
+// If a frame comes twice, the first one counts.
 void LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
   mFakeFrameBuffer.emplace(evt.mServerFrame, evt);
 }

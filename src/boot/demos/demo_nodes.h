@@ -1,4 +1,5 @@
-// How nodes on different cores work together, in small. Attaching one to its core is enough to run it.
+// Demonstrations for developers: small nodes that work together across the cores. Their names begin with the core: L is
+// the logic core, M the main core, N the network core. To run a node, attach it to its core. The game attaches none.
 #pragma once
 
 #include <map>
@@ -18,8 +19,8 @@ struct LMEvent_ShowDisplayUIForDemo2 : EventKey<EventId::ShowDisplayUIForDemo2> 
 struct LMNEvent_ServerGoOneFrameForDemo3 : EventKey<EventId::ServerGoOneFrameForDemo3> { int mServerFrame = 0; };
 // clang-format on
 
-// A number goes back and forth between the logic and the main core, growing by one at each crossing. Another is counted
-// up here, loop by loop, and shown on the main core.
+// Demo 1: a number goes back and forth between LNumAccSys and MNumAccSys, and grows by 1 each time. Demo 2: this node
+// counts up another number in each pass of its core, and sends it to the main core.
 class LNumAccSys : public BridgeListener<X2LBridge> {
  public:
   LNumAccSys();
@@ -31,6 +32,7 @@ class LNumAccSys : public BridgeListener<X2LBridge> {
   void OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt);
 };
 
+// The other half of demo 1. For demo 2, it creates the text that shows the number.
 class MNumAccSys : public BridgeListener<X2MBridge> {
  public:
   MNumAccSys();
@@ -40,7 +42,8 @@ class MNumAccSys : public BridgeListener<X2MBridge> {
   void OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2& evt);
 };
 
-// Steps through the frames of a server once a second, and faster while it is behind.
+// Demo 3: collects the frames of a server, and steps through them, one in each second. If a frame came late, it catches
+// up.
 class LFrameSyncSys : public BridgeListener<X2LBridge> {
  public:
   LFrameSyncSys();
@@ -55,8 +58,9 @@ class LFrameSyncSys : public BridgeListener<X2LBridge> {
   int mClientFrame = 0;
 };
 
-class NFakeServerMgr : public ObjLogicNode {};
+class NFakeServerMgr : public ObjLogicNode {};  // does nothing: a place for a server of demo 3
 
+// Listens to an event that nothing posts, and does nothing with it.
 class MLogger : public BridgeListener<X2MBridge> {
  public:
   MLogger();

@@ -1,4 +1,5 @@
-// Demonstrations for developers: an atlas that one fills by buttons, and a number that comes from the logic core.
+// Demonstrations for developers. The game shows none of them. Example fills a texture atlas by buttons, and
+// DisplayUIForDemo2 shows a number that the logic core counts up.
 #pragma once
 
 #include <optional>
@@ -19,9 +20,9 @@ class Example : public Component {
   void Create();
   void Show();
   void Apply();
-  void Add();  // the next one
-  void ShowNext();
-  Routine CoroutineShowSources();  // one after the other
+  void Add();                      // puts the next one of `sources` into the atlas
+  void ShowNext();                 // shows the next texture of the atlas
+  Routine CoroutineShowSources();  // shows all textures of the atlas, one after the other
   const std::optional<DynamicAtlas>& Atlas() const { return atlas; }
 
  private:
@@ -33,7 +34,7 @@ class Example : public Component {
   Child<Button> create{this, "create", "Create"}, show{this, "show", "Show"}, apply{this, "apply", "Apply"},
       add{this, "add", "Add"}, showNext{this, "showNext", "ShowNext"}, showAll{this, "showAll", "ShowSources"};
   std::optional<DynamicAtlas> atlas;
-  std::size_t indexShowed = 0;  // the next one
+  std::size_t indexShowed = 0;  // the texture that ShowNext() shows next
 };
 
 class DisplayUIForDemo2 : public Component, public IGEventListener {
