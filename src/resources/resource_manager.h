@@ -1,5 +1,5 @@
-// Pictures, materials and sounds by their paths. Most lie in bundles, whose names come from the path; the others, and
-// all before there is a manager of bundles, are built in. Main thread.
+// Loads pictures, materials and sounds by their paths: Load<Sprite>("Images/ItemIcon/sword_01"). Most are in bundles,
+// and the path tells in which. The others are built in, and so are all as long as there is no ABManager. Main thread.
 #pragma once
 
 #include <functional>
@@ -14,12 +14,12 @@
 class ResourceManager {
  public:
   template <class T>
-  static Ref<T> Load(const std::string& path) {  // the same object each time; none when it is missing
+  static Ref<T> Load(const std::string& path) {  // the same object while it is in use; null: there is no such asset
     std::string name;
     const Ref<AssetBundleInfo> bundle = BundleOf(path, name);
     return bundle ? Take<T>(*bundle, name, path) : LoadInternal<T>(path);
   }
-  // In a later frame. Only for what lies in a bundle: for other paths the callback never comes.
+  // Loads in a later frame, and then calls back. Only for assets in bundles: for other paths there is no callback.
   template <class T>
   static void LoadAnsyc(const std::string& path, std::function<void(Ref<T>)> callback) {
     std::string name;
@@ -38,13 +38,14 @@ class ResourceManager {
   }
 
   static bool ShouldLoadByAb(std::string_view path);
-  // "Images/ItemIcon/sword_01" is sword_01 in the bundle images_itemicon; atlases and panels have bundles of their own.
+  // The name of the bundle: "Images/ItemIcon/sword_01" is sword_01 in images_itemicon. Each atlas and each panel has
+  // its own bundle: "Atlas/Common/btn_ok" is btn_ok in atlas_common_btn_ok.
   static std::string GetAbName(std::string_view path, std::string& assetName);
-  static void UnloadUnused();  // bundles: an asset goes with its last user
+  static void UnloadUnused();  // closes unused bundles. An asset needs no unloading: it ends with its last Ref
 
   // --- nothing here calls these
   template <class T>
-  static bool TryLoad(const std::string& path) {  // whether it is built in
+  static bool TryLoad(const std::string& path) {  // true: it is built in
     return bool(LoadInternal<T>(path));
   }
   template <class T>
@@ -52,7 +53,7 @@ class ResourceManager {
     asset = Load<T>(path);
     return bool(asset);
   }
-  static Ref<Bundle> GetAssetBundle(const std::string& file);  // stays open
+  static Ref<Bundle> GetAssetBundle(const std::string& file);  // opens a bundle by its file, and keeps it open
 
  private:
   template <class T>
@@ -65,5 +66,5 @@ class ResourceManager {
     }
     return asset;
   }
-  static Ref<AssetBundleInfo> BundleOf(std::string_view path, std::string& assetName);  // none for what is built in
+  static Ref<AssetBundleInfo> BundleOf(std::string_view path, std::string& assetName);  // null: the asset is built in
 };

@@ -17,7 +17,7 @@ constexpr const char* icons = "images_itemicon";
 
 class AssetServiceTest : public EngineTest {
  protected:
-  // Whoever asks, and hears of it.
+  // The owner of a callback. It records its name, the asset and the bundle of each call.
   struct Asker : Object {
     Asker(std::vector<std::string>& heard, std::string name) : heard(heard), name(std::move(name)) {}
     void Hear(const Ref<Sprite>& asset, const std::string& bundle) {
@@ -52,7 +52,7 @@ class AssetServiceTest : public EngineTest {
 
 }  // namespace
 
-TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
+TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItsOwnerHasEnded) {
   auto gone = Make<Asker>(heard, "gone");
   const auto record = Load(1);
   service.LoadAsset<Sprite>(icons, "s1", Tell(gone));
@@ -66,7 +66,7 @@ TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
   EXPECT_THAT(
       heard, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon", "b none images_itemicon"));
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
-  EXPECT_TRUE(!IsOpen(icons) && IsOpen("shader_ui"));  // which the picture still needs
+  EXPECT_TRUE(!IsOpen(icons) && IsOpen("shader_ui"));  // the picture still needs the second one
 
   heard.clear();
   EXPECT_EQ(Load(1), record);
@@ -77,13 +77,13 @@ TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
   EXPECT_FALSE(IsOpen("shader_ui"));
   Load(1);
   Frame(0);
-  service.UnLoadBundleAllAsset(icons);  // in the middle
+  service.UnLoadBundleAllAsset(icons);  // while the asset is being loaded
   Finish();
   EXPECT_EQ(heard.size(), 1u);
   EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
 }
 
-TEST_F(AssetServiceTest, GivesEachTheKindThatHeTakes) {
+TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
   ErrorLog log;
   const auto record = service.LoadAsset<Asset>(icons, "s1");
   service.LoadAsset<Sprite>(icons, "s1", Tell(a));
@@ -108,11 +108,11 @@ TEST_F(AssetServiceTest, GivesEachTheKindThatHeTakes) {
   EXPECT_THROW(AssetLoadRequest::Convert<Node>(nullptr), Failure);
 }
 
-TEST_F(AssetServiceTest, SixteenAtATimeAndTwoInTheBackground) {
+TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
   service.LoadConcurrency(false);
   for (int i = 0; i < 20; ++i) Load(i);
   for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), Tell(b));
-  Load(24);  // comes forward
+  Load(24);  // is in the background until now
   for (int i = 0; i < 30; ++i) Frame(0);
   EXPECT_EQ(heard.size(), 4u);
   heard.clear();
@@ -123,9 +123,9 @@ TEST_F(AssetServiceTest, SixteenAtATimeAndTwoInTheBackground) {
   EXPECT_EQ(heard.size(), 22u);
 }
 
-TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
+TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   std::vector<Weak<Asset>> pictures;
-  for (int i = 0; i < 45; ++i) Load(i);  // more than the cache holds, and nobody goes without an answer
+  for (int i = 0; i < 45; ++i) Load(i);  // the cache holds 40, but each callback has to be called
   Finish();
   EXPECT_EQ(heard.size(), 45u);
   for (int i = 0; i < 45; ++i)
@@ -149,40 +149,40 @@ TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
   EXPECT_TRUE(Load(43)->IsLoaded());
 }
 
-TEST_F(AssetServiceTest, FindsAPictureAgainThatWasInUseWhenItLeftTheCache) {
+TEST_F(AssetServiceTest, ReusesAPictureThatWasInUseWhenItLeftTheCache) {
   const auto record = Load(0);
   record->Retain();
   for (int i = 1; i < 45; ++i) Load(i);
   Finish();
   const Ref<Asset> picture = record->GetAsset<Asset>();
   Frame(1);
-  for (const int next : {45, 46}) Load(next);  // the first one takes its place, the second one clears up
+  for (const int next : {45, 46}) Load(next);  // the first one takes its place; with the second one, old records end
   Finish();
   record->Release();
   ASSERT_FALSE(record->IsLoaded());
   EXPECT_EQ(service.GetLoadedAsset(icons, "s0")->GetAsset<Asset>(), picture);
 }
 
-TEST_F(AssetServiceTest, PutsNothingAwayThatSomebodyWaitsFor) {
+TEST_F(AssetServiceTest, UnloadsNoAssetWhoseCallbackIsPending) {
   const auto clear = [&] {
     service.ClearCacheAssets();
     service.UnloadUnusedLoadedAsset();
   };
   const auto record = Load(1, false);
   Load(2);
-  clear();  // while it waits for its turn
+  clear();  // while the requests are queued
   Frame(0);
-  clear();  // while it is being loaded
+  clear();  // while the assets are being loaded
   Finish();
   Load(1);
-  clear();  // while it is there, and nobody has been told
+  clear();  // after the asset was loaded, and before its callback
   Finish();
   EXPECT_EQ(heard.size(), 3u);
   clear();
   EXPECT_FALSE(record->IsLoaded());
 }
 
-TEST_F(AssetServiceTest, RefusesWhatDoesNotFit) {
+TEST_F(AssetServiceTest, ReportsEmptyPathsWrongTypesAndWrongCase) {
   ErrorLog log;
   EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", Tell(a)));
   EXPECT_THAT(heard, ElementsAre("a none path empty"));
@@ -194,7 +194,7 @@ TEST_F(AssetServiceTest, RefusesWhatDoesNotFit) {
                                       HasSubstr("in loading can not unload"), HasSubstr("Not match case")));
 }
 
-TEST_F(AssetServiceTest, OpensAnewWhatOthersHaveClosed) {
+TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
   for (int frames = 0; frames < 5; ++frames) {
     SCOPED_TRACE(frames);
     const auto opened = service.LoadAssetBundle(icons, [](const std::string&) {});
@@ -211,7 +211,7 @@ TEST_F(AssetServiceTest, OpensAnewWhatOthersHaveClosed) {
   }
 }
 
-TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
+TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
   std::vector<std::string> ends;
   const auto tell = [&](const std::string& end) { ends.push_back(end); };
   const auto opened = service.LoadAssetBundle("shader_ui", tell), missing = service.LoadAssetBundle("none", tell);
@@ -226,7 +226,7 @@ TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
   Load(1);
   Frame(0);
   service.loadLevel(icons, "Cave");
-  service.RequestUnloadMarlUnusedAsset();  // not now
+  service.RequestUnloadMarlUnusedAsset();  // does nothing while a scene is being loaded
   EXPECT_FALSE(service.AssetUnloading());
   Finish();
   EXPECT_EQ(Scenes::Current(), "Cave");
@@ -241,7 +241,7 @@ TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
   EXPECT_EQ(heard.size(), 2u);
 }
 
-TEST_F(AssetServiceTest, PutsObjectsAndFurtherScenesBesideWhatThereIs) {
+TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
   Scenes::Add("Cave", [] { Node::Create("Bat"); });
   Assets::AddTemplate("Prefab/Lamp", [](Node&) {});
   service.Run(service.Load(icons, "Prefab/Lamp"));

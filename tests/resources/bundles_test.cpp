@@ -42,7 +42,7 @@ class BundlesTest : public EngineTest {
 
 }  // namespace
 
-TEST_F(BundlesTest, PicturesComeWithWhatTheyNeed) {
+TEST_F(BundlesTest, OpensTheNeededBundlesWithAPicture) {
   const auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
   ASSERT_TRUE(sword);
   EXPECT_EQ(ResourceManager::Load<Sprite>("images/itemicon/sword_01"), sword);
@@ -54,27 +54,27 @@ TEST_F(BundlesTest, PicturesComeWithWhatTheyNeed) {
   EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));
 }
 
-TEST_F(BundlesTest, OfThePackageHoldWhenTheVersionOfTheDownloadedOnesCannotBeRead) {
+TEST_F(BundlesTest, UsesThePackagesBundlesWhenTheDownloadedVersionCannotBeRead) {
   const std::filesystem::path file = QVAssetPool::VersionFile();
   std::filesystem::create_directories(file.parent_path());
   std::filesystem::remove(file);
-  std::filesystem::create_symlink("/proc/self/mem", file);  // it opens, and then each read fails
+  std::filesystem::create_symlink("/proc/self/mem", file);  // this file can be opened, but not read
   ErrorLog errors;
   EXPECT_EQ(QVAssetPool::DownloadedVersion(), 0);
   EXPECT_THAT(errors.Take(), ElementsAre(HasSubstr("cannot read")));
   std::filesystem::remove(file);
 }
 
-TEST_F(BundlesTest, CloseFiveSecondsAfterTheirLastUse) {
+TEST_F(BundlesTest, ClosesABundleFiveSecondsAfterItsLastUse) {
   const auto unload = [&] {
     Manager().UnloadUnusedBundle();
-    Manager().UnloadUnusedBundle();  // what the first ones needed
+    Manager().UnloadUnusedBundle();  // the bundles that the closed ones needed
   };
   Frame(10);
   auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
   Frame(6);
   unload();
-  EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));  // it is still shown
+  EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));  // the sword is still in use
   ResourceManager::Load<Sprite>("Images/ItemIcon/shield");
   sword = nullptr;
   Frame(4.9);
@@ -86,7 +86,7 @@ TEST_F(BundlesTest, CloseFiveSecondsAfterTheirLastUse) {
   EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01"));
 }
 
-TEST_F(BundlesTest, OpenOverSeveralFramesAfterWhatTheyNeed) {
+TEST_F(BundlesTest, OpensNeededBundlesFirstOverSeveralFrames) {
   LoadLater("images_itemicon");
   LoadLater("shader_common");
   LoadLater("images_itemicon");
@@ -100,16 +100,16 @@ TEST_F(BundlesTest, OpenOverSeveralFramesAfterWhatTheyNeed) {
   EXPECT_EQ(loaded.size(), 4u);
 }
 
-TEST_F(BundlesTest, WhatIsUrgentComesFirst) {
+TEST_F(BundlesTest, OpensBundlesWithAHigherPriorityFirst) {
   packed.Write("sound_a", "AudioClip a\n");
   LoadLater("sound_a");
   LoadLater("shader_common");
-  LoadLater("images_itemicon", 1);  // and with it all that it needs
+  LoadLater("images_itemicon", 1);  // the bundles that it needs get the same priority
   for (int i = 0; i < 5; ++i) Frame(0);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "sound_a", "images_itemicon"));
 }
 
-TEST_F(BundlesTest, MayBeNeededAtOnceOrClosedWhileTheyOpen) {
+TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
   for (int frames = 0; frames < 4; ++frames) {
     SCOPED_TRACE(frames);
     loaded.clear();
@@ -131,15 +131,15 @@ TEST_F(BundlesTest, MayBeNeededAtOnceOrClosedWhileTheyOpen) {
   }
 }
 
-TEST_F(BundlesTest, OpenAnewForWhoStillWaitsWhenOthersCloseThem) {
+TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
   const auto need = [] { ResourceManager::Load<Sprite>("Images/ItemIcon/shield"); };
   const struct {
     const char* name;
     std::function<void()> closes;
   } cases[] = {
-      {"what it needs", [] { Manager().RemoveBundle("shader_common"); }},
+      {"a needed bundle", [] { Manager().RemoveBundle("shader_common"); }},
       {"itself", [&] { need(), Manager().RemoveBundle("images_itemicon"); }},
-      {"itself, and needs it again", [&] { need(), Manager().RemoveBundle("images_itemicon"), need(); }},
+      {"itself, and it is used again", [&] { need(), Manager().RemoveBundle("images_itemicon"), need(); }},
   };
   for (const auto& one : cases) {
     for (int frames = 0; frames < 5; ++frames) {
@@ -158,7 +158,7 @@ TEST_F(BundlesTest, OpenAnewForWhoStillWaitsWhenOthersCloseThem) {
       Manager().RemoveAll();
     }
   }
-  // One who has waited, too.
+  // The first callback may close it, too: the second one still gets an open bundle.
   std::vector<Ref<Sprite>> taken;
   for (int i = 0; i < 2; ++i) {
     Manager().LoadAbAsync("images_itemicon", [&](const Ref<AssetBundleInfo>& bundle) {
@@ -171,7 +171,7 @@ TEST_F(BundlesTest, OpenAnewForWhoStillWaitsWhenOthersCloseThem) {
   EXPECT_THAT(taken, testing::Each(testing::IsTrue()));
 }
 
-TEST_F(BundlesTest, OpenOnceWhenTheyNeedEachOther) {
+TEST_F(BundlesTest, OpensAndReportsBundlesThatNeedEachOther) {
   packed.Write("atlas_a", "Sprite a\n");
   packed.Write("atlas_b", "Sprite b\n");
   packed.Write("atlas_c", "Sprite c\n");
@@ -189,7 +189,7 @@ TEST_F(BundlesTest, OpenOnceWhenTheyNeedEachOther) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(LobbyTest, AWindowDoesWithoutItsPictures) {
+TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   const PackedBundles packed;
   packed.Open("");
   const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();
@@ -203,7 +203,7 @@ TEST_F(LobbyTest, AWindowDoesWithoutItsPictures) {
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_coin"));
 }
 
-TEST(QVAssetPool, ReadsWhatThePackageSaysOfItsBundles) {
+TEST(QVAssetPool, ReadsDescriptionsOfBundlesUntilADamagedLine) {
   const std::string hash = "0123456789abcdef0123456789abcdef";
   QVAssetPool pool;
   pool.Load("ver=120003\r\nignored\r\nui/main|4096|" + hash + "\r\nIcon,9|icon,2048|bg,x|bad\r\n");
@@ -227,7 +227,7 @@ TEST(QVAssetPool, ReadsWhatThePackageSaysOfItsBundles) {
   EXPECT_THROW(pool.Load("1\n\na|1|" + hash + "\n\na|1|" + hash + "\n\n"), Failure);
 }
 
-TEST(QVEncUtil, UndoesWhatThePackingSideDoes) {
+TEST(QVEncUtil, RestoresFilesOfThePackingTool) {
   const std::string text = "a bundle";
   std::string packed = std::string(QVEncUtil::ENC_HEAD) + text;
   QVEncUtil::PackXorWithHead(packed, 4, packed.size(), QVEncUtil::ENC_KEY);
@@ -238,7 +238,7 @@ TEST(QVEncUtil, UndoesWhatThePackingSideDoes) {
   EXPECT_THAT(GameEnvironment::AssemblyPath(), testing::EndsWith("/Game/AssetsAssemblyFolder/AssemblyFile"));
 }
 
-TEST(CollectionPool, GivesBackEmptyOnes) {
+TEST(CollectionPool, ReturnsAnEmptyCollectionThatKeepsItsMemory) {
   auto names = ListPool<std::string>::Get();
   names.resize(100);
   const auto* const room = names.data();

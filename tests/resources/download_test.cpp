@@ -34,7 +34,7 @@ class DownloadTest : public LobbyTest {
   }
   ~DownloadTest() override { Native::GetAvailableSize = FreeSpace; }
 
-  // What it ends with: "done", or why it failed.
+  // Downloads the file. Returns "done", or the text of the failure.
   std::string Download() {
     Begin();
     while (ends.empty()) Wait();
@@ -54,7 +54,7 @@ class DownloadTest : public LobbyTest {
     RestAWhile();
     Frame(0.05);
   }
-  // As after a client that was killed in the middle.
+  // Leaves the files of an incomplete download, as if the client had been killed: 300 000 bytes have arrived.
   void LeaveAHalf() {
     web.Put("/file", {{.bytes = file, .breaksAfter = 300'000}, {.silent = true}});
     const int known = std::exchange(order.totalSize, int(file.size()));
@@ -67,7 +67,7 @@ class DownloadTest : public LobbyTest {
     web.Take();
     web.Put("/file", {{.bytes = file}});
   }
-  void Poke(std::streamoff place, int number) {  // in the table that was left
+  void Poke(std::streamoff place, int number) {  // changes a number in the stored table
     std::fstream table(target + ".ccfg", std::ios::in | std::ios::out | std::ios::binary);
     table.seekp(place);
     table.write(reinterpret_cast<const char*>(&number), 4);
@@ -86,7 +86,7 @@ class DownloadTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
+TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
   using Answers = std::deque<WebServer::Answer>;
   const std::string circle = "Location: /file\r\n", elsewhere = "Location: /other\r\n";
   const struct {
@@ -129,14 +129,14 @@ TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
     HttpStream::silenceLimit = patience;
     EXPECT_EQ(end, one.end);
     EXPECT_TRUE(Target() == (end == "done" ? file : "the old one"));
-    web.Put("/file", {{.bytes = file}});  // whatever it has left
+    web.Put("/file", {{.bytes = file}});  // the next download succeeds, whatever files the first one has left
     EXPECT_EQ(Download(), "done");
     EXPECT_TRUE(Target() == file);
     EXPECT_FALSE(IsAnythingLeft());
   }
 }
 
-TEST_F(DownloadTest, GoesOnWhereAnEarlierRunHasStopped) {
+TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
   LeaveAHalf();
   EXPECT_EQ(Download(), "done");
   EXPECT_EQ(startedWith, 300'000);
@@ -145,7 +145,7 @@ TEST_F(DownloadTest, GoesOnWhereAnEarlierRunHasStopped) {
   EXPECT_TRUE(Target() == file);
 }
 
-TEST_F(DownloadTest, IsNotSpoiltByWhatLiesThere) {
+TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
   constexpr std::streamoff count = 8, size = 16, start = 20, downloaded = 28;
   const struct {
     const char* name;
@@ -175,7 +175,7 @@ TEST_F(DownloadTest, IsNotSpoiltByWhatLiesThere) {
     EXPECT_TRUE(Target() == file);
     EXPECT_FALSE(IsAnythingLeft());
   }
-  // Nobody knows yet that the server has another one by now: the next start does.
+  // If the server has another file by now, the first download fails because of it, and the next one starts anew.
   order.verifyCRC = 0;
   order.totalSize = -1;
   LeaveAHalf();
@@ -186,7 +186,7 @@ TEST_F(DownloadTest, IsNotSpoiltByWhatLiesThere) {
   EXPECT_TRUE(Target() == file);
 }
 
-TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
+TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
   EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");
@@ -196,7 +196,7 @@ TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
 }
 
-TEST_F(DownloadTest, ADiskThatFillsUpMeanwhileIsNotTriedAgain) {
+TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
   struct Hears : ExceptionListener {
     std::vector<std::string> heard;
     void notifyDownloadError(const std::string& des) override { heard.push_back(des); }
@@ -214,7 +214,7 @@ TEST_F(DownloadTest, ADiskThatFillsUpMeanwhileIsNotTriedAgain) {
   EXPECT_THAT(hears.heard, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));
 }
 
-TEST_F(DownloadTest, WaitsForAnotherOneIntoTheSamePlace) {
+TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
   web.Put("/file", {{.bytes = file, .waits = true}});
   order.totalSize = int(file.size());
   order.max_thread_count = 1;
@@ -230,7 +230,7 @@ TEST_F(DownloadTest, WaitsForAnotherOneIntoTheSamePlace) {
   EXPECT_TRUE(Target() == file);
 }
 
-TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
+TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   HttpDownloadService::ProxyList = {web.Url("/proxy").substr(7)};
   const std::string host = web.Url("").substr(7);
   web.Put("/proxy/" + host + "/file", {{.bytes = file}});
@@ -243,7 +243,7 @@ TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
   EXPECT_EQ(again(true), "done");
   EXPECT_TRUE(Target() == file);
 
-  // By itself with the third failure in a row.
+  // Without force, the third restart in a row uses the proxy. A fragment that was completed starts the count anew.
   order.max_thread_count = 1;
   order.totalSize = int(file.size());
   web.Put("/file", {{.status = 404}});
@@ -255,7 +255,7 @@ TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
   HttpDownloadService::ProxyList.clear();
 }
 
-TEST_F(DownloadTest, WhoLetsItGoHearsNothingAndWaitsForNobody) {
+TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
   web.Put("/file", {{.silent = true}});
   Begin();
   while (web.Take().empty()) Wait();
@@ -266,7 +266,7 @@ TEST_F(DownloadTest, WhoLetsItGoHearsNothingAndWaitsForNobody) {
   EXPECT_THAT(ends, IsEmpty());
 }
 
-TEST(Flagments, AreLargerInLargerFiles) {
+TEST(FragmentTable, HasLargerFragmentsForLargerFiles) {
   constexpr int MiB = 1 << 20;
   const struct {
     int file, count, last;

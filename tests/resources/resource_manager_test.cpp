@@ -2,7 +2,7 @@
 
 #include "support/engine.h"
 
-TEST(ResourceManager, NamesABundleByItsPath) {
+TEST(ResourceManager, FindsTheBundleAndTheAssetInAPath) {
   const struct {
     const char *path, *bundle, *asset;
   } cases[] = {
@@ -20,7 +20,7 @@ TEST(ResourceManager, NamesABundleByItsPath) {
   EXPECT_FALSE(ResourceManager::ShouldLoadByAb("Map/Cfg/x"));
 }
 
-TEST_F(EngineTest, PicturesComeAtOnceOrInALaterFrame) {
+TEST_F(EngineTest, LoadsPicturesAtOnceOrInALaterFrame) {
   const auto icon = ResourceManager::Load<Sprite>("Images/ItemIcon/7");
   ASSERT_TRUE(icon);
   Ref<Sprite> later;

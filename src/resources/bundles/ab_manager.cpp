@@ -20,13 +20,13 @@ Ref<BundleRequest> ABManager::Initialize(const std::string& manifestBundle) {
   return BundleRequest::Start(manifestBundle, 0);
 }
 
-// --- where they lie
+// --- the bundles' files
 
 std::string ABManager::PlatformFolder() {
   switch (PlatformChoose::OnChooseWhichPlatfrom()) {
     case Platform::IOS: return "iOS";
     case Platform::Win32: return "Windows";
-    default: return "Android";  // the editor looks into the same folder
+    default: return "Android";  // also in the editor
   }
 }
 
@@ -66,7 +66,7 @@ bool ABManager::CheckAssetBundleExist(const std::string& name) {
   return pool.GetAssetbundleDesc(name, false) || pool.GetAssetbundleDesc(name, true);
 }
 
-// --- what they need
+// --- the bundles that a bundle needs
 
 static std::vector<std::string> NeedsOf(const Ref<BundleManifest>& manifest, const std::string& name) {
   if (!manifest) return {};
@@ -80,6 +80,7 @@ std::vector<std::string> ABManager::GetAllDepPaths(const std::string& name) {
   return NeedsOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
 }
 
+// The names of all bundles that need each other; "": there are none
 static std::string CircleIn(const Ref<BundleManifest>& manifest) {
   std::string circle;
   for (const auto& bundle : manifest->needs) {
@@ -92,7 +93,7 @@ static std::string CircleIn(const Ref<BundleManifest>& manifest) {
   return circle;
 }
 
-// Those that need each other are opened all the same, but it is a mistake of whoever packed them.
+// Bundles that need each other can be opened all the same, but are reported: they were packed wrongly.
 void ABManager::SetManifest(Ref<BundleManifest> manifest, bool external) {
   if (const std::string circle = manifest ? CircleIn(manifest) : ""; !circle.empty())
     Diagnostic::Error("AssetBundleManager: bundles need each other:{0}", circle);
@@ -106,7 +107,7 @@ void ABManager::TakeManifest(const Ref<BundleRequest>& opened, bool external) {
 
 // --- opening at once
 
-// The file may be on its way already.
+// If a loader is opening the file already, this finishes it now.
 Ref<Bundle> ABManager::Open(const std::string& name) {
   const auto loader = mLoaderCache.find(name);
   if (loader != mLoaderCache.end() && loader->second->request) return loader->second->request->Get();
@@ -118,7 +119,7 @@ Ref<AssetBundleInfo> ABManager::LoadSync(const std::string& name) {
   if (const auto known = _loadedAssetBundle.find(name); known != _loadedAssetBundle.end()) return known->second;
   const auto record = Make<AssetBundleInfo>(name);
   record->_isReady = false;
-  _loadedAssetBundle[name] = record;  // first: what it needs may need it in turn
+  _loadedAssetBundle[name] = record;  // before the others are opened: they may need this one, too
   for (const std::string& needed : GetAllDepPaths(name)) {
     if (const auto other = LoadSync(needed); other->_isReady) record->AddDependency(other);
   }

@@ -1,5 +1,7 @@
-// Where bundles lie, which are open, and what they need. Each is opened once, with all that it needs, and stays open
-// until somebody unloads what is unused. Main thread.
+// Opens bundles, which are files with many assets. A bundle may need others: then those are opened, too. A bundle is
+// open only once, and stays open until UnloadUnusedBundle() finds it unused. Main thread.
+//
+// Bundles come with the client's package. An update downloads newer ones into another folder: these are "external".
 #pragma once
 
 #include <map>
@@ -11,36 +13,40 @@
 
 class ABManager : public Component {
  public:
-  static constexpr int MAX_REQUEST = 100;  // files that are being opened
+  static constexpr int MAX_REQUEST = 100;  // files that may be opening at the same time
   using Callback = AssetBundleLoader::Callback;
 
   static ABManager* Instance() { return instance.Get(); }
-  static Ref<BundleRequest> Initialize(const std::string& manifestBundle);  // begins to open that one
+  static Ref<BundleRequest> Initialize(
+      const std::string& manifestBundle);  // creates the manager, and starts opening the manifest
 
-  // The record of a bundle that cannot be opened gives nothing.
+  // Opens a bundle now. If that fails, there is a record all the same, but each asset of it is null.
   Ref<AssetBundleInfo> LoadSync(const std::string& name);
-  // In a later frame, a higher priority first.
+  // Opens a bundle in a later frame. Higher priorities come first.
   Ref<AssetBundleLoader> LoadAbAsync(const std::string& name, Callback complete, int prority = 0);
 
-  // Where a bundle lies: among the downloaded ones when the package describes another one, or has none.
+  // The file of a bundle. It is the downloaded one (external: true) if the package has another version of it, or none.
   static std::string GetAssetBundleUrl(const std::string& name, bool& external);
   static std::string GetAbPath(const std::string& name, bool& external);
   static std::string GetInPkgAssetBundlePath(const std::string& name) { return FilesRootPath + name; }
-  static std::vector<std::string> GetAllDepPaths(const std::string& name);  // what is needed first comes first
+  static std::vector<std::string> GetAllDepPaths(
+      const std::string& name);  // all needed bundles, in the order of opening
   static void HandleBundleMissLogic(const std::string& name);
   static std::string GetAndroidAssetRelativePath();
   static std::string PlatformFolder();   // "Android"
-  static std::string EXTERNAL_FOLDER();  // of downloaded bundles. All folders end with a separator
-  static inline std::string BaseDownloadingURL, FilesRootPath;  // in the package: to look for them, and to open them
+  static std::string EXTERNAL_FOLDER();  // the folder of downloaded bundles. All folder paths here end with a slash
+  // The folder of the package's bundles. The first path is for finding out whether they exist, the second for opening
+  // them.
+  static inline std::string BaseDownloadingURL, FilesRootPath;
 
   Ref<AssetBundleInfo> GetBundleInfo(const std::string& name) const;
   void RemoveBundleInfo(const Ref<AssetBundleInfo>& bundle);
-  void UnloadUnusedBundle();  // what only those needed may stay until the next time
-  void RemoveAll();           // what is being loaded starts anew
+  void UnloadUnusedBundle();  // bundles that only the closed ones needed may stay open until the next call
+  void RemoveAll();           // closes all bundles. Requests that aren't complete start again
 
-  // Of the downloaded bundles; none when there are none. What is open closes.
+  // Starts opening the manifest of the downloaded bundles, and closes all bundles before. Null: nothing was downloaded.
   Ref<BundleRequest> LoadManifestExternal(const std::string& manifestBundle);
-  static void TakeManifest(const Ref<BundleRequest>& opened, bool external = false);  // nothing from none
+  static void TakeManifest(const Ref<BundleRequest>& opened, bool external = false);  // null: does nothing
   static void SetManifest(Ref<BundleManifest> manifest, bool external = false);
 
   std::function<void(const AssetBundleLoadProgress&)> onProgress;
@@ -63,11 +69,11 @@ class ABManager : public Component {
   using Loaders = std::vector<Ref<AssetBundleLoader>>;
   std::map<std::string, Ref<AssetBundleInfo>, std::less<>> _loadedAssetBundle;
   std::map<std::string, Ref<AssetBundleLoader>> mLoaderCache;
-  Loaders _nonCompleteLoaderSet;  // asked for since the last frame
-  Loaders _currentLoadQueue;      // asked for, and not yet complete
-  Loaders _thisTimeLoaderSet;     // asked for since it last was idle
-  Loaders _requestQueue;          // have what they need, and wait for a turn
-  Loaders opening;
+  Loaders _nonCompleteLoaderSet;  // requested since the last frame
+  Loaders _currentLoadQueue;      // started, and not complete yet
+  Loaders _thisTimeLoaderSet;     // requested since all were complete the last time
+  Loaders _requestQueue;          // the bundles that they need are open: their own files come next
+  Loaders opening;                // their files are being opened
   AssetBundleLoadProgress _progress;
 
   static inline Weak<ABManager> instance;

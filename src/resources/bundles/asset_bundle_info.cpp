@@ -12,7 +12,7 @@ void AssetBundleInfo::AddDependency(const Ref<AssetBundleInfo>& target) {
   target->depChildren.push_back(bundleName);
 }
 
-// One that has gone may have had the same address.
+// Assigns, and doesn't insert: an asset that has ended may have had the same address.
 void AssetBundleInfo::Retain(const Ref<Asset>& owner) {
   if (!owner) throw Failure("Please set the user!");
   references[owner.Get()] = owner;

@@ -1,4 +1,4 @@
-// An open bundle: who needs it, and who uses what was taken from it. Main thread.
+// An open bundle, the bundles that need it, and its assets that are in use. Main thread.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,7 @@
 
 #include "platform/engine/bundles.h"
 
-// An asset that its bundle remembers.
+// An asset in the cache of its bundle. Only AddLoadedAsset() fills that cache, and nothing here calls it.
 struct AssetLoaded : Object {
   AssetLoaded() = default;
   AssetLoaded(std::string bundlePath, std::string assetName, bool cacheable)
@@ -35,7 +35,8 @@ class AssetBundleInfo : public Object {
 
   AssetBundleInfo(std::string name, Ref<Bundle> bundle = {}) : bundleName(std::move(name)), bundle(std::move(bundle)) {}
 
-  // The same asset each time, as long as somebody uses it. The path is where it lies when there are no bundles.
+  // The same object as long as it is in use; null: there is no such asset. The path is for games without bundles: it
+  // finds the built-in asset.
   template <class T>
   Ref<T> Load(const std::string& name, const std::string& path = "") {
     Ref<T> asset;
@@ -48,13 +49,13 @@ class AssetBundleInfo : public Object {
   }
 
   void AddDependency(const Ref<AssetBundleInfo>& target);
-  void Retain() { ++refCount; }
+  void Retain() { ++refCount; }  // counts a user of the bundle as if another bundle needed it
   void Release() { --refCount; }
-  void Retain(const Ref<Asset>& owner);  // who uses it, which must be given
+  void Retain(const Ref<Asset>& owner);  // the bundle stays open as long as this asset exists. Null is a Failure
   void Release(const Ref<Asset>& owner) { references.erase(owner.Get()); }
-  void InstantiateAsset(const Ref<Asset>& asset);  // it is used now, and by this one if there is one
-  int UpdateReference();                           // how many still use it
-  bool isUnused();
+  void InstantiateAsset(const Ref<Asset>& asset);  // notes a use of the bundle; null: without an asset
+  int UpdateReference();                           // the number of its assets that are still in use
+  bool isUnused();                                 // no bundle and no asset needs it, and its last use is 5 s ago
   void ResetLifeTime() {
     if (_isReady) MarkAbUsed();
   }
@@ -62,17 +63,17 @@ class AssetBundleInfo : public Object {
 
   Ref<AssetLoaded> GetAssetLoaded(const std::string& assetName) const;
   bool IsAssetCacheReachMax() const { return int(loadedAssets.size()) >= MAX_ASSET_CACHE_CNT; }
-  void PopOneAssetCache();  // the one whose last use lies back the longest
+  void PopOneAssetCache();  // removes the oldest one
 
-  void UnloadBundle();  // what was taken stays with its users
-  void Dispose();
+  void UnloadBundle();  // closes the file; assets in use stay
+  void Dispose();       // also releases the bundles that it needs
 
   const std::string bundleName;
-  Ref<Bundle> bundle;  // none when it could not be opened
-  int refCount = 0;    // of the bundles that need it
-  bool _isReady = true;
-  std::vector<Ref<AssetBundleInfo>> deps;
-  std::vector<std::string> depChildren;  // who needs it
+  Ref<Bundle> bundle;                      // null: it couldn't be opened
+  int refCount = 0;                        // the number of bundles that need it, and of Retain()
+  bool _isReady = true;                    // false while the bundles that it needs are being opened
+  std::vector<Ref<AssetBundleInfo>> deps;  // the bundles that it needs
+  std::vector<std::string> depChildren;    // the bundles that need it
   std::function<void()> onUnloaded;
 
   // --- nothing here calls these
@@ -81,5 +82,5 @@ class AssetBundleInfo : public Object {
  private:
   std::unordered_map<const Asset*, Weak<Asset>> references;
   std::map<std::string, Ref<AssetLoaded>> loadedAssets;
-  double _readyTime = 0;
+  double _readyTime = 0;  // of the last use, in s
 };

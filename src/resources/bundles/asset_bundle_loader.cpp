@@ -29,9 +29,9 @@ void AssetBundleLoader::Start() {
   for (const std::string& name : ABManager::GetAllDepPaths(bundleName))
     depLoaders.push_back(manager.CreateLoader(name));
   RefreshPrority();
-  _currentLoadingDepCount = 1;  // until all are counted
+  _currentLoadingDepCount = 1;  // for this loop: otherwise the first needed bundle could bring it to 0 too early
   for (const auto& needed : std::vector(depLoaders)) {
-    // Of two that need each other, the first one waits.
+    // Of two bundles that need each other, only the one that was started first waits for the other.
     const auto& others = needed->depLoaders;
     const bool needsThis = std::ranges::find(others, Weak<AssetBundleLoader>(this)) != others.end();
     if (needed->isComplete() || (needed->state == LoadState::State_Loading && needsThis)) continue;
@@ -54,9 +54,9 @@ void AssetBundleLoader::LoadBundle() {
 void AssetBundleLoader::Complete() {
   const Ref<AssetBundleLoader> self(this);
   ABManager& manager = *ABManager::Instance();
-  // All is open by now, unless somebody has closed it since: then this opens it again.
+  // The needed bundles and the file are open by now. If they were closed meanwhile, this opens them again.
   const Ref<AssetBundleInfo> record = bundleInfo = manager.LoadSync(bundleName);
-  record->MarkAbUsed();  // whoever needs it may still wait for others
+  record->MarkAbUsed();  // or it could be closed while a bundle that needs it still waits for others
   record->onUnloaded = [loader = Weak<AssetBundleLoader>(this)] {
     if (loader) loader->Reset();
   };
@@ -66,7 +66,7 @@ void AssetBundleLoader::Complete() {
     if (waiting) waiting->OnDepComplete();
   }
   for (const Callback& callback : std::exchange(onComplete, {})) {
-    if (bundleInfo != record) {  // the one before has closed it
+    if (bundleInfo != record) {  // the callback before has closed the bundle
       manager.LoadAbAsync(bundleName, callback);
       continue;
     }
@@ -77,7 +77,7 @@ void AssetBundleLoader::Complete() {
   manager.LoadComplete(self);
 }
 
-// Its bundle was closed, or is no longer wanted. The next request opens it again.
+// The bundle was closed. The next request opens it again.
 void AssetBundleLoader::Reset() {
   state = LoadState::State_None;
   request = nullptr;

@@ -1,4 +1,5 @@
-// Opens a bundle over several frames, after all that it needs. One for each bundle, kept for its next turn.
+// Opens a bundle over several frames, after the bundles that it needs. Each bundle has one loader, which is used again
+// if the bundle was closed.
 #pragma once
 
 #include <functional>
@@ -10,8 +11,8 @@
 class AssetBundleLoader;
 
 struct AssetBundleLoadProgress {
-  int total = 0, complete = 0;
-  Ref<AssetBundleLoader> loader;  // the last one that was done
+  int total = 0, complete = 0;    // bundles
+  Ref<AssetBundleLoader> loader;  // the one that was completed last
 };
 
 class AssetBundleLoader : public Object {
@@ -21,7 +22,7 @@ class AssetBundleLoader : public Object {
 
   bool isComplete() const { return state == LoadState::State_Complete; }
   int prority() const { return _prority; }
-  void SetPrority(int value);  // what it needs comes at least as early
+  void SetPrority(int value);  // the bundles that it needs get at least the same priority
   static bool ComesFirst(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other);
 
   const std::string bundleName;
@@ -39,9 +40,11 @@ class AssetBundleLoader : public Object {
   static inline int idCounter = 0;
   const int id = idCounter++;
   LoadState state = LoadState::State_None;
-  int _prority = 0, _currentLoadingDepCount = 0;
+  int _prority = 0;                 // higher ones come first
+  int _currentLoadingDepCount = 0;  // needed bundles that aren't open yet
   std::vector<Callback> onComplete;
-  std::vector<Weak<AssetBundleLoader>> depLoaders, dependents;  // the second ones wait for this one
+  std::vector<Weak<AssetBundleLoader>> depLoaders,
+      dependents;  // of bundles that this one needs; those that wait for this one
   Ref<BundleRequest> request;
   Ref<AssetBundleInfo> bundleInfo;
 };

@@ -1,4 +1,5 @@
-// Collections that come back empty and keep the room they grew to, and other objects that are used again. Main thread.
+// Pools of collections and other objects that are used again. A collection is empty when it comes from the pool, but
+// keeps its memory. Main thread.
 #pragma once
 
 #include <unordered_map>
@@ -6,7 +7,7 @@
 
 #include "core/framework/pools.h"
 
-// They move to who gets them and back, so that none can be given back twice.
+// Collections are moved out of the pool and back, so that none can be returned twice.
 template <class Collection>
 class CollectionPool {
  public:

@@ -18,6 +18,7 @@ QVAssetPool& QVAssetPool::Instance() {
 
 int QVAssetPool::ToBaseVersion(int resourceVersion) { return resourceVersion / FrameConfig::BaseVersionSpliter; }
 
+// Cuts off the first line and returns it. Empty: the text has ended, which a zero byte also means.
 static std::optional<std::string_view> NextLine(std::string_view& text) {
   if (text.empty() || text[0] == '\0') return {};
   const std::size_t end = text.find('\n');
@@ -30,7 +31,7 @@ static std::optional<std::string_view> NextLine(std::string_view& text) {
 void QVAssetPool::Load(std::string_view text) {
   const std::string_view first = NextLine(text).value_or("");
   if (first.empty()) return;
-  const auto version = ParseInt(first.substr(first.find('=') + 1));  // the whole line when it has none
+  const auto version = ParseInt(first.substr(first.find('=') + 1));  // without "=", the whole line
   if (!version) throw Failure("no resource version: " + std::string(first));
   ResourceVersion = *version;
   NextLine(text);
@@ -74,10 +75,10 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
     bundle.Assets = ReadAssets(*assets);
     add(std::move(bundle));
   }
-  add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // of the manifest itself
+  add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // the manifest's own bundle
 }
 
-// Without a sound description the client does with what it knows.
+// If the file is missing or damaged, the client goes on with the descriptions that it has.
 template <class Read>
 static void ReadDescription(const std::string& folder, const Read& read) {
   const std::string file = folder + GameEnvironment::Instance().assetConfigFile;
@@ -108,7 +109,7 @@ int QVAssetPool::DownloadedVersion() {
     return ParseInt(FileUtils::getDataFromFile(VersionFile()).value_or("")).value_or(0);
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
-    return 0;  // then the bundles of the package hold until an update has replaced them
+    return 0;  // the package's bundles are used until the next update
   }
 }
 
@@ -126,7 +127,8 @@ std::string QVAssetPool::GetAssetBundleHash(std::string_view name, bool external
   return bundle ? bundle->Hash : QVDescAssetbundle().Hash;
 }
 
-// The package describes the assets of downloaded bundles, too. The very name comes before one in other letters.
+// Only the package's description is used for assets, also for those of downloaded bundles. If no name matches exactly,
+// upper and lower case may differ.
 const QVDescAsset* QVAssetPool::GetAssetDesc(std::string_view name, std::string_view asset, bool external) const {
   if (asset.empty() || !GetAssetbundleDesc(name, external)) return nullptr;
   const auto* const bundle = GetAssetbundleDesc(name, false);

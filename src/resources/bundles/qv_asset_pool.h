@@ -1,5 +1,6 @@
-// What is told of bundles in the text file AssetDatabase.manifest beside them: of those in the package, and of those
-// that an update has downloaded. Main thread.
+// Descriptions of bundles: names, check sums and assets. They come from the text file AssetDatabase.manifest, which
+// lies beside the bundles. There is one for those of the package, and one for those that an update has downloaded
+// (external). Main thread.
 #pragma once
 
 #include <cstdint>
@@ -25,16 +26,17 @@ class QVAssetPool {
  public:
   static QVAssetPool& Instance();
 
-  // "ver=120003", a line that says nothing, and two for each bundle: "ui/main|4096|(its hash)" and
-  // "icon,2048|bg,512". A Failure for another version, a bundle named twice and a missing line.
+  // Reads the package's description. The first line is "ver=120003", and the second one is ignored. Then each bundle
+  // has two lines: "ui/main|4096|0123…cdef" with its name, CRC and hash, and "icon,2048|bg,512" with its assets and
+  // their bytes. Throws a Failure if the version is no number, a bundle has only one line, or a name comes twice.
   void Load(std::string_view text);
-  void LoadInternal();  // the package's own file, if it has one
-  void LoadExternal();  // the one of the downloaded bundles, unless those of the package are newer
+  void LoadInternal();  // from the package's file, if there is one
+  void LoadExternal();  // from the downloaded file, if its version is higher than that of the package
 
-  static std::string VersionFile();  // stands beside the downloaded bundles once all of them are in place
-  static int DownloadedVersion();    // 0: none are
+  static std::string VersionFile();  // is written when an update has downloaded all of its bundles
+  static int DownloadedVersion();    // 0: nothing was downloaded
 
-  // External: downloaded ones. None, 0 or zeros for what nobody has described.
+  // external: of downloaded bundles. Null, 0 or a hash of zeros: there is no description.
   const QVDescAssetbundle* GetAssetbundleDesc(std::string_view name, bool external) const;
   const QVDescAsset* GetAssetDesc(std::string_view name, std::string_view asset, bool external) const;
 

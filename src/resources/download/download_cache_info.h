@@ -1,12 +1,12 @@
-// Where downloads of one kind are kept: a place that the player may choose, and that stays between two runs. Main
-// thread. Nothing here calls it: it is for the setting that will ask him.
+// The folder for downloads of one kind, which the player may choose. It is stored in the settings. Nothing here uses
+// this: there is no window for it yet. Main thread.
 #pragma once
 
 #include <string>
 
 struct DownloadCacheInfo {
   int cacheSize = 0;
-  std::string cachePath, pathKey, defaultPath;  // the key is that of the stored setting
+  std::string cachePath, pathKey, defaultPath;  // pathKey: the name of the stored setting
 
   static void SavaNewPath(const std::string& pathKey, const std::string& newPath, DownloadCacheInfo* cacheInfo);
 };

@@ -29,7 +29,7 @@ void FlagmentManager::Divide(int fileSize, int flagmentSize) {
   }
 }
 
-// --- who works on what
+// --- the threads' work
 
 DownFlagment* FlagmentManager::fetchNextFlagment() {
   const std::lock_guard hold(lock);
@@ -60,12 +60,13 @@ void FlagmentManager::close() {
 bool FlagmentManager::Pause(double seconds) {
   const int64_t until = Clock::Get().Monotonic() + int64_t(seconds * 1e9);
   std::unique_lock hold(lock);
-  constexpr std::chrono::milliseconds look{5};  // the client's clock may be faster than ours, and nobody wakes us by it
-  while (!Exit && Clock::Get().Monotonic() < until) ends.wait_for(hold, look);
+  // Looks at the client's clock again and again: in tests and fast runs it is faster than the system's.
+  constexpr std::chrono::milliseconds step{5};
+  while (!Exit && Clock::Get().Monotonic() < until) ends.wait_for(hold, step);
   return !Exit;
 }
 
-// --- how far it is
+// --- progress
 
 int FlagmentManager::Downloaded() const {
   int count = 0;
@@ -108,9 +109,9 @@ int FlagmentManager::getNetworkSpeed() {
   return lastNetworkSpeed;
 }
 
-// --- kept for the next start
+// --- the stored table
 
-constexpr int version = 2, fields = 5;
+constexpr int version = 2, fields = 5;  // of each fragment
 
 bool FlagmentManager::SerializeToFile(const std::string& path, int guid) const {
   std::vector<int> numbers = {version, guid};
@@ -126,7 +127,8 @@ bool FlagmentManager::SerializeToFile(const std::string& path, int guid) const {
   for (const int number : numbers) {
     for (int shift = 0; shift < 32; shift += 8) bytes += char(uint32_t(number) >> shift);
   }
-  std::ofstream(path, std::ios::app);  // makes the file; the next mode leaves what is in it, for who is killed now
+  std::ofstream(path, std::ios::app);  // creates the file if it is missing
+  // This mode overwrites the old table without clearing it first, in case the client is killed now.
   std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
   file.write(bytes.data(), std::streamsize(bytes.size()));
   file.close();
@@ -144,7 +146,7 @@ bool FlagmentManager::DeserializeFromFile(const std::string& path, int guid, int
     for (std::size_t i = 0; i < 4; ++i) number |= uint32_t(uint8_t(bytes[at + i])) << (8 * i);
     numbers.push_back(int(number));
   }
-  constexpr std::size_t head = 3;
+  constexpr std::size_t head = 3;  // version, guid and the number of fragments
   if (bytes.size() % 4 != 0 || numbers.size() <= head || numbers[1] != guid || numbers[2] < 1 ||
       numbers.size() != head + std::size_t(numbers[2]) * fields)
     return false;

@@ -1,5 +1,5 @@
-// The fragments of one file that is being downloaded: what each has so far, who works on it, and how that is kept
-// beside the file for the next start. Any thread.
+// The table of a file that is being downloaded in fragments: how much of each has arrived, and which are being worked
+// on. It is stored beside the file, so that the next start of the client can go on from there. Any thread.
 #pragma once
 
 #include <atomic>
@@ -12,20 +12,20 @@
 struct DownFlagment {
   int mFlagmentIndex = 0;
   int mFlagmentSizeTotal = 0;  // bytes
-  int mStartRange = 0;         // offset of the first one
-  int mEndRange = 0;           // and of the last one
-  int mDownloadedCount = 0;    // from the first one on; for others than who has claimed it: under the lock
-  bool Downloading = false;    // claimed
+  int mStartRange = 0;         // offset of its first byte in the file
+  int mEndRange = 0;           // offset of its last byte
+  int mDownloadedCount = 0;    // bytes, from the first one on. Only the thread that works on it reads this without lock
+  bool Downloading = false;    // a thread is working on it
 };
 
 class FlagmentManager {
  public:
-  FlagmentManager() = default;  // none yet
+  FlagmentManager() = default;  // without fragments, until Divide() or DeserializeFromFile()
   FlagmentManager(int fileSize, int flagmentSize) { Divide(fileSize, flagmentSize); }
-  static int SizeOfFlagments(int fileSize);
+  static int SizeOfFlagments(int fileSize);  // bytes: larger files have larger fragments
   void Divide(int fileSize, int flagmentSize);
 
-  // The first one that lacks something and is free; none when there is none, or all shall end.
+  // Claims the first incomplete fragment that no thread works on. Null: there is none, or close() was called.
   DownFlagment* fetchNextFlagment();
   void releaseFlagment(DownFlagment& flagment);
   void addDownloadCount(DownFlagment& flagment, int bytes);
@@ -33,16 +33,17 @@ class FlagmentManager {
   int getFlagmentCount() const;
   int getDownloadedCount() const;
   int getTotalSize() const;
-  int getNetworkSpeed();  // KiB/s, anew each second
+  int getNetworkSpeed();  // KiB/s, measured once a second
 
-  // Little-endian numbers of 32 bits: a version, whose download it is, the count, and five of each fragment. Only what
-  // holds together is read, and only for a partial file of that length.
+  // The file has little-endian 32-bit numbers: a version, `guid`, which stands for the download, the number of
+  // fragments, and the first five fields of each. Reading fails, and changes nothing, if the table is of another
+  // download, contradicts itself, or doesn't fit the length of the partial file.
   bool SerializeToFile(const std::string& path, int guid) const;
   bool DeserializeFromFile(const std::string& path, int guid, int64_t partialFile);
 
-  void close();                // all who work on it end
-  bool Pause(double seconds);  // of the client's clock; false: all shall end
-  std::atomic<bool> Exit = false;
+  void close();                    // ends all threads of the download
+  bool Pause(double seconds);      // waits; false: close() was called
+  std::atomic<bool> Exit = false;  // close() was called
 
   // --- nothing here calls these
   int getDownloadingFlagmentCount() const;
@@ -54,5 +55,5 @@ class FlagmentManager {
   std::condition_variable ends;
   std::deque<DownFlagment> flagList;
   int lastDownloadedCount = 0, lastNetworkSpeed = 0;
-  int64_t lastCountTime = 0;  // ns; 0: nobody has asked yet
+  int64_t lastCountTime = 0;  // ns; 0: not measured yet
 };

@@ -38,7 +38,7 @@ void HttpDownloadService::restartDownloadService(bool forceChangeProxy) {
   Start();
 }
 
-// An address as the proxies take it: theirs, and then the file's without its scheme.
+// The file's own address, and the same on each proxy: "https://a.com/file" becomes "https://proxy.com/a.com/file".
 static std::vector<std::string> CreateProxyUrlList(const std::string& fileURL) {
   std::vector<std::string> urls{fileURL};
   const std::size_t scheme = fileURL.find("://");
@@ -55,7 +55,7 @@ void HttpDownloadService::Start() {
   url = urls[_proxyIndex %= urls.size()];
   cfgPath = order.destPath + ".ccfg";
   tempPath = order.destPath + ".ctmp";
-  ID_HASH = int(Crc32(Format("{0} {1}", order.fileURL, order.verifyCRC)));  // another file may lie at an old address
+  ID_HASH = int(Crc32(Format("{0} {1}", order.fileURL, order.verifyCRC)));  // a new version may have the same address
   flagMgr = std::make_unique<FlagmentManager>();
   tableIsGone = isOtherFile = false;
   failure = {};
@@ -80,23 +80,23 @@ void HttpDownloadService::Stop() {
   if (thread.joinable()) thread.join();
 }
 
-// --- news
+// --- callbacks
 
 void HttpDownloadService::Tell(std::function<void(const DownloadListener&)> news, bool isLast) {
   CGameBoot::AddTaskInMainThread([self = self, run = thisRun, news = std::move(news), isLast] {
     if (!self || self->run != run) return;
     if (isLast) self->close();
-    const DownloadListener whoHears = self->listener;  // who may let go of the download
-    news(whoHears);
+    const DownloadListener called = self->listener;  // a copy: the callback may delete the download
+    news(called);
   });
 }
 
 void HttpDownloadService::OnProgress(Timer&, const TKEventArgs&) {
-  if (flagMgr->getTotalSize() == 0) return;  // it is not known yet
+  if (flagMgr->getTotalSize() == 0) return;  // the server hasn't told it yet
   SaveTable();
-  const DownloadListener whoHears = listener;
-  if (whoHears.notifyDownloadProgress)
-    whoHears.notifyDownloadProgress(flagMgr->getDownloadedCount(), flagMgr->getTotalSize(), flagMgr->getNetworkSpeed());
+  const DownloadListener called = listener;  // a copy: the callback may delete the download
+  if (called.notifyDownloadProgress)
+    called.notifyDownloadProgress(flagMgr->getDownloadedCount(), flagMgr->getTotalSize(), flagMgr->getNetworkSpeed());
 }
 
 void HttpDownloadService::SaveTable() {
@@ -104,7 +104,7 @@ void HttpDownloadService::SaveTable() {
   if (!tableIsGone) flagMgr->SerializeToFile(cfgPath, ID_HASH);
 }
 
-// --- failures. The first one counts: the threads run into the same.
+// --- failures. Only the first one is reported: the other threads usually meet the same one
 
 void HttpDownloadService::Fail(const std::string& record, const std::string& des) {
   {
@@ -128,7 +128,7 @@ void HttpDownloadService::notifyMemoryFull(const std::string& des, int64_t usabl
 
 namespace {
 
-// Two into one place would write into each other's files: the later one waits.
+// Two downloads with the same target would write into each other's files. So the later one waits here for its turn.
 class Turn {
  public:
   Turn(const std::string& place, FlagmentManager& whoWaits) : place(place) {
@@ -145,7 +145,7 @@ class Turn {
     const std::lock_guard hold(lock);
     return taken.insert(place).second;
   }
-  static inline std::mutex& lock = *new std::mutex;  // for threads that outlive all else
+  static inline std::mutex& lock = *new std::mutex;  // never deleted: threads may use it while the program ends
   static inline std::set<std::string>& taken = *new std::set<std::string>;
   const std::string place;
   bool isMine = false;
@@ -165,7 +165,7 @@ void HttpDownloadService::Work() {
     }
   } catch (const std::exception& error) { Fail(std::string("[ERROR]HttpDownloadService ") + error.what(), text); }
   if (isOtherFile) RemoveStateFiles();
-  // Only now that nobody writes to its files: whoever hears it may begin anew.
+  // Reported last, when nothing writes to the files any more: the callback may start the download again.
   if (failure) {
     Tell(
         [des = *failure](const DownloadListener& hears) {
@@ -184,7 +184,7 @@ bool HttpDownloadService::createFlagmentManager() {
       (order.totalSize < 1 || order.totalSize == flagMgr->getTotalSize()))
     return true;
 
-  // What another download has left belongs to its table.
+  // The stored bytes are of no use without their table.
   fs::remove_all(cfgPath);
   fs::remove_all(tempPath);
   int totalSize = order.totalSize;
@@ -217,7 +217,7 @@ void HttpDownloadService::Download() {
   std::vector<std::thread> workers;
   try {
     for (int i = std::min({wanted, mostThreads, flagments}); i > 1; --i) workers.emplace_back([&] { task.run(); });
-  } catch (const std::system_error&) {}  // the device has no more of them: fewer do it, too
+  } catch (const std::system_error&) {}  // the device allows no more threads: fewer will do
   task.run();
   for (std::thread& worker : workers) worker.join();
   if (flagMgr->Exit) return SaveTable();

@@ -1,6 +1,7 @@
-// Downloads one file into its place, with several threads at a time. What has arrived stays beside the target (".ctmp",
-// and ".ccfg" for what it holds), so that the next start for the same address and check sum goes on from there. The
-// target is only replaced by a file that is complete and checked. One object for each download; who lets it go ends it:
+// Downloads a file with several threads. The bytes that have arrived are stored beside the target in ".ctmp", and the
+// table of its fragments in ".ccfg". So the next download with the same address and check sum goes on from there. The
+// target is only replaced when the file is complete and its check sum is right. There is one object for each download,
+// and without it the download ends:
 //   download = Make<HttpDownloadService>();
 //   download->startDownloadService({.fileURL = url, .destPath = path, .verifyCRC = crc},
 //                                  {.notifyDownloadEnd = [=](int, int, const std::string&) { Unzip(path); },
@@ -21,7 +22,7 @@
 class Timer;
 struct TKEventArgs;
 
-// Each may be missing. A download ends with one of the last two, and nothing comes after it.
+// Callbacks, on the main thread. Each may be empty. The last call is either notifyDownloadEnd or notifyDownloadFailed.
 struct DownloadListener {
   std::function<void(int downloadedCount, int totalSize, const std::string& des)> notifyDownloadStart;
   std::function<void(int downloadedCount, int totalSize, int speed)> notifyDownloadProgress;  // KiB/s
@@ -31,28 +32,31 @@ struct DownloadListener {
 
 struct DownloadOrder {
   std::string fileURL, destPath;
-  int totalSize = -1;        // bytes; below 1: the server is asked
-  int max_thread_count = 4;  // at most 8; below 1: as many as there is work for
+  int totalSize = -1;        // bytes; below 1: unknown, so the server is asked first
+  int max_thread_count = 4;  // up to 8; below 1: one for every three fragments
   uint32_t verifyCRC = 0;    // 0: no check
   float freCallback = 1;     // s between two reports
-  Weak<Node> gameObject;     // the reports end with it; none: the root's
+  Weak<Node> gameObject;     // progress is only reported as long as this exists; empty: the client's root
 };
 
 class HttpDownloadService : public Object, private ExceptionListener {
  public:
   ~HttpDownloadService() override;
   void startDownloadService(DownloadOrder order, DownloadListener listener);  // any thread
-  void close();                                                               // and nobody hears any more
+  void close();                                                               // ends the download without a callback
 
-  static inline std::vector<std::string> ProxyList;  // hosts that pass files on; set by who runs the game
+  static inline std::vector<std::string>
+      ProxyList;  // hosts that also deliver the files; empty unless the host sets them
 
   // --- nothing here calls these
-  void restartDownloadService(bool forceChangeProxy);  // the same again, perhaps from elsewhere
+  // Starts the same download again. The third restart in a row, or forceChangeProxy, uses the next address: the file's
+  // own one, and then those of ProxyList.
+  void restartDownloadService(bool forceChangeProxy);
 
  private:
   void Start();
   void Stop();
-  void Work();  // on a thread of its own, as all below it
+  void Work();  // the download's own thread, which calls the functions below
   bool createFlagmentManager();
   void Download();
   void handleDownloadEnd();
@@ -71,18 +75,18 @@ class HttpDownloadService : public Object, private ExceptionListener {
   DownloadListener listener;
   Weak<HttpDownloadService> self;  // for the thread
   Weak<Timer> progressTimer;
-  int run = 0;                       // counts on with each end, so that late news are known
-  std::atomic<int> _retryTimes = 0;  // in a row, from the same address
+  int run = 0;                       // the number of this start: callbacks of an earlier one are dropped
+  std::atomic<int> _retryTimes = 0;  // restarts in a row with the same host
   std::size_t _proxyIndex = 0;
 
-  // Of one start; made before its thread.
+  // These belong to one start, and are set before its thread begins.
   std::string cfgPath, tempPath, url;
   int ID_HASH = 0, thisRun = 0;
   std::unique_ptr<FlagmentManager> flagMgr;
   std::thread thread;
 
-  std::mutex lock;                     // of what follows, and of the table's file
-  bool tableIsGone = false;            // for good
-  std::optional<std::string> failure;  // the first one
-  std::atomic<bool> isOtherFile = false;
+  std::mutex lock;                        // for the next two members, and for the file of the table
+  bool tableIsGone = false;               // the table's file was removed, and must not be written again
+  std::optional<std::string> failure;     // the first one, for the player to read; empty: none
+  std::atomic<bool> isOtherFile = false;  // the server has another file now, so the stored bytes are useless
 };

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int block = 262'144;  // bytes that are written at once
 
-struct File {  // several write to it at a time, each to his own places
+struct File {  // each thread opens the file itself, and writes to other places of it
   explicit File(const std::string& path) : number(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644)) {
     if (number < 0) Diagnostic::Error("getFileStream at OpenWrite:{0}   path:{1}", std::strerror(errno), path);
   }
@@ -48,7 +48,8 @@ void WriteAt(int file, const char* bytes, int size, int64_t place) {
   }
 }
 
-// Where the bytes of an answer begin in the file, or -1. A server may ignore the range and send the whole.
+// The offset in the file at which a reply begins; -1: the reply doesn't tell. A server may ignore the requested range
+// and send the whole file.
 int64_t StartOf(const HttpStream& answer) {
   if (answer.status != 206) return 0;
   constexpr std::string_view unit = "bytes ";
@@ -57,7 +58,7 @@ int64_t StartOf(const HttpStream& answer) {
   return ParseLong(range.substr(0, range.find('-'))).value_or(-1);
 }
 
-// Of the file, as an answer tells it; below 1: not at all.
+// The size of the whole file; below 1: the reply doesn't tell.
 int64_t TotalOf(const HttpStream& answer) {
   const int64_t total = HttpDownloader::getTotalSizeInRange(answer.contentRange);
   return total < 1 && answer.status != 206 ? answer.contentLength : total;
@@ -75,7 +76,7 @@ std::string DiskSpace::AskFor(int64_t bytes) const {
   return Format("存储空间不足,请清理{0}M以上，然后重试！", std::max<int64_t>(bytes - usable, 0) / MiB + 1);
 }
 
-// --- asking
+// --- requests
 
 std::unique_ptr<HttpStream> HttpDownloader::Report(const char* text) {
   if (listener) listener->notifyDownloadError(text);
@@ -101,14 +102,14 @@ std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, in
     if (!leadsOn) return Report("网络未知异常，请重试！");
     fileURL = answer->location;
   }
-  return Report("网络未知异常，请重试！");  // in a circle
+  return Report("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
 }
 
 int64_t HttpDownloader::getTotalSizeInRange(const std::string& rangeStr) {
   const std::size_t slash = rangeStr.rfind('/');
   if (slash == rangeStr.npos || slash < 1) return -1;
   const std::string total = rangeStr.substr(slash + 1);
-  if (total == "*") return -1;  // it does not know
+  if (total == "*") return -1;  // the server doesn't know it
   const auto size = ParseLong(total);
   if (!size) Diagnostic::Error("[ERROR]getTotalSizeInRange:{0} at:{1}", rangeStr, "no number");
   return size.value_or(-1);
@@ -170,7 +171,7 @@ void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& f
   }
 }
 
-// --- a thread
+// --- the loop of a thread
 
 void DownloadTask::run() const {
   int failures = 0;

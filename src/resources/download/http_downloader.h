@@ -1,4 +1,4 @@
-// What the threads of a download do: each takes the next fragment, asks the server for the bytes that it lacks, and
+// The work of a download's threads: each takes the next fragment, requests its missing bytes from the server, and
 // writes them to their places in the partial file.
 #pragma once
 
@@ -8,23 +8,24 @@
 #include "platform/net/http_stream.h"
 #include "resources/download/flagment_manager.h"
 
-// Hears what no further try would change, and what has been done. Called on the downloads' threads.
+// Callbacks of a download's threads. The errors are final: another try wouldn't help.
 class ExceptionListener {
  public:
   virtual ~ExceptionListener() = default;
   virtual void notifyDownloadError(const std::string& des) = 0;
-  virtual void notifyWebAuth(const std::string& des) = 0;  // somebody wants a login in a browser
-  virtual void notifyMemoryFull(const std::string& des, int64_t usable) = 0;
-  virtual void notifyFlagmentEnd() = 0;
-  virtual void notifyOtherFile() = 0;  // the server has one of another size: what is here already belongs to no file
+  virtual void notifyWebAuth(
+      const std::string& des) = 0;  // a web page came instead of the file, as in a Wi-Fi with a login
+  virtual void notifyMemoryFull(const std::string& des, int64_t usable) = 0;  // the disk has only `usable` bytes left
+  virtual void notifyFlagmentEnd() = 0;                                       // a fragment is complete
+  virtual void notifyOtherFile() = 0;  // the file on the server has another size now, so the stored bytes are useless
 };
 
-// Where a file shall lie: what still fits there, and what the player reads when that is too little.
+// The free space for a file, and the text for the player if it is too small.
 struct DiskSpace {
   explicit DiskSpace(const std::string& file);
   bool Fits(int64_t bytes) const { return bytes < usable; }
-  std::string AskFor(int64_t bytes) const;
-  int64_t usable;
+  std::string AskFor(int64_t bytes) const;  // asks the player to free the missing space
+  int64_t usable;                           // bytes, without a small reserve
 };
 
 class HttpDownloader {
@@ -32,14 +33,14 @@ class HttpDownloader {
   HttpDownloader(ExceptionListener* listener, const std::atomic<bool>& stopped)
       : listener(listener), stopped(stopped) {}
 
-  // One try. What has arrived by its end counts, whatever it answers.
+  // One try to complete a fragment. Bytes that have arrived count even if it fails. True: complete, or the download was
+  // stopped.
   bool startDownloadFile(const std::string& fileURL, const std::string& savePath, DownFlagment& flagment,
                          FlagmentManager& flagmentManager);
-  // The body of a successful answer, or none. Redirects are followed.
+  // The body of a successful reply; null: there was none. Follows redirects. endRange: the last byte; -1: to the end.
   std::unique_ptr<HttpStream> getNetStream(std::string fileURL, int startRange, int endRange);
-  int getTotalSizeInNetStream(const std::string& fileURL);  // 0: nobody says
-  static int64_t getTotalSizeInRange(
-      const std::string& rangeStr);  // "bytes 0-99/12345" is 12345; -1: it stands nowhere
+  int getTotalSizeInNetStream(const std::string& fileURL);          // 0: the server doesn't tell it
+  static int64_t getTotalSizeInRange(const std::string& rangeStr);  // "bytes 0-99/12345" is 12345; -1: unknown
 
  private:
   void Fetch(const std::string& fileURL, int file, DownFlagment& flagment, FlagmentManager& flagmentManager);
@@ -48,10 +49,11 @@ class HttpDownloader {
   const std::atomic<bool>& stopped;
 };
 
+// One thread of a download.
 struct DownloadTask {
   static constexpr int mostFailures = 16;  // in a row
   std::string fileURL, savePath;
   FlagmentManager& flagmentManager;
   ExceptionListener& exceptionListener;
-  void run() const;  // until nothing is left to do
+  void run() const;  // until no fragment is left, or the download has failed
 };

@@ -1,6 +1,6 @@
 #include "resources/service/asset_bundle_manager.h"
 
-// Others may have closed it since it was loaded.
+// Returns the open bundle. Code outside of this class may have closed it since its last load: then it is opened again.
 Ref<AssetBundleInfo> AssetBundleManager::Open(const std::string& bundleName) {
   const auto bundle = ABManager::Instance()->LoadSync(bundleName);
   if (std::exchange(m_LoadedAssetBundles[bundleName].m_AssetBundle, bundle) != bundle) bundle->Retain();

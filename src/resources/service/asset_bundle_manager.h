@@ -1,13 +1,14 @@
-// Bundles for the asset service, counted by load: one closes with the last load that was unloaded, unless others use
-// it. What they need is counted apart. All are opened by ABManager, so that none is open twice. Main thread.
+// Counts the loads of each bundle for the asset service. A bundle closes when all its loads were unloaded, unless
+// others use it. The bundles that it needs are counted separately. ABManager opens all of them, so that none is open
+// twice. Main thread.
 #pragma once
 
 #include "resources/bundles/ab_manager.h"
 
-// An asset on its way, or only its bundle.
+// An asset that is being loaded, or only its bundle.
 struct AssetBundleLoadAssetOperation : Object {
   bool IsDone = false;
-  Ref<::Asset> Asset;
+  Ref<::Asset> Asset;  // null: not done, only the bundle was wanted, or there is no such asset
 };
 
 class AssetBundleManager {
@@ -18,13 +19,13 @@ class AssetBundleManager {
     return bundle.Load<T>(assetName);
   }
 
-  // None without a manager of bundles. Without a name only the bundle is opened.
+  // Null: there is no ABManager. An empty asset name only opens the bundle. `take` is TakeAs<T>: it loads the asset.
   static Ref<AssetBundleLoadAssetOperation> LoadAssetAsync(const std::string& bundleName, const std::string& assetName,
                                                            Take take);
   static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, Take take);
-  static Ref<Bundle> LoadAndGetAbSync(const std::string& bundleName);  // no load of its own when there is one
+  static Ref<Bundle> LoadAndGetAbSync(const std::string& bundleName);  // counts as a load only if it is the first one
 
-  // What was taken stays with its users.
+  // Assets that are in use stay.
   static void UnloadAssetBundle(const std::string& bundleName);
   static void UnloadAssetBundleSelfOnly(const std::string& bundleName);
   static void UnloadAssetbundleDependencies(const std::string& bundleName);
@@ -35,8 +36,8 @@ class AssetBundleManager {
     Ref<AssetBundleInfo> m_AssetBundle;
     int m_ReferencedCount = 0;  // loads
   };
-  static void Hold(const std::string& bundleName);
-  static void LetGo(const std::string& bundleName);
+  static void Hold(const std::string& bundleName);   // counts a load
+  static void LetGo(const std::string& bundleName);  // ends a load, and closes the bundle after the last one
   static Ref<AssetBundleInfo> Open(const std::string& bundleName);
   static inline std::map<std::string, LoadedAssetBundle> m_LoadedAssetBundles;
 };

@@ -1,5 +1,5 @@
-// What the asset service was asked to load, and who hears of it: once, in the order in which they asked, and only those
-// that still exist. Main thread.
+// Requests to the asset service, with the callbacks that wait for them. Each callback is called once, in the order in
+// which they were added, and only if its owner still exists. Main thread.
 #pragma once
 
 #include <functional>
@@ -12,18 +12,18 @@
 #include "resources/service/loaded_asset.h"
 
 template <class T>
-using AssetLoadCallback = Handler<const Ref<T>&, const std::string&>;  // the asset or none, and its bundle
+using AssetLoadCallback = Handler<const Ref<T>&, const std::string&>;  // the asset (null: failed), and its bundle
 
 class AssetLoadRequest : public Object {
  public:
   using ObjectCallback = std::function<void(const Ref<Object>&, const std::string&)>;
 
-  virtual void RequestLoad() = 0;  // leaves no operation when it cannot begin
+  virtual void RequestLoad() = 0;  // starts to load; if mLoadOperation is null afterwards, that has failed
   virtual void OnLoadSuccessful() = 0;
   virtual void OnLoadFailed() = 0;
-  virtual void DoDoneAction() {}  // tells whoever waits
+  virtual void DoDoneAction() {}  // calls the waiting callbacks
   virtual void Dispose() = 0;
-  // For those who take any kind of asset. The answer is for taking it back.
+  // For callbacks that take any type of asset. The result is for RemoveObjectCallback().
   virtual Weak<Object> AddObjectCallback(ObjectCallback /*callback*/) { throw Failure(noObjectCallbacks); }
   virtual void RemoveObjectCallback(Weak<Object> /*callback*/) { throw Failure(noObjectCallbacks); }
   template <class T>
@@ -31,7 +31,8 @@ class AssetLoadRequest : public Object {
     return AddObjectCallback(
         [callback](const Ref<Object>& loaded, const std::string& path) { callback(Convert<T>(loaded.Get()), path); });
   }
-  // What was loaded, or what belongs to the same node: a component, which may be missing, or the node itself.
+  // The loaded object as a T. If it is a node or a component, T may also be that node, or another component of it
+  // (null: the node has none).
   template <class T>
   static Ref<T> Convert(Object* loaded) {
     if (T* const fits = dynamic_cast<T*>(loaded)) return Ref<T>(fits);
@@ -44,10 +45,10 @@ class AssetLoadRequest : public Object {
       return Ref<T>(node->Get<T>());
   }
   bool Done() const { return _isDone; }
-  bool isUnderWay = false;  // somebody waits for it: nobody may put it away
+  bool isUnderWay = false;  // queued, being loaded, or its callbacks still have to be called: it must not be unloaded
 
   std::string AssetBundlePath, AssetName;
-  Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // while it is on its way
+  Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // null: nothing is being loaded
 
  protected:
   static constexpr const char* noObjectCallbacks = "current asset load not support object callback";
@@ -67,11 +68,11 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
     _isDone = false;
     mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, AssetName, &AssetBundleManager::TakeAs<T>);
   }
-  // The bundle itself is needed no longer; what it needs is, as long as the asset.
+  // The asset is loaded, so its own bundle may close. The bundles that it needs stay open until Dispose().
   void OnLoadSuccessful() override {
     const Ref<Asset> asset = std::exchange(mLoadOperation, nullptr)->Asset;
     AssetBundleManager::UnloadAssetBundleSelfOnly(AssetBundlePath);
-    ReleaseDependencies();  // of the time before
+    ReleaseDependencies();  // those of an earlier load
     holdsDependencies = true;
     End(asset);
   }
@@ -103,7 +104,7 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
   void End(const Ref<Asset>& asset) {
     _isDone = true;
     isUnderWay = false;
-    if (!record || !record->isAlive) return ReleaseDependencies();  // it was put away meanwhile
+    if (!record || !record->isAlive) return ReleaseDependencies();  // it was unloaded meanwhile
     record->SetAsset(asset);
     DoDoneAction();
   }
@@ -120,7 +121,7 @@ void LoadedAsset::CancelCallback(const Handler<const Ref<T>&, const std::string&
   if (auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(LoadRequest.Get())) typed->CB.Remove(callback);
 }
 
-// A bundle alone, which stays open until somebody unloads it.
+// Opens a bundle without loading an asset. It stays open until UnloadAssetBundle().
 class AssetBundleLoadRequest : public AssetLoadRequest {
  public:
   using AssetBundleLoadCallback = std::function<void(const std::string&)>;  // its name, or "Error"
@@ -139,7 +140,7 @@ class AssetBundleLoadRequest : public AssetLoadRequest {
     End(AB ? AssetBundlePath : "Error");
   }
   void OnLoadFailed() override { End("Error"); }
-  void Dispose() override {  // whoever has it uses it no more
+  void Dispose() override {  // returns the request to the pool: nobody may use it afterwards
     callback = nullptr;
     mLoadOperation = nullptr;
     AB = nullptr;

@@ -56,7 +56,7 @@ Ref<AssetBundleLoadRequest> AssetService::LoadAssetBundle(const std::string& bun
   return request;
 }
 
-// What waits in the background comes forward when somebody needs it now.
+// A request that waits in the background moves to the other queue if it is made again without `background`.
 void AssetService::Enqueue(const Request& request, bool background) {
   const auto isIn = [&](const auto& requests) { return std::ranges::find(requests, request) != requests.end(); };
   request->isUnderWay = true;

@@ -1,5 +1,6 @@
-// Loads what bundles hold, up to 16 assets at a time, and keeps what was used last. Comes up with the client, but
-// nothing here loads through it: it is for who wants his loads counted. Main thread.
+// Loads assets from bundles, up to 16 at a time, and keeps the last ones in a cache. The client starts this service,
+// because Initialize() opens the bundles' manifests. But the game itself loads its assets by ResourceManager, and calls
+// nothing else here. Main thread.
 #pragma once
 
 #include <array>
@@ -13,11 +14,11 @@
 class AssetService : public BaseLoader {
  public:
   using BaseLoader::Load;
-  static inline bool opensWhereItStarted = false;  // bundles of who builds them, not those in the package
-  Routine Initialize();                            // from its end on the others find it among the services
+  static inline bool opensWhereItStarted = false;  // true: uses the bundles of a developer's own build
+  Routine Initialize();                            // at its end, Services knows this service
 
-  // The asset's record, which may still have to be loaded. Whoever asks for another type than those before him is an
-  // error, and gets a Failure if he wants to be called.
+  // Returns the asset's record, which may still have to be loaded. All callers have to use the same T for an asset:
+  // another one is logged as an error, and a callback with it throws a Failure, unless the first T was Asset.
   template <class T>
   Ref<LoadedAsset> LoadAsset(const std::string& bundlePath, const std::string& assetName,
                              const std::optional<AssetLoadCallback<T>>& callback = {}, bool cacheable = true) {
@@ -51,19 +52,19 @@ class AssetService : public BaseLoader {
   Ref<LoadedAsset> GetLoadedAsset(const std::string& bundlePath, const std::string& assetName);
   void loadLevel(const std::string& bundlePath, const std::string& sceneName);
 
-  void UnloadAssetBundle(const std::string& bundlePath);  // not while something of it is being loaded
+  void UnloadAssetBundle(const std::string& bundlePath);  // an error while assets of it are being loaded
   void UnLoadAssetBundle(const std::string& bundlePath) { AssetBundleManager::UnloadAssetBundle(bundlePath); }
-  void UnLoadBundleAllAsset(const std::string& bundlePath);  // forgets its assets
+  void UnLoadBundleAllAsset(const std::string& bundlePath);  // its assets, but not the bundle
   void UnloadAll();
-  void UnloadAssetService();  // forgets what waits
+  void UnloadAssetService();  // drops all requests that wait
   void UnloadAssetBundleManager() { AssetBundleManager::UnloadAllAssetBundle(); }
   void UnloadUnusedLoadedAsset();
-  void RequestUnloadMarlUnusedAsset();  // once what is being loaded is there
+  void RequestUnloadMarlUnusedAsset();  // closes unused bundles when the current loads have ended
   void ClearCacheAssets() { LoadedAssetContainer::ClearAssetCache(); }
 
   bool Loading() const;
   bool AssetUnloading() const { return step == Step::Unloading; }
-  void LoadConcurrency(bool value) { _loadConcurrency = value; }  // without, only what runs in the background begins
+  void LoadConcurrency(bool value) { _loadConcurrency = value; }  // false: only background loads are started
 
  private:
   enum class Step { Loading, Level, Unloading };
@@ -102,16 +103,16 @@ class AssetService : public BaseLoader {
   void Update() override;
   void ExcDelayCallback();
   void ConcurrencyLoadAsset();
-  bool FinishLoads();  // answers whether some still go on
+  bool FinishLoads();  // completes the loads that are done; true: some aren't
   Routine PrapareLevelload() override;
 
   std::map<std::string, LoadedAssetContainer> _BundleAssetContainerDict;
   std::deque<Request> _lowPriorityLoadingLst, _LoadingQueue;
-  std::vector<Ref<LoadedAsset>> _callbackDelyEexList;  // loaded already, and somebody wants to hear of it
+  std::vector<Ref<LoadedAsset>> _callbackDelyEexList;  // were loaded already: the next frame calls back
   std::array<Request, 16> _channelConcurrency;
-  static constexpr std::size_t _lowPriorityChannelNumber = 2;  // the first ones also take what runs in the background
+  static constexpr std::size_t _lowPriorityChannelNumber = 2;  // so many channels also take background loads
   bool _loadConcurrency = true;
   Step step = Step::Loading;
-  Ref<RunningRoutine> _MarlCoro;  // loads a scene
+  Ref<RunningRoutine> _MarlCoro;  // loads a scene; null: none is being loaded
 };
 using IAssetService = AssetService;

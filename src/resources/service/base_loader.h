@@ -1,4 +1,4 @@
-// Puts into the scene what lies in a bundle, over many frames. The bundle closes afterwards:
+// Loads an object or a whole scene from a bundle, over several frames. The bundle closes afterwards:
 //   loader->Run(loader->LoadLevel("scenes_cave", "Cave"));
 // Main thread.
 #pragma once
@@ -9,10 +9,10 @@
 
 class BaseLoader : public QVBehaviour {
  public:
-  Routine Load(std::string bundlePath, std::string assetName);  // a copy of an object, which is found by its path
-  // In place of the current scene, or beside it. The bundle opens in a later frame, or at once.
+  Routine Load(std::string bundlePath, std::string assetName);  // adds a copy of an object to the current scene
+  // additive: keeps the current scene, too. asynchronous: opens the bundle in a later frame.
   Routine LoadLevel(std::string bundlePath, std::string sceneName, bool additive = false, bool asynchronous = true);
 
  protected:
-  virtual Routine PrapareLevelload() { co_return; }  // what has to end before
+  virtual Routine PrapareLevelload() { co_return; }  // runs before a scene is loaded
 };

@@ -31,7 +31,7 @@ void AssetCache::AddAssetToCache(const Ref<LoadedAsset>& record) {
   std::erase_if(recyceList, [&](const Ref<LoadedAsset>& old) {
     const bool isSame = old->AssetName == record->AssetName && old->BundlePath == record->BundlePath;
     if (isSame && old->assetWeakRef) record->SetAsset(Ref(old->assetWeakRef.Get()));
-    return isSame || (!old->isAlive && !old->assetWeakRef);  // one that is still in use may come back later
+    return isSame || (!old->isAlive && !old->assetWeakRef);  // an asset in use may be requested again
   });
   record->visitTime = Time::Real();
   if (!record->cacheable || std::ranges::find(cachePool, record) != cachePool.end()) return;
@@ -49,7 +49,8 @@ bool AssetCache::isCacheFull() const {
          std::accumulate(cachePool.begin(), cachePool.end(), int64_t(0), add) > MemCapacity;
 }
 
-// The last one has just come. Whoever waits for one that is on its way would never hear of it.
+// Removes the oldest records until the cache isn't full. The last one stays, as it was just added. Records that are
+// loading stay, too: otherwise their callbacks would never be called.
 void AssetCache::CheckCapacity() {
   const auto lastUse = [](const Ref<LoadedAsset>& record) {
     return record->IsLoading() ? std::numeric_limits<double>::infinity() : record->visitTime;

@@ -1,5 +1,6 @@
-// The assets that the service was asked for, by bundle. Those of the last uses stay in a cache; one that nobody counts
-// on is let go of, and comes back if others still use it. Main thread.
+// Records of the assets that were requested from the asset service. A cache keeps the assets that were used last. An
+// asset that leaves the cache is released; if it is still in use elsewhere and is requested again, it isn't loaded a
+// second time. Main thread.
 #pragma once
 
 #include <string>
@@ -27,16 +28,16 @@ class LoadedAsset : public Object, public IRefCounter {
   }
   template <class T>
   void CancelCallback(const Handler<const Ref<T>&, const std::string&>& callback);  // in asset_load_request.h
-  const QVDescAsset* AssetDesc() const;  // null when the package does not describe it
+  const QVDescAsset* AssetDesc() const;  // null: the package has no description of it
   void Dispose() override;
-  using IRefCounter::Release;  // not the one of its references
+  using IRefCounter::Release;  // Object has a function of that name, too
 
   const std::string BundlePath, AssetName;
   const bool cacheable;
-  bool isAlive = true;
-  double visitTime = 0;  // s
-  Ref<AssetLoadRequest> LoadRequest;
-  Weak<Asset> assetWeakRef;  // once it is disposed of
+  bool isAlive = true;                // false: Dispose() has released the asset
+  double visitTime = 0;               // of the last request, in s
+  Ref<AssetLoadRequest> LoadRequest;  // null: the asset was loaded without one
+  Weak<Asset> assetWeakRef;           // the released asset; empty: it has ended
 
  private:
   Ref<Asset> _Asset;
@@ -45,18 +46,20 @@ class LoadedAsset : public Object, public IRefCounter {
 class AssetCache {
  public:
   int Capacity = 40, MemCapacity = 20 << 20;             // records, bytes
-  void AddAssetToCache(const Ref<LoadedAsset>& record);  // or notes that it was used
+  void AddAssetToCache(const Ref<LoadedAsset>& record);  // if it is there already, only its time changes
   void ClearCache();
 
  private:
   bool isCacheFull() const;
   void CheckCapacity();
-  std::vector<Ref<LoadedAsset>> cachePool, recyceList;  // the second ones were let go of, and others use their assets
+  std::vector<Ref<LoadedAsset>> cachePool;
+  std::vector<Ref<LoadedAsset>> recyceList;  // left the cache, but their assets may still be in use
 };
 
 class LoadedAssetContainer {
  public:
-  Ref<LoadedAsset> GetLoaedAsset(std::string_view assetName);  // in other letters, too, which is an error
+  // Null: not requested yet. If only upper and lower case differ, the record is found, too, but an error is logged.
+  Ref<LoadedAsset> GetLoaedAsset(std::string_view assetName);
   Ref<LoadedAsset> NewLoaedAsset(const std::string& bundlePath, const std::string& assetName, bool cacheable);
   void RemoveLoadedAsset(std::string_view assetName);
   void UnloadUnusedAsset();
@@ -69,7 +72,7 @@ class LoadedAssetContainer {
   std::vector<Ref<LoadedAsset>> _loadedAssetList;
 };
 
-// All that a bundle holds.
+// All assets of a bundle. Nothing here uses this class.
 struct LoadedBundleAsset {
   explicit LoadedBundleAsset(std::string bundleName) : AssetBundle(std::move(bundleName)) {}
   void Load(Bundle& bundle) { AssetArr = bundle.LoadAll<Asset>(); }
