@@ -156,14 +156,15 @@ void ClientBoot::OnDestroy() {
 void ClientBoot::SetSceneState(ESceneState state) {
   SceneState = state;
   if (state == ESceneState::Battle) {
-    X2LBridge::Post(MLEvent_ExitLobby{});
+    X2LBridge::Post(MLEvent_ExitLobby{});  // ends the town's world
     return Battle_Module::GetModule().SendSingleGameStartReq();
   }
   if (Battle_Module::IsTeamMode()) SelkoVoiceSdk::LeaveChannelAll();
   Battle_Module::GetModule().Reset();
 }
 
-// Adds a scene to the queue. It replaces an earlier request for the same scene, whose callback is never called.
+// Adds a scene to the queue, and drops an earlier request for the same scene. If that one is loading already, the scene
+// loads twice, but only the last callback is called.
 void ClientBoot::Switch(SceneSwitch next) {
   if (!switches.empty()) {
     if (switches.front().scene == next.scene) switches.front().callback = nullptr;
@@ -218,8 +219,8 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
-  if (IsBattleState() && next.music == 0)
-    CSoundMgr::Instance().MPlaySound(lobbyScene.music);  // ends the battle's music
+  // A scene without its own music gets that of the town after a battle, or the battle's would go on.
+  if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);
   if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
   StoredSettings::Save();  // again: the disk may have been full, and a guest's name is stored nowhere else

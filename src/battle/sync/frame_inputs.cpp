@@ -21,7 +21,7 @@ void FrameDataMgr::SendInput(int tick) {
   input->PlayerId = BattleRun::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
   Player* const host = game->GetWorldMgr()->EntHost();  // null: the frame gets an empty input
-  const bool acts = host && !host->IsDead();
+  const bool acts = host && !host->IsDead();            // a dead hero can't move or press buttons
   input->PlayerInput->playerInputAction = acts ? game->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
   if (host) {
     CBattleData& data = host->BattleData();
@@ -31,11 +31,13 @@ void FrameDataMgr::SendInput(int tick) {
     input->PlayerInput->oprateAttrs = data.PopOprateProperty();
     input->PlayerInput->oprateEntites = data.PopOprateEntity();
   }
+
+  // In a team, the input goes to the server. Some of it has to be remembered until it comes back.
   if (!GameMgr::ClientMode()) {
     const TPlayerInputData& sent = *input->PlayerInput;
     if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
       lastStep = tick;
-      host->SetSelfViewFollowEnt(false);
+      host->SetSelfViewFollowEnt(false);  // there is a hero: otherwise the direction would be 0
     } else if (tick - lastStep > longestRoundTrip) {
       lastStep = none;
     }
@@ -45,6 +47,8 @@ void FrameDataMgr::SendInput(int tick) {
     X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
     return;
   }
+
+  // In a battle alone, the input is the whole frame.
   const auto group = Make<TOneGroupFrameData>();
   group->FrameID = tick;
   group->FrameData = {input};
@@ -86,6 +90,7 @@ void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
   const auto isOlder = [&](const auto& input) { return input->FrameID < frame; };
   const auto firstLeft = std::ranges::find_if_not(unconfirmed, isOlder);
   Player* const host = WorldMgr::Get()->EntHost();
+  // From the newest to the oldest, since QueueAgain() puts each before the others.
   for (auto lost = firstLeft; host && lost != unconfirmed.begin();)
     host->BattleData().QueueAgain(*(*--lost)->PlayerInput);
   unconfirmed.erase(unconfirmed.begin(), firstLeft);
@@ -107,8 +112,9 @@ bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame
 // If a player's input did not reach the server in time, his hero goes on as in the frame before. After 3 s without any
 // input he stands still.
 void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
+  // Null: nothing to repeat yet. If the frame before is missing, its slot may hold one that is a whole ring older.
   const Ref<TOneGroupFrameData> before = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
-  if (!before) return;  // null: no frame came yet. If that frame is missing, it may also be one a whole ring older
+  if (!before) return;
   for (const auto& missed : group.FrameData) {
     if (!missed->IsMiss || IsMissingForLong(*missed, group.FrameID)) continue;
     const auto known =
@@ -122,6 +128,7 @@ void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
     if (!missed->PlayerInput) missed->PlayerInput = Make<TPlayerInputData>();
     auto& action = missed->PlayerInput->playerInputAction;
     if (!action) action = Make<TPlayerInputAction>();
+    // The hero walks on and keeps his buttons pressed, but single presses aren't repeated.
     action->inputDirX = old->playerInputAction->inputDirX;
     action->inputDirY = old->playerInputAction->inputDirY;
     action->touchState = old->playerInputAction->touchState;
@@ -132,7 +139,7 @@ void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
 void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay) {
   if (!rsp) return;
   for (const auto& group : rsp->OneGroupFrameData) {
-    if (!group || group->FrameID > MaxServerTick) continue;
+    if (!group || group->FrameID > MaxServerTick) continue;  // the server will send newer frames by itself
     if (group->FrameID < nextToPlay) {
       Diagnostic::Error("PushRepairFrame wrong frame {0}", group->FrameID);
     } else {

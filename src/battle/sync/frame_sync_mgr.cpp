@@ -79,7 +79,7 @@ static int64_t SinceRendered() {  // ns; 0 if no scene is rendered, as in many t
 // --- the clock
 
 void FrameSyncMgr::CallUpdate() {
-  if (GameMgr::ClientMode()) {  // the time without rendering becomes no frames
+  if (GameMgr::ClientMode()) {  // a battle alone leaves out the time in which nothing was rendered
     if (SinceRendered() > longestGap) return;
     const int gaps = renderingGaps;
     if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();

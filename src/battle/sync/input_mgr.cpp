@@ -9,6 +9,7 @@ TSVector2 FromThousandths(int x, int y) { return {FP(x) / 1000, FP(y) / 1000}; }
 
 }  // namespace
 
+// Presses of buttons stay until the logic frame. Of the positions, only the newest ones count.
 void InputMgr::UpdateInput(const PlayerInput& input) {
   FrameInput.isInputFire |= input.isInputFire;
   FrameInput.isLongPress |= input.isLongPress;

@@ -33,7 +33,7 @@ struct NetClient::Session {
   void Send(std::string frame) {
     const std::lock_guard hold(lock);
     if (open) return Write(frame);
-    if (waiting.size() < longestFrame) waiting += frame;
+    if (waiting.size() < longestFrame) waiting += frame;  // more is dropped: there may be no server at all
   }
   void Receive() {
     NameThread("BattleServer");
@@ -180,7 +180,7 @@ void BattleMsgMgr::OnRecvMsg(Deserializer& reader) {
   if (type < 0 || type >= int(EMsgSC::EnumCount)) {
     return Diagnostic::Error(" send a Error msgType out of range {0}", type);
   }
-  const bool missed = type == int(EMsgSC::G2C_RepMissFrame);
+  const bool missed = type == int(EMsgSC::G2C_RepMissFrame);  // datagrams only bring frames: new ones and missed ones
   if (!missed && type != int(EMsgSC::G2C_FrameData)) {
     return Diagnostic::Error(" ErrorMsg type :no msg handler or parser {0}", type);
   }

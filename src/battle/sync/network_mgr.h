@@ -27,8 +27,8 @@ class NetClient {
 };
 
 struct MessagePacker {
-  static Ref<BaseMsg> DeserializeFrom(uint16_t opcode,
-                                      std::string_view body);  // null: the client reads no such message
+  // Null: the client reads no messages of this kind. opcode: an EMsgSC.
+  static Ref<BaseMsg> DeserializeFrom(uint16_t opcode, std::string_view body);
 };
 
 // Callbacks for the messages of a development server. The game itself uses this class, which ignores them.
@@ -48,6 +48,7 @@ class IBattleMsgHandler {
   virtual void OnGameStartFailed() {}
 };
 
+// Sends and handles the messages, and keeps what the server has told about the battle.
 class BattleMsgMgr {
  public:
   BattleMsgMgr(IBattleMsgHandler& msgHandler, int port);
@@ -80,6 +81,8 @@ class BattleMsgMgr {
   std::unique_ptr<NetClient> client;
 };
 
+// The manager of this link in a battle. In a battle alone there is no server: then it only raises the events with which
+// a server begins a battle.
 class NetworkMgr : public IMgr {
  public:
   static inline int developmentServerPort = 0;  // usually 10083; 0: no server

@@ -14,8 +14,8 @@
 static constexpr int64_t second = 1'000'000'000;
 
 ThreadedLogicCore::ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority,
-                                     int gcGap)
-    : name(name), gcGap(gcGap * second) {
+                                     int gcSeconds)
+    : name(name), gcGap(gcSeconds * second) {
   NodeName = int(nodeName);
   LogicNodePriority = int(priority);
 }

@@ -53,7 +53,7 @@ class ThreadedLogicCore : public ObjLogicNode {
   const char* ThreadName() const { return name; }
 
  protected:
-  ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority, int gcGap);
+  ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority, int gcSeconds);
   virtual Ref<BridgeNode> InitBridge() = 0;
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;

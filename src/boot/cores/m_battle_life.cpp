@@ -30,8 +30,8 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 }
 
 // The connection to a team's battle was interrupted or lost, or is back. Tells the player once; both buttons of that
-// window leave the battle. Nothing is shown outside of a battle, or when its result is open: it doesn't need the others
-// any more.
+// window leave the battle. Nothing is shown outside of a battle, or when its result is open: then
+// the player doesn't need the others any more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
   if (evt.link == NMEvent_UDPOffLine::Back) {

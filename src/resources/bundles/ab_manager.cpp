@@ -121,6 +121,8 @@ Ref<AssetBundleInfo> ABManager::LoadSync(const std::string& name) {
   record->_isReady = false;
   _loadedAssetBundle[name] = record;  // before the others are opened: they may need this one, too
   for (const std::string& needed : GetAllDepPaths(name)) {
+    // If the other one isn't ready, the two need each other. Only one of them counts the other, or none would ever
+    // close.
     if (const auto other = LoadSync(needed); other->_isReady) record->AddDependency(other);
   }
   record->bundle = Open(name);
@@ -157,11 +159,12 @@ void ABManager::StartNew() {
   for (const auto& loader : fresh) loader->Start();
 }
 
+// Each frame: completes the bundles whose files are open, starts the new requests, and opens the next files.
 void ABManager::Update() {
   for (const auto& loader : Loaders(opening)) {
     if (loader->request && !loader->request->IsDone()) continue;
     std::erase(opening, loader);
-    if (loader->request) loader->Complete();
+    if (loader->request) loader->Complete();  // null: the loader was reset
   }
   StartNew();
   std::ranges::sort(_requestQueue, AssetBundleLoader::ComesFirst);
@@ -186,6 +189,7 @@ void ABManager::LoadComplete(const Ref<AssetBundleLoader>& loader) {
     onProgress(_progress);
   }
   if (!_currentLoadQueue.empty() || !_nonCompleteLoaderSet.empty()) return;
+  // All requests are complete. From now on, the bundles stay open for at least 5 s.
   for (const auto& one : std::exchange(_thisTimeLoaderSet, {})) {
     if (one->bundleInfo) one->bundleInfo->ResetLifeTime();
   }

@@ -17,8 +17,8 @@ class ABManager : public Component {
   using Callback = AssetBundleLoader::Callback;
 
   static ABManager* Instance() { return instance.Get(); }
-  static Ref<BundleRequest> Initialize(
-      const std::string& manifestBundle);  // creates the manager, and starts opening the manifest
+  // Creates the manager, and starts opening the bundle with the manifest: the list of all bundles.
+  static Ref<BundleRequest> Initialize(const std::string& manifestBundle);
 
   // Opens a bundle now. If that fails, there is a record all the same, but each asset of it is null.
   Ref<AssetBundleInfo> LoadSync(const std::string& name);
@@ -29,8 +29,8 @@ class ABManager : public Component {
   static std::string GetAssetBundleUrl(const std::string& name, bool& external);
   static std::string GetAbPath(const std::string& name, bool& external);
   static std::string GetInPkgAssetBundlePath(const std::string& name) { return FilesRootPath + name; }
-  static std::vector<std::string> GetAllDepPaths(
-      const std::string& name);  // all needed bundles, in the order of opening
+  // The names of all bundles that a bundle needs, in the order of opening.
+  static std::vector<std::string> GetAllDepPaths(const std::string& name);
   static void HandleBundleMissLogic(const std::string& name);
   static std::string GetAndroidAssetRelativePath();
   static std::string PlatformFolder();   // "Android"

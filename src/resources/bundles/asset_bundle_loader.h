@@ -43,8 +43,8 @@ class AssetBundleLoader : public Object {
   int _prority = 0;                 // higher ones come first
   int _currentLoadingDepCount = 0;  // needed bundles that aren't open yet
   std::vector<Callback> onComplete;
-  std::vector<Weak<AssetBundleLoader>> depLoaders,
-      dependents;  // of bundles that this one needs; those that wait for this one
+  std::vector<Weak<AssetBundleLoader>> depLoaders;  // of the bundles that this one needs
+  std::vector<Weak<AssetBundleLoader>> dependents;  // of bundles that wait for this one
   Ref<BundleRequest> request;
   Ref<AssetBundleInfo> bundleInfo;
 };

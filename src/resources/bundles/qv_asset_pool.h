@@ -11,8 +11,8 @@
 
 struct QVDescAsset {
   std::string AssetName;
-  int MemorySize = 0;  // bytes
-  int MemoryUsageFlag = 0;
+  int MemorySize = 0;       // bytes
+  int MemoryUsageFlag = 0;  // always 0, like the next one: the file doesn't have them
   int64_t lastWriteTime = 0;
 };
 struct QVDescAssetbundle {

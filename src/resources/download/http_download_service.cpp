@@ -82,6 +82,7 @@ void HttpDownloadService::Stop() {
 
 // --- callbacks
 
+// Calls back on the main thread, unless the download was closed meanwhile. isLast: the download has ended.
 void HttpDownloadService::Tell(std::function<void(const DownloadListener&)> news, bool isLast) {
   CGameBoot::AddTaskInMainThread([self = self, run = thisRun, news = std::move(news), isLast] {
     if (!self || self->run != run) return;
@@ -131,24 +132,24 @@ namespace {
 // Two downloads with the same target would write into each other's files. So the later one waits here for its turn.
 class Turn {
  public:
-  Turn(const std::string& place, FlagmentManager& whoWaits) : place(place) {
-    while (!(isMine = Take()) && whoWaits.Pause(0.1)) {}
+  Turn(const std::string& target, FlagmentManager& download) : target(target) {
+    while (!(isMine = Take()) && download.Pause(0.1)) {}
   }
   ~Turn() {
     const std::lock_guard hold(lock);
-    if (isMine) taken.erase(place);
+    if (isMine) taken.erase(target);
   }
   Turn(const Turn&) = delete;
 
  private:
   bool Take() const {
     const std::lock_guard hold(lock);
-    return taken.insert(place).second;
+    return taken.insert(target).second;
   }
   static inline std::mutex& lock = *new std::mutex;  // never deleted: threads may use it while the program ends
   static inline std::set<std::string>& taken = *new std::set<std::string>;
-  const std::string place;
-  bool isMine = false;
+  const std::string target;
+  bool isMine = false;  // false: the download was closed while it waited
 };
 
 }  // namespace

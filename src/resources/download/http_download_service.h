@@ -45,8 +45,8 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void startDownloadService(DownloadOrder order, DownloadListener listener);  // any thread
   void close();                                                               // ends the download without a callback
 
-  static inline std::vector<std::string>
-      ProxyList;  // hosts that also deliver the files; empty unless the host sets them
+  // Other servers that deliver the same files, such as "proxy.com". Empty unless the host of the game sets them.
+  static inline std::vector<std::string> ProxyList;
 
   // --- nothing here calls these
   // Starts the same download again. The third restart in a row, or forceChangeProxy, uses the next address: the file's

@@ -13,8 +13,8 @@ class ExceptionListener {
  public:
   virtual ~ExceptionListener() = default;
   virtual void notifyDownloadError(const std::string& des) = 0;
-  virtual void notifyWebAuth(
-      const std::string& des) = 0;  // a web page came instead of the file, as in a Wi-Fi with a login
+  // A web page came instead of the file, as in a Wi-Fi that wants a login first.
+  virtual void notifyWebAuth(const std::string& des) = 0;
   virtual void notifyMemoryFull(const std::string& des, int64_t usable) = 0;  // the disk has only `usable` bytes left
   virtual void notifyFlagmentEnd() = 0;                                       // a fragment is complete
   virtual void notifyOtherFile() = 0;  // the file on the server has another size now, so the stored bytes are useless

@@ -20,6 +20,7 @@ void AssetBundleManager::LetGo(const std::string& bundleName) {
   bundle->Release();
   ABManager* const manager = ABManager::Instance();
   const bool isUsed = bundle->refCount > 0 || bundle->UpdateReference() > 0;
+  // If other code has closed the bundle since, there may be a newer record of it, which stays.
   if (manager && !isUsed && manager->GetBundleInfo(bundleName) == bundle) manager->RemoveBundleInfo(bundle);
 }
 

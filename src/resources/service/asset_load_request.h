@@ -79,7 +79,7 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
   void OnLoadFailed() override { End(nullptr); }
   void DoDoneAction() override {
     const auto waiting = std::exchange(CB, {});
-    const auto held = std::exchange(objectCallbacks, {});
+    const auto subscriptions = std::exchange(objectCallbacks, {});  // until the calls below have ended
     waiting(record ? record->template GetAsset<T>() : nullptr, AssetBundlePath);
   }
   void Dispose() override {

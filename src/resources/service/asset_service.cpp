@@ -93,6 +93,7 @@ void AssetService::ExcDelayCallback() {
   }
 }
 
+// Gives each free channel the next request, and starts to load it.
 void AssetService::ConcurrencyLoadAsset() {
   const auto take = [](std::deque<Request>& waiting, Request& channel) {
     if (channel || waiting.empty()) return;

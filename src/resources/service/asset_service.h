@@ -24,11 +24,13 @@ class AssetService : public BaseLoader {
                              const std::optional<AssetLoadCallback<T>>& callback = {}, bool cacheable = true) {
     return Load<T>(bundlePath, assetName, callback, {.cacheable = cacheable});
   }
+  // The same, but loads after the others.
   template <class T>
   Ref<LoadedAsset> LoadAssetBackground(const std::string& bundlePath, const std::string& assetName,
                                        const std::optional<AssetLoadCallback<T>>& callback = {}) {
     return Load<T>(bundlePath, assetName, callback, {.cacheable = false, .background = true});
   }
+  // Loads the asset now. If there is no such asset, the record is empty.
   template <class T>
   Ref<LoadedAsset> LoadAssetSync(const std::string& bundlePath, const std::string& assetName, bool cacheable = true) {
     if (!IsNamed(bundlePath, assetName)) return nullptr;
@@ -38,6 +40,7 @@ class AssetService : public BaseLoader {
     }
     return record;
   }
+  // Adds an asset that didn't come from this service, as if it had been loaded from the bundle.
   template <class T>
   Ref<LoadedAsset> AddOtherLoadedAsset(const Ref<T>& asset, const std::string& bundlePath,
                                        const std::string& assetName) {
@@ -47,18 +50,22 @@ class AssetService : public BaseLoader {
     record->SetAsset(asset);
     return record;
   }
+  // Opens a bundle, and calls back with its name, or with "Error".
   Ref<AssetBundleLoadRequest> LoadAssetBundle(const std::string& bundlePath,
                                               AssetBundleLoadRequest::AssetBundleLoadCallback callback);
+  // The record of an asset; null: it was never requested.
   Ref<LoadedAsset> GetLoadedAsset(const std::string& bundlePath, const std::string& assetName);
-  void loadLevel(const std::string& bundlePath, const std::string& sceneName);
+  void loadLevel(const std::string& bundlePath, const std::string& sceneName);  // in place of the current scene
 
-  void UnloadAssetBundle(const std::string& bundlePath);  // an error while assets of it are being loaded
+  // These two end a load of the bundle. While assets of it are being loaded, the first one only logs an error. The
+  // second one, whose name has a capital L, doesn't check that.
+  void UnloadAssetBundle(const std::string& bundlePath);
   void UnLoadAssetBundle(const std::string& bundlePath) { AssetBundleManager::UnloadAssetBundle(bundlePath); }
   void UnLoadBundleAllAsset(const std::string& bundlePath);  // its assets, but not the bundle
-  void UnloadAll();
-  void UnloadAssetService();  // drops all requests that wait
+  void UnloadAll();                                          // the assets and their bundles
+  void UnloadAssetService();                                 // drops all requests that wait
   void UnloadAssetBundleManager() { AssetBundleManager::UnloadAllAssetBundle(); }
-  void UnloadUnusedLoadedAsset();
+  void UnloadUnusedLoadedAsset();       // releases the assets that neither the cache nor a caller uses
   void RequestUnloadMarlUnusedAsset();  // closes unused bundles when the current loads have ended
   void ClearCacheAssets() { LoadedAssetContainer::ClearAssetCache(); }
 
@@ -67,7 +74,11 @@ class AssetService : public BaseLoader {
   void LoadConcurrency(bool value) { _loadConcurrency = value; }  // false: only background loads are started
 
  private:
-  enum class Step { Loading, Level, Unloading };
+  enum class Step {
+    Loading,   // loads assets, or waits for requests
+    Level,     // loads a scene: no other load is started
+    Unloading  // waits for the loads that were started, and then closes unused bundles
+  };
   using Request = Ref<AssetLoadRequest>;
   struct LoadOptions {
     bool cacheable = true;    // the cache may keep the asset after its last user

@@ -14,6 +14,8 @@
 
 class AssetLoadRequest;
 
+// The record of one asset. Retain() and Release() count its users: the cache is one of them, and callers may be others.
+// After the last Release(), the asset is released.
 class LoadedAsset : public Object, public IRefCounter {
  public:
   LoadedAsset(std::string bundlePath, std::string assetName, bool cacheable);
@@ -33,7 +35,7 @@ class LoadedAsset : public Object, public IRefCounter {
   using IRefCounter::Release;  // Object has a function of that name, too
 
   const std::string BundlePath, AssetName;
-  const bool cacheable;
+  const bool cacheable;               // false: the cache doesn't keep it
   bool isAlive = true;                // false: Dispose() has released the asset
   double visitTime = 0;               // of the last request, in s
   Ref<AssetLoadRequest> LoadRequest;  // null: the asset was loaded without one
@@ -43,6 +45,7 @@ class LoadedAsset : public Object, public IRefCounter {
   Ref<Asset> _Asset;
 };
 
+// The assets that were used last, of all bundles.
 class AssetCache {
  public:
   int Capacity = 40, MemCapacity = 20 << 20;             // records, bytes
@@ -56,17 +59,20 @@ class AssetCache {
   std::vector<Ref<LoadedAsset>> recyceList;  // left the cache, but their assets may still be in use
 };
 
+// The records of one bundle's assets.
 class LoadedAssetContainer {
  public:
   // Null: not requested yet. If only upper and lower case differ, the record is found, too, but an error is logged.
   Ref<LoadedAsset> GetLoaedAsset(std::string_view assetName);
   Ref<LoadedAsset> NewLoaedAsset(const std::string& bundlePath, const std::string& assetName, bool cacheable);
-  void RemoveLoadedAsset(std::string_view assetName);
-  void UnloadUnusedAsset();
-  void Dispose();
+  void UnloadUnusedAsset();  // releases the assets that have no user
+  void Dispose();            // releases all
   static void ClearAssetCache() { assetCache.ClearCache(); }
-  static void ReduceAssetCache() { assetCache.Capacity = 20, assetCache.MemCapacity = 10 << 20; }
   static inline AssetCache assetCache;
+
+  // --- nothing here calls these
+  void RemoveLoadedAsset(std::string_view assetName);
+  static void ReduceAssetCache() { assetCache.Capacity = 20, assetCache.MemCapacity = 10 << 20; }
 
  private:
   std::vector<Ref<LoadedAsset>> _loadedAssetList;

@@ -112,17 +112,17 @@ TEST(BattleMessages, GoToADevelopmentServerAndBackUntilAPacketIsDamaged) {
   const auto update = [&](auto done) { return WaitFor([&] { return battle.Update(), done(); }); };
   battle.ConnectToGameServer(false);  // before there is a connection
   server.Accept();
-  EXPECT_EQ(server.Read(9), "\7\0\0\x19\0\0\0\0\0"_b);
+  EXPECT_EQ(server.Read(9), "\7\0\0\x19\0\0\0\0\0"_b);  // C2L_JoinRoom
 
   const std::string start = Make<Msg_G2C_GameStartInfo>()->ToBytes();
   const std::string frame = std::string(1, char(start.size() + 3)) + "\0\0\x28\0"_b + start;
-  server.Write(frame.substr(0, 4));  // in two pieces, with another message behind
+  server.Write(frame.substr(0, 4));  // in two pieces. Level 3 follows, as a G2C_AllFinishedLoaded
   battle.Update();
   server.Write(frame.substr(4) + "\5\0\0\x2B\0\3\0"_b);
   EXPECT_TRUE(update([&] { return !handler.levels.empty(); }));
   EXPECT_THAT(handler.levels, ElementsAre(3));
   EXPECT_EQ(battle.CurGameState, EGameState::Loading);
-  EXPECT_EQ(server.Read(6), "\4\0\0\x29\0\x64"_b);
+  EXPECT_EQ(server.Read(6), "\4\0\0\x29\0\x64"_b);  // C2G_LoadingProgress, 100 %
 
   server.Write("\2\0\0\0"_b);  // too short to have an id
   EXPECT_TRUE(update([] { return !TakeFailures().empty(); }));
