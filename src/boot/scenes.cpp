@@ -114,10 +114,12 @@ static void BeginTown() {
   AchieveHint_Module::GetModule().GoOn();
 }
 
+constexpr int townMusic = 30001, battleMusic = 30002;  // sound ids
+
 const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};
-const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, 30001, BeginTown};
+const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, townMusic, BeginTown};
 const SceneRow battleScene{"BattleStart",          BuildPlayScene, ESceneState::Battle,
-                           Launch<BattleLauncher>, 30002,          BeginBattle};
+                           Launch<BattleLauncher>, battleMusic,    BeginBattle};
 const SceneRow selectRoleScene{"SelectRoleScene", BuildRoleSelect, std::nullopt, Launch<SelectRoleLauncher>};
 
 void ListScenes() {

@@ -264,7 +264,7 @@ TEST_P(Client, EndsASceneWithinAnEventOfThatScene) {
   Frame();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_THAT(Recorder::Take(), testing::Not(Contains("opens GameOver")));
-  X2MBridge::Post(LMEvent_Callback{});
+  X2MBridge::Post(LMEvent_Callback{});  // without a scene, nothing happens
   boot.EnterToLobby();
   FinishSwitch();
   X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });

@@ -62,11 +62,13 @@ enum class ELoginResult { Success, Reconnect, PasswordMissMatch, ErrorHash, NotL
 enum class ERoomOperatorResult { Succ, Full, NotExist, AlreadyExist };
 enum class EServerDetailPortType { ServerPort, TcpPort, UdpPort };
 
+// Limits for the link between a server and its clients. Nothing here uses them.
 struct NetworkDefine {  // ms; FRAME_RATE: frames in a second
   static constexpr int MAX_DELAY_TIME_MS = 300, NORMAL_PLAYER_MAX_DELAY = 100, MAX_FRAME_DATA_DELAY = 460;
   static constexpr int FRAME_RATE = 33, UPDATE_DELTATIME = 30;
 };
 
+// The base of all messages, and of the records inside them.
 class BaseMsg : public Object, public ISerializable {
  public:
   std::string ToBytes() const {
@@ -81,7 +83,7 @@ class BaseMsg : public Object, public ISerializable {
 };
 
 template <class T>
-using MsgList = std::optional<std::vector<Ref<T>>>;
+using MsgList = std::optional<std::vector<Ref<T>>>;  // an empty list is read as an absent one
 
 template <Arithmetic T>
 void ReadField(Deserializer& reader, T& field) {

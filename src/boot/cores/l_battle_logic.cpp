@@ -178,9 +178,10 @@ static bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
 }
 
 static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
+  constexpr int revive = 1, endRun = 2;
   if (!BattleRun::Get().InBattle()) return true;
-  if (evt.OptType == 2) Host().DeadToSendGameOver();
-  if (evt.OptType == 1) Host().ReviveInAlone();
+  if (evt.OptType == endRun) Host().DeadToSendGameOver();
+  if (evt.OptType == revive) Host().ReviveInAlone();
   return true;
 }
 

@@ -88,18 +88,18 @@ std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, in
   for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
     auto answer = std::make_unique<HttpStream>(fileURL, startRange, endRange, stopped);
     const int status = answer->status;
-    if (status == 0) return nullptr;
+    if (status == 0) return nullptr;  // no reply. That isn't reported: the caller may try again
     if (status >= 200 && status <= 206) {
       constexpr std::string_view page = "text/html";
       if (strncasecmp(answer->contentType.c_str(), page.data(), page.size()) != 0) return answer;
       if (listener) listener->notifyWebAuth("网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。");
       return nullptr;
     }
-    if (status == 416 && listener) listener->notifyOtherFile();
+    if (status == 416 && listener) listener->notifyOtherFile();  // the file is shorter than the requested range
     if (status >= 400 && status <= 417) return Report("网络请求异常，请重试！");
     if (status >= 500 && status <= 505) return Report("发现服务器错误，请重试！");
-    const bool leadsOn = status >= 300 && status <= 308 && status != 304 && !answer->location.empty();
-    if (!leadsOn) return Report("网络未知异常，请重试！");
+    const bool isRedirect = status >= 300 && status <= 308 && status != 304 && !answer->location.empty();
+    if (!isRedirect) return Report("网络未知异常，请重试！");
     fileURL = answer->location;
   }
   return Report("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
