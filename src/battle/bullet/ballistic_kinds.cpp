@@ -140,7 +140,7 @@ void CBulletMoveMgr::TickTracking() {
   } else {
     const Vector2Int cell = room->GetRoomXY(s);
     Vector2Int node = path[0];
-    search();
+    search();  // again in each frame: the target moves
     if (cell == node) {
       if (!path.empty() && path[0] == cell) path.erase(path.begin());
       if (path.empty()) {
@@ -149,7 +149,7 @@ void CBulletMoveMgr::TickTracking() {
         node = path[0];
       }
     }
-    if (cell != node) dir = {node.x - cell.x, 0, cell.y - node.y};
+    if (cell != node) dir = {node.x - cell.x, 0, cell.y - node.y};  // rows go toward -z
   }
   _Angle = MathUtils::getAngle(dir);
   if (delta.Length() > 0.5_fpf && e.y > 0) {

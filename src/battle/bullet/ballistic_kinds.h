@@ -119,7 +119,7 @@ class CBulletMoveMgr : public Object {
   // --- walls and shields that turn the bullet (rebounds.cpp)
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
-  void CallReachWall();
+  void CallReachWall();  // counts a bounce, or ends the bullet if it has none left
 
   // --- bullets that come back (boomerang.cpp)
   void TickReturn(FP flown);

@@ -18,7 +18,7 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters around 
 
  protected:
   FP FinalRadius;     // with the owner's bonuses
-  FP HitEffectScale;  // by these bonuses; 0: none
+  FP HitEffectScale;  // factor of these bonuses; 0: there are none
 };
 
 class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground where it ends

@@ -101,7 +101,7 @@ void BulletPolygonForm::SetPos() {
   if (s >= vertices.size()) return;
   if (k == 0) return SetPosition(vertices[s]);
   const TSVector from = vertices[s], to = vertices[(s + 1) % vertices.size()];
-  const FP t = FP(k) / (onEdge - k);
+  const FP t = FP(k) / (onEdge - k);  // the bullet divides the edge in this ratio
   SetPosition({(from.x + t * to.x) / (1 + t), 0, (from.z + t * to.z) / (1 + t)});
 }
 

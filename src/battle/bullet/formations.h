@@ -47,7 +47,7 @@ class BulletPolygonForm : public BulletBaseEntity {
   std::vector<Weak<BulletPolygonForm>> members;
 };
 
-class BulletSpinningForm : public BulletPolygonForm {  // turns as it flies, and ends only outside of the room
+class BulletSpinningForm : public BulletPolygonForm {  // turns as it flies. No time or range ends it
  public:
   void CallAwake() override;
   void OnTick() override;

@@ -291,7 +291,7 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     }
   }
 };
-// Gives a burning debuff to enemies that stay near it, in place of damage.
+// Hits every half second. Its hits give a burning debuff, and it gives no buffs.
 template <int fxID, int debuff>
 class BurningShape : public BulletHurtShape {
   int FxID() const override { return fxID; }

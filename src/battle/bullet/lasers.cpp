@@ -209,7 +209,7 @@ FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
     const bool friendly = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), b);
     return matrixStops || (b->ForceResistBullet && !friendly) ? hit.distance : FP(-1);
   }
-  if (b && layer == CLayerMgr::BulletResist) {
+  if (b && layer == CLayerMgr::BulletResist) {  // a beam reaches a little into a box that stops bullets
     return hit.distance + (hit.gameObject->GetComponent<CustomTSBoxCollider>() ? 0.25_fpf : 0_fp);
   }
   return !mBullet->ThroughEntity && matrixStops ? hit.distance : FP(-1);
@@ -264,7 +264,8 @@ void CBulletMoveMgr::TickLaser() {
     if (blocked) ++ReachWallTimes;
     left = blocked ? left - length : FP(0);
     const Rotation rot = laser->enableToRotate() ? own : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
-    const TSVector place = laser->IsContinus() ? start : start + delta / 2;  // SetSize() moves the first to its middle
+    // In the end, the segment is in the middle of the piece: SetSize() moves those of a continuous beam there.
+    const TSVector place = laser->IsContinus() ? start : start + delta / 2;
     const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rot, owner);
     segment->IsInUse = true;
     segment->SetSize(width, down ? Min(laser->LaunchHeight() / Sin(pitch), length) : length, true);

@@ -151,7 +151,7 @@ void CBulletMoveMgr::TickRaycast() {
     mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
     mBullet->ReboundWall(step.reflectDir);
   }
-  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // it has left this target, and may hurt it again
+  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // targets that it has left: see MeetEnemy()
     const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
     return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
            std::ranges::none_of(throughCheckList, isHim);
@@ -190,7 +190,8 @@ CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& ste
   return body.ReboundBullet ? MeetShield(body, hit.MoveDelta, step) : MeetWall(hit.MoveDelta, step);
 }
 
-// Hurts an enemy once, until the bullet has left him. Other things, such as boxes, are hurt in each frame.
+// Hurts an enemy once. He is hurt again only after the bullet has left him and has hit another enemy.
+// Other things, such as boxes, are hurt in each frame.
 CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
   CBulletDataMgr& data = mBullet->DataMgr();

@@ -3,7 +3,9 @@
 
 #include "battle/bullet/bombs.h"
 
-class Bullet12000301 : public BulletRangeBomb {  // hurts all enemies around its start, and none at its end
+// Strikes at its start, and doesn't explode at its end. Of the heroes around it, it only hurts its owner's target. It
+// also hurts monsters on the other side, and boxes.
+class Bullet12000301 : public BulletRangeBomb {
  public:
   FP Radius() const override;
   void CallStart() override;

@@ -176,7 +176,7 @@ CAttributeBase::CAttributeBase(int CharID) {
 
 void CAttributeBase::InitAttributeData(int CharID) {
   const auto row = CharID == -1 ? nullptr : CDTMgr::Instance().DT_Character_Char.GetItemByID(CharID);
-  if (!row) {  // both to 0
+  if (!row) {  // HitRate and CritValue become 0
     Excute("HitRate%", -10000);
     Excute("CritValue%", -10000);
     return;

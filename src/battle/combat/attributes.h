@@ -130,7 +130,7 @@ class CAttributeBase : public Object, public AttributeValues {
   static const int restBetweenStuns;                 // ms, in stuns.cpp
   static const int lostByDetour;                     // ten-thousandths, in damage_formulas.cpp
 
-  // CharID is a row of the character table. -1, or no row: attack, maximum HP and HitRate are 0.
+  // CharID is a row of the character table. -1, or no row: attack, maximum HP, HitRate and CritValue are 0.
   explicit CAttributeBase(int CharID = -1);
   void InitAttributeData(int CharID);
 

@@ -285,7 +285,7 @@ void CBuffEffect::OnTick() {
 
 // --- levels
 
-// At the highest level, the buff may turn into another buff. Then this one stays, at level 0.
+// At the highest level, the owner may also get another buff (NextBuffID). Then this one goes back to level 0.
 void CBuffEffect::IncreaseLevel() {
   if (_BuffCfg->iOverType != BuffOverType::HasLevels) return;
   _Level += levels.mIncLev;

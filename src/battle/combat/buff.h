@@ -26,8 +26,8 @@ struct CBuffEffDat {
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldLeftovers) {}
-  // Starts the buff. The source is the entity that gave it, or null. The scripts use args[0] in their own ways; args[1]
-  // is subtracted from each effect.
+  // Starts the buff. The source is the entity that gave it, or null. args[0] multiplies the damage of lightning, and
+  // the scripts use it in their own ways. args[1] is subtracted from each effect.
   void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
   void TimeReset();                                // the buff lasts as long as a new one
   void Renew(Entity* source) { OnRenew(source); }  // the source gave the same buff again

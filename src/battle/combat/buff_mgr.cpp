@@ -69,7 +69,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     }
     case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
-      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;  // it has already turned into the next buff
+      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;  // he still has the buff of the highest level
       if (known) {
         if (row->iBuffType != stunBuff) known->TimeReset();  // a new level doesn't prolong a stun
       } else {

@@ -22,7 +22,8 @@ enum class BuffTargetType { Self = 1, Target = 2, Range = 3 };
 
 // The levels of a buff: "5|1|1|0|9004" has the members in their order.
 struct BuffLevelData {
-  int mMaxLev = 1, mIncLev = 1, mDecLev = 1;  // the highest level; levels up for each new buff, and down for each hit
+  // The highest level, and how many levels the buff rises each time it is given, and falls with each of its own hits.
+  int mMaxLev = 1, mIncLev = 1, mDecLev = 1;
   GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;  // nothing reads it
   int NextBuffID = 0;  // the owner gets this buff at the highest level; 0: none
   static BuffLevelData Read(std::string_view sOverTypeData);

@@ -12,12 +12,12 @@ struct BuffFormuModifier;
 struct ExpData;
 struct TFx_fx;
 
-// How a hero's shield grows again: first he must not be hit for cfg_OutTimeBattle, then he gets cfg_RecoveValue points
-// every cfg_RecoveSpace.
+// How a hero's shield grows again: first he must not be hit or healed for cfg_OutTimeBattle, then he gets
+// cfg_RecoveValue points every cfg_RecoveSpace.
 struct RecoveShield {
   int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;  // points, ms, ms
   FP curOutBattleTime, curTime;                                         // ms since the last hit and the last points
-  void Reset() { curOutBattleTime = curTime = 0; }                      // each hit calls it
+  void Reset() { curOutBattleTime = curTime = 0; }                      // each hit and each heal calls it
 };
 
 // A hit that takes at least HpPer percent of the maximum HP does DecreasePer percent less damage.

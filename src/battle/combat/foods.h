@@ -39,7 +39,8 @@ class FoodBuffAction {
   void OnStart();
   void OnUpdate();
   void OnOver();
-  void Reset();  // another helping: HP and energy come as long as from the start, and all else stays
+  // Another helping: HP and energy that come for a while start again. Raised attributes still end at their old time.
+  void Reset();
   bool IsExpired() const { return curTime > StartTime + Duration; }
   bool IsEnableToExecute() const { return curTime > lastExecuteTime + Interval; }
   bool IsExceedTheLimitCount() const { return curExecuteCount >= ExecuteCount; }

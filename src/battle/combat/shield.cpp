@@ -1,4 +1,4 @@
-// A hero's shield: it takes the damage of hits before his HP do, and grows again if he isn't hit for a while.
+// A hero's shield: it takes the damage of hits before his HP do, and grows again if he isn't hit or healed for a while.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"

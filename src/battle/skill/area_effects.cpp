@@ -288,7 +288,7 @@ void EffectEntitySector::CheckTargets() {
   const CMapMgr& map = *CMapMgr::Get();
   if ((ExtraHurtMask & Enemies) && Caller->IsOnHeroesSide()) {
     Search{*this, ExtraHurtTargetList}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
-    Search{*this, TargetEntList}.AddTraps();
+    Search{*this, TargetEntList}.AddTraps();  // traps get the buffs instead
   }
   if (TargetMask & OnlyCaller) {
     TargetEntList.push_back(Caller);

@@ -88,8 +88,8 @@ class CumulateShield : public CPassiveSpell {
   FP PastTime;  // s since the full charge
 };
 
-// If the hero loses his shield, the monsters around him get a buff. Arguments: the distance in thousandths, the effect,
-// the buff.
+// Each hit on the hero's shield gives the monsters around him a buff, even if the shield holds. Arguments: the distance
+// in thousandths, the effect, the buff.
 class ShieldBreakShock : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -204,7 +204,8 @@ class PlayerBloodAngry : public CPassiveSpell {
   bool mBuffAdded = false;
 };
 
-// More critical hits on targets with few HP. Arguments: the percentage of their HP, and the additional percent.
+// The more HP a target has lost, the more critical hits it gets. Arguments, in percent: the lost HP, and how much they
+// raise the chance.
 class TargetLowHpAddCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {

@@ -416,12 +416,12 @@ TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   EXPECT_EQ(Lost(*away), 0);
 }
 
-TEST_F(BulletsTest, EnlargesExplosionsFromAStaff) {
+TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
   const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(reach(), 0);  // 0: the effect keeps its size
   Set(Hero(), "FazhangBlastRangeAdd%", 2000);
-  EXPECT_NEAR(reach(), 0.6, 0.001);
+  EXPECT_NEAR(reach(), 0.6, 0.001);  // a staff's bonus alone is the whole factor: 20 %
   Set(Hero(), "BlastRangeAdd%", 5000);
   EXPECT_NEAR(reach(), 5.1, 0.001);
 }
