@@ -180,7 +180,7 @@ struct AIBehavior_move110007 : AIBehavior_MultiAttack {
   const FP maxAngle;  // degrees
 };
 
-struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its target, turned the way that the hero runs
+struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its target, along the way that the hero runs
   AIBehavior_move11000801(::Entity& entity, FP warnTime) : AIBehavior_move(entity), warningInterval(warnTime) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -198,7 +198,9 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its tar
     if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = warningInterval;
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  static FP RunAngle(const ::Entity& target) {  // the heading of the player's stick; 0: the hero stands still
+  // The heading of the player's stick, or the opposite one if the stick doesn't point toward +z. 0: the hero stands
+  // still.
+  static FP RunAngle(const ::Entity& target) {
     const auto* const player = dynamic_cast<const Player*>(&target);
     const TSVector2 stick = player ? player->Input.inputDir : TSVector2{};
     if (stick == TSVector2{}) return 0;
@@ -396,7 +398,7 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
   }
 };
 
-struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, none of them straight
+struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, each up to 20 degrees aside
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move110011>(3, 20), Pause(1000), Wander(2), Pause(1000)}), Patrol()});

@@ -1,6 +1,6 @@
-// Monsters, bosses, helpers and fighting traps: everybody whom a behaviour tree drives. Each source of this folder
-// holds the bullets, patterns and trees of a boss or of a family of monsters. It ends with the function that lists them
-// by id:
+// Monsters, bosses, helpers, pasture animals and fighting traps, with the behaviour trees that drive them. Each source
+// of this folder holds the bullets, patterns and trees of a boss or of a family of monsters. It ends with the function
+// that lists them by id:
 //   void ListBoss150006(const CreatureClasses& all) {
 //     all.bullets.Add<Bullet15000601>(15000601);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);

@@ -35,7 +35,7 @@ class MechanismRoomMgrHelper : public Object {
   std::optional<bool> pendingSwitch;   // for the next tick; empty: none
 };
 
-// For quicksand, sharks and plates: they are always on, but strike only while heroes fight in their room.
+// For quicksand, sharks and plates: they are always on, but don't strike after the room's fight.
 class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
  public:
   using MechanismRoomMgrHelper::MechanismRoomMgrHelper;

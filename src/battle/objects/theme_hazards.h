@@ -17,7 +17,7 @@ enum class EMechanismType { EHill = 2, EDesert = 4, EEarthCore, EIce, EOcean, EB
 class MechanismEntity : public BaseEntity {
  public:
   MechanismEntity() { TypeEntity = ETypeEntity::Mechanism; }
-  bool IsTrapEnabled = true;  // quicksand, sharks and plates strike. Only true while heroes fight in the room
+  bool IsTrapEnabled = true;  // quicksand, sharks and plates strike. False after the room's fight
   void SwitchOn(bool on);     // takes effect at once, even if there is no view yet
   virtual void OnPlayerMove(Player&) {}
   void CallStart() override;

@@ -30,7 +30,7 @@ TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
 
 void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
   const int side = (IDType - 10200) % 10 + 1;
-  CreateKinematicBox(id, {side, 5, side}, {0, 0, side / 2});
+  CreateKinematicBox(id, {side, 5, side}, {0, 0, side / 2});  // large ones reach from their place toward +z
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 

@@ -105,8 +105,8 @@ void WriteRecord(std::string& stream, const Record& record);
 void WriteLengthDelimited(std::string& stream, const Record& record);
 std::string_view Present(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
 
-// What each record class R can do. A read without an instance makes a new record. A read into an instance keeps the
-// fields that the data doesn't set, and appends to the lists.
+// What each record class R can do. A read without an instance makes a new record. A read into an instance appends
+// to the lists. It keeps the other fields that the data doesn't set, except for enumerations and those of Preset().
 template <class R>
 class RecordOf : public Record {
  public:

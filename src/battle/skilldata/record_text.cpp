@@ -11,8 +11,8 @@ namespace {
 
 // Reads the value of one member into the field with the same name.
 //
-// Json has no question for a value's type. But it returns the given default if the type is wrong. So a value that
-// changes with the default has the wrong type.
+// Json can't tell the type of a value. But it returns the given default if the type is wrong. So a value that changes
+// with the default has the wrong type.
 class TextReader final : public FieldVisitor {
  public:
   TextReader(const std::string& name, const Json& json) : name(name), json(json) {}

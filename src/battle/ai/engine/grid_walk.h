@@ -34,7 +34,8 @@ class AIBehavior_nearTarget : public AIBehavior_gridWalk {
  public:
   // nearDistance: where it stops, 1.8 at least.
   AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
-  // The monster got stuck. This puts it half a unit before the next cell of its way.
+  // The monster got stuck. This puts it half a unit before the middle of the next cell on its way. Without a way, it
+  // only searches one.
   void SetBlockedState();
 
  protected:

@@ -90,7 +90,7 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
   const int DashWeaponID, EndWeaponID;
   Mark canying_Eff;
   std::size_t targetPosIndex = 0;  // the point that it is heading for
-  FP arrivalTime;                  // at the last point
+  FP arrivalTime;                  // at the point where it rests
   bool isMoving = false;           // the start's delay is over
   bool isOnTargetPos = false;      // it rests at a point for a moment
 };

@@ -321,7 +321,7 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
     Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
     AtEnd("layer", [this] { Living() ? BeHitAgain(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
   }
-  for (;; co_await NextFrame()) {
+  for (;; co_await NextFrame()) {  // rises, with its face to its target
     if (const ::Entity* const target = Entity->AttackTarget()) {
       m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
     }
