@@ -186,8 +186,9 @@ void GameUdpClient::OnSendStep() {
 }
 
 // Asks the server to send the missing packets again. `ahead` tells how many numbers after the last delivered packet the
-// newest one is. The request is repeated only after the time that the server needs to reply. But a new gap is reported
-// after 5 ms, so that several losses in a row need only one request.
+// newest one is. The request names all of these numbers (at most 50), also those of packets that have come. It is
+// repeated only after the time that the server needs to reply. But a new gap is reported after 5 ms, so that several
+// losses in a row need only one request.
 void GameUdpClient::RequestMissing(int64_t ahead) {
   constexpr int64_t afterNewGap = 5'000'000;  // ns
   const int64_t now = Clock::Get().Monotonic();

@@ -1,4 +1,5 @@
-// Sends a hello to the lobby server every 20 s while the player is logged in, and measures the time until the reply.
+// Sends a hello to the lobby server about every 20 s while the player is logged in, and measures the time until the
+// reply.
 #pragma once
 
 #include "platform/engine/node.h"

@@ -33,7 +33,7 @@ class MsgDecoder {
 
   static MsgPackage DecodePackage(std::string_view envelope);
   static E_MSG_ID IdOf(std::string_view envelope);     // of its message, without decoding that
-  static constexpr std::size_t mostUnread = 16 << 20;  // bytes of envelopes that wait here; QVNetwork has as many
+  static constexpr std::size_t mostUnread = 16 << 20;  // bytes of waiting envelopes; the same in QVNetwork
   // The memory that an envelope counts for. Even an empty one takes some.
   static std::size_t RoomOf(const std::string& envelope) { return envelope.size() + 64; }
 

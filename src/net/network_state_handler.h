@@ -43,7 +43,7 @@ class NetworkStateHandler : public Object {
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
 
-  bool EnableReconnect = true;  // false: the first error asks the player
+  bool EnableReconnect = true;  // false: each error asks the player at once
   bool IsReconnect = false;     // there was a reconnect since the last Reset()
   int ReconnectCount = 0;       // errors in a row
 

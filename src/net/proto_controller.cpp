@@ -199,12 +199,12 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) enteredConnection = request->connection;
-  // Everything that is requested in this callback comes before the queued requests, which could change its result.
+  // What the callback of a login requests comes before the queued requests, which could change the result.
   isRefreshing = IsEntry(id);
   End(request, reply);
   isRefreshing = false;
   SendQueued();
-  // With the last reply after a login the connection has proved itself.
+  // The server has replied to everything, so the connection works. The next error counts as the first again.
   if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !HasPendingRequests())
     state->ReconnectCount = 0;
   return true;

@@ -176,7 +176,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void CallRefresh(const ::Handler<>& refresh, double age);
   static inline std::vector<Ref<PendingRequest>> pending;  // wait for their replies, the oldest first
   static inline std::vector<Ref<PendingRequest>> queued;   // wait to be sent
-  // The ids that a Refresh() has sent. They request lists, so one reply serves all pending requests with the same id.
+  // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
+  // requests with the same id.
   static inline std::set<E_MSG_ID> refreshIds;
   static inline int enteredConnection = 0;  // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
   static inline bool isRefreshing = false;  // requests made now belong to a refresh, and aren't queued

@@ -286,7 +286,8 @@ static bool IsDelivered(E_MSG_ID push) {
 }
 
 // Delivers the next message, and all others that are in unlockList. Messages are decoded only now, because a record
-// takes many times the memory of its bytes. If a message can't be decoded, the next one follows in the same frame.
+// takes many times the memory of its bytes. If a notification can't be decoded, the next message follows in the same
+// frame.
 //
 // After a reconnect, the messages of the old connection come first. Those of the new one wait for a later frame:
 // before, Update() has to end the requests that were lost with the old connection.

@@ -27,7 +27,7 @@ class QVNetwork : public QVBehaviour {
   }
   const Ref<SocketConnection>& Connection() const { return connection; }  // null: closed, or not opened yet
   bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
-  // The number of connections that have been closed so far. So each connection has its own number while it lasts.
+  // The number of the present connection, or of the next one. It rises whenever a connection is closed or requested.
   int Connections() const { return connections; }
   void SendData(std::string frame);  // sends it as soon as the client is connected
 

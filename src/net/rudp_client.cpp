@@ -136,7 +136,8 @@ void RUdpClient::Resend(SentData& sent, int copies) {
   SendQueue.insert(SendQueue.end(), std::size_t(copies), sent.packet);
 }
 
-// Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip.
+// Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip. That is early: some
+// packets arrive twice, but a lost one delays the battle less.
 void RUdpClient::ResendOverdue() {
   const int64_t now = Clock::Get().Monotonic(), after = ExpectedRoundTrip() * 2 / 3;
   const std::size_t oldest = std::min<std::size_t>(16, ReliablePackets.size());

@@ -167,13 +167,13 @@ struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
 // --- both ways
 
 struct RUDP_SC_DataAck : PacketOf<RUDP_SC_DataAck, eRUDP_SC_DataAck> {
-  uint64_t ack_seq_id = 0;  // only this packet has come, not those before it
+  uint64_t ack_seq_id = 0;  // this packet has come. Tells nothing about earlier ones
   auto Fields() { return std::tie(ack_seq_id); }
   static constexpr const char* form = "[ack_seq_id: {0}]";
 };
 struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
   uint64_t base_seq = 0;          // all packets up to this number have come
-  std::vector<int16_t> loss_ids;  // the missing ones: 2 is the number base_seq + 2
+  std::vector<int16_t> loss_ids;  // the wanted ones: 2 is the number base_seq + 2
   void WritePacket(RawPacket& packet) override;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(base_seq); }

@@ -26,7 +26,7 @@ std::mt19937& Source() {
 
 void Chance::Seed(uint64_t value) {
   seed = value;
-  threadCount = 0;  // new threads count from 0, as in the run to repeat
+  threadCount = 0;  // new threads count from 0, and so draw the same numbers again
   ++seedCount;
 }
 

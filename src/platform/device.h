@@ -26,6 +26,6 @@ struct Screen {
 
 // The host may set other folders before the client starts.
 struct Folders {
-  static std::string persistent;  // for what the next run needs; $CLIENT_DATA overrides it
+  static std::string persistent;  // for what the client needs at its next start; $CLIENT_DATA overrides it
   static std::string cache;       // for what can be made or downloaded again
 };

@@ -55,7 +55,7 @@ class MarlGameViewMgr : public Object {
   BaseEntityView* ViewOfConfig(int configID) const;             // any entity with this config id; null: there is none
   BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero; null: there is none
   const ShownEntities& Entities();  // the newest table, which is read once in each rendered frame
-  void RecallEffects();             // returns all bullets and effects to their pool, before the next map
+  void RecallEffects();             // returns bullets and effects to their pool, before the next map
 
   int ThemeID = 1;                                 // of the map; decides about the pictures of walls and floor
   void CreateFloorTile(int id, Vector3 position);  // the floor has no entities
@@ -127,8 +127,8 @@ class MarlGameViewMgr : public Object {
   static Ref<Sprite> GetSpriteBattleInUI(std::string_view name);
   static Ref<Sprite> GetAchievementIcon(std::string_view name);
   static Ref<Sprite> GetTrophyIcon(std::string_view name);
-  static Ref<Sprite> GetGrayIsWhite(std::string_view name);
-  static Ref<Sprite> GetCurrencyIcon(int coinType);
+  static Ref<Sprite> GetGrayIsWhite(std::string_view name);  // a background in the window of achievements
+  static Ref<Sprite> GetCurrencyIcon(int coinType);          // a CoinType; others: gold coins
   static Ref<Sprite> GetTaskStateBg(int state);
   static void SetQualityFrame(Image* image, int qualityLevel);
   static void SetQualityBg(Image* image, int qualityLevel);

@@ -246,7 +246,7 @@ bool BackPack_Module::Discard(const PropData& item) {
   const int count = data.Left(*now);
   PropData rest = *now;
   rest.Numebr = count;
-  if (count > 0) TakeOut(Change::ThrowsAway, rest);
+  if (count > 0) TakeOut(Change::ThrowsAway, rest);  // 0: all of it is being taken out already
   return true;
 }
 

@@ -1,4 +1,5 @@
-// The player's balances, as the lobby server keeps them. They come with the login, and change with its notifications.
+// The player's balances, as the lobby server keeps them. They come with the login, and change with the server's
+// notifications.
 #pragma once
 
 #include "core/framework/module.h"

@@ -28,7 +28,7 @@ class LoginAccounts : public Module<LoginAccounts> {
   void ReadAccountFromLocal();
 
   Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;  // null until the server has sent it
-  int64_t verifiedUin = 0;                     // the player who has proved his real name in this run; 0: nobody
+  int64_t verifiedUin = 0;                     // who has proved his real name since the client's start; 0: nobody
 
   // --- nothing here calls these
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;

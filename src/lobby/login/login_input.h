@@ -7,7 +7,7 @@
 
 struct LoginInput {
   static bool IsInputPhone(const std::string& text);          // a 1 and ten more digits
-  static bool IsInputAccountValid(const std::string& text);   // 6 to 18 letters, digits and "_"; a letter comes first
+  static bool IsInputAccountValid(const std::string& text);   // 6 to 18 letters, digits and "_"; a Latin letter first
   static bool IsInputPasswordValid(const std::string& text);  // 6 to 20 characters
   static bool IsInputPhoneNumValid(const std::string& text);  // 11 characters, and no Latin letter
   static bool ShowError(ECommonText text);                    // always returns false

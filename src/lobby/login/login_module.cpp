@@ -244,7 +244,7 @@ void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysN
 // The keys of the last announcement that opened by itself.
 constexpr const char *shownTitle = "AnnoucementTitle", *shownContent = "AnnoucementContent";
 
-// The announcement opens by itself only if the player hasn't seen it yet, and once in a run.
+// The announcement opens by itself only if the player hasn't seen it yet, and only once after the client was started.
 bool Login_Module::IsNoticeNew() {
   const auto& notice = GetModuleData()._SysNoticeRsp;
   if (!bFirstLogin || !notice || Trim(notice->sNotices).empty()) return false;

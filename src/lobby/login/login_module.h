@@ -23,7 +23,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   static int64_t ServerTime();            // Unix seconds; before the login by the device's clock
   static DateTime GetFixedDateTimeNow();  // the same as a date, in the game's time zone
 
-  static inline bool bFirstLogin = true;        // the announcement hasn't been shown yet in this run
+  static inline bool bFirstLogin = true;        // the announcement hasn't been shown since the client was started
   static inline bool bToggleAgree = false;      // the player has accepted the terms of use
   static inline bool mFirstRequestZone = true;  // the list of zones hasn't come yet
   static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it yet
@@ -55,7 +55,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   bool IsNoticeNew();    // true: the announcement has to open by itself
   void OnNoticeShown();  // it won't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
-  void LogOut();  // forgets everything of this player, and opens the login window
+  void LogOut();  // forgets everything of this player, and leads back to the login window
   // True if the server has restarted during a run, and no longer knows this player's login. He may finish the run. Then
   // he has to log in again, because the server wouldn't pay for another run.
   bool IsForgotten() const { return isForgotten; }

@@ -36,7 +36,7 @@ class TeamMatch : public Object {
   Stage stage = Stage::Connects;
   Ref<TMsgResPVPEnterRoom> room;            // null until the player has entered it
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there
-  int udpConnectTimes = 0;                  // attempts to enter the room, since the player was asked last
+  int udpConnectTimes = 0;                  // attempts to connect, since the last success or question to the player
 
  private:
   void OnCreated() override;

@@ -93,5 +93,5 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
 
   Weak<Timer> dismissal;
-  decltype(weapons) sentWeapons;  // the last ones that the server got
+  decltype(weapons) sentWeapons;  // the last ones that were sent to the server
 };

@@ -43,7 +43,7 @@ class ResourceUpdateConfigNew {
   void Save(const std::string& path) const;
   void Parse(std::string text);  // without a full pack, all lists stay empty
   void Clear() { *this = {}; }
-  uint32_t GetConfigCrc() const;  // check sum of the whole text; 0: there is none
+  uint32_t GetConfigCrc() const;  // of the whole text, with "?" for all signs outside ASCII; 0: no text
 
   // The first pack for this version of the game, or null.
   const FullConfig* FindFullConfig(int gameVersion) const;

@@ -19,7 +19,7 @@ struct CheckVersion {
 
 // Used by these two updates.
 struct DelegateFun {
-  static void TempEnableReconnect();    // a lost connection comes back by itself, until the next call
+  static void TempEnableReconnect();    // a lost connection comes back by itself from now on
   static void RebackEnableReconnect();  // sets it back to what it was before
   static void LoginOutResUpdate() {}    // a download of bundles begins
   static void LoginOutPkgUpdate() {}    // a download of the application begins

@@ -1,6 +1,6 @@
 // The weapons that the hero carries in the town, and the rack where forged weapons wait for him. The lobby server keeps
 // both lists. It hears of each change to the hero's weapons, and each town begins with them as he left the last one. A
-// run takes his weapons off the server's list: what he carries there stays there.
+// run takes his weapons off the server's list: he comes home without them.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// Texts and numbers that the client keeps on the device until its next run, each with a name. Main thread.
+// Texts and numbers that the client keeps on the device until its next start, each with a name. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,8 @@
 struct StoredSettings {
   // Reads the settings from the file.
   //  - If the file is damaged, it is renamed to "….damaged", and there are no settings at first.
-  //  - If it can't be opened, there are no settings either, and Save() does nothing in this run: the file may be fine.
+  //  - If it can't be opened, there are no settings either, and Save() does nothing before the client's next start: the
+  //  file may be fine.
   static void Open(std::string file);
 
   static std::string Text(std::string_view name, std::string otherwise = "");  // also returns `otherwise` for a number

@@ -26,7 +26,8 @@ class CommonFunction {
   // The age of the card's owner. 1: over 18 years; 2: over 16; 4: over 8; 5: younger. A month counts as 30 days.
   // `today` is the server's date, since the player can change that of the device.
   static int IsIDNumberAdult(std::string_view validIdNumber, DateTime today);
-  static bool IsInputAccountValid(std::string_view account);  // a letter, then 5 to 17 letters, digits or "_"
+  // A Latin letter, and then 5 to 17 letters of any language, digits or "_".
+  static bool IsInputAccountValid(std::string_view account);
   static bool CheckIsEnch(char16_t sign) { return (sign >= 'A' && sign <= 'Z') || (sign >= 'a' && sign <= 'z'); }
 
   // --- numbers and texts

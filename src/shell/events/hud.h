@@ -75,7 +75,7 @@ struct LMEvent_CumulateStateChange : EventKey<EventId::L2M_CumulateStateChange> 
   bool IsEnter = false;  // true: it begins; false: it ends
   FP EachTime;           // s, for each step of the charge
   int GridNum = 0;       // steps
-  bool IsShow = false, ForceSet = false;  // the gauge is visible if both are true
+  bool IsShow = false, ForceSet = false;  // both true: the row of cells is visible
   int CurGridNum = 0;    // steps that are done
 };
 struct LMEvent_CumulateNumChange : EventKey<EventId::L2M_CumulateNumChange> {

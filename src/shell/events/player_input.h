@@ -15,7 +15,7 @@ struct PlayerInput {
   TSVector2 mousePos;
   TSVector2 inputDir;        // each part in [-1, 1]; x is the world's x, y its z
   bool isInputFire = false;  // the fire button was pressed in this frame
-  int skillId = 0;           // the skill whose button was pressed; 0: none
+  int skillId = 0;           // the action button that was pressed, by its index in SkillBtns; 0: none
   bool isLongPress = false;
   int touchState = 0;  // an InputUIEventType: what the finger does on the fire button
 

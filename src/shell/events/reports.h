@@ -21,7 +21,7 @@ struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
   int victim = 0;            // a config id
 };
 struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the own hero's, without those from a skill
-  std::vector<Ref<TWeapon>> weapons;  // for the next run: no weapon twice, and the one in his hand last
+  std::vector<Ref<TWeapon>> weapons;  // for the next run. The one in his hand comes last
   std::vector<int> bar;               // the ids of all, slot by slot
 };
 struct LMEvent_ButtonHolder : EventKey<EventId::L2M_ButtonHolder> {  // the own hero's context button is for this object

@@ -64,7 +64,7 @@ class PlayerView : public EntityView, public IGEventListener {
   HeldEffect ReviveEffect;
   bool isDown = false;  // dead, may be revived
   TSVector PreviewPos;
-  TSVector inputDir;                 // of the stick, if it moved since the last frame; only in a team
+  TSVector inputDir;                 // of the stick, for the next rendered frame; only in a team
   bool bLastInput = false;           // the stick moved the hero in the last frame, so "Run" is playing already
   double ranSince = 0, ranLast = 0;  // s, the first and the last rendered frame of the present way
   bool isRunning = false;            // "Run" was playing in the last rendered frame

@@ -20,6 +20,7 @@ enum { barrel = 70001, axe = 30301 };
 // lie in the bag or on the ground, once.
 class Day {
  public:
+  // newsFollow: the notification about a changed slot comes after the reply; false: before it.
   Day(unsigned number, bool newsFollow) : random(number), newsFollow(newsFollow) {}
 
   void Pass(int steps) {
@@ -84,12 +85,13 @@ class Day {
     });
   }
 
+  // Messages from the server: a notification, a list of the whole bag, and the reply to a change.
   void See(const std::vector<PropData>& items) { ledger.OnBagChanged(seen = items); }
   void Take(const std::vector<PropData>& list) {
     seen = list;
     for (const auto& change : ledger.ResolveLost(list)) LayDown(*change);
   }
-  void LayDown(const Change& change) {
+  void LayDown(const Change& change) {  // what didn't get into the bag, or was thrown away
     if (change.kind == Change::PicksUp) lying[change.item.IiD] += change.item.Numebr - change.doneCount;
     if (change.kind == Change::ThrowsAway) lying[change.item.IiD] += change.doneCount;
   }
@@ -160,13 +162,13 @@ class Day {
   std::minstd_rand random;
   const bool newsFollow;
   Spoils spoils = Nothing;
-  bool hasForgotten = false;  // a request without a reply. A refusal now would be taken for its reply
-  std::vector<PropData> bag, seen;
-  std::map<int, int> lying;
-  int lastPlace = 0, lastTool = 0;
-  Wire requests, answers;
-  std::deque<Ref<Change>> asked, unread;
-  Ref<Change> earning;
+  bool hasForgotten = false;              // a request without a reply. A refusal now would be taken for its reply
+  std::vector<PropData> bag, seen;        // as the server keeps it, and as the client last saw it
+  std::map<int, int> lying;               // on the ground: ids and counts
+  int lastPlace = 0, lastTool = 0;        // the last slot and the last unique number that the server gave
+  Wire requests, answers;                 // messages that have not arrived yet
+  std::deque<Ref<Change>> asked, unread;  // changes that wait for their reply; whose reply was unreadable
+  Ref<Change> earning;                    // null: no item is being earned
   BagLedger ledger;
 };
 

@@ -25,8 +25,8 @@ struct PasturePlay : LobbyTest {
     CMapMgr::onlyMap = "Pasture";
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
       input = std::exchange(next, {});
-      input.isInputFire = fires && ++beats % 8 == 0;
-      input.touchState = fires ? 3 : 0;
+      input.isInputFire = fires && ++beats % 8 == 0;  // a press in each eighth logic frame
+      input.touchState = fires ? 3 : 0;               // PressDown or None
     };
     LobbyAccount& account = server.Account(77);
     for (const auto& [slot, item] : {std::pair(0, wheat), {1, net}}) {

@@ -366,11 +366,11 @@ TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
   EXPECT_FALSE(isAsked());
 
   bool isOnHisWay = true;
-  for (int pictures = 0; isOnHisWay; ++pictures) {  // invites in each frame until the town has loaded
-    SCOPED_TRACE(pictures);
+  for (int frames = 0; isOnHisWay; ++frames) {  // invites in each frame until the town has loaded
+    SCOPED_TRACE(frames);
     play();
     CGameBoot::Instance()->EnterToLobby();
-    Frames(pictures);
+    Frames(frames);
     isOnHisWay = CGameBoot::Instance()->IsSwitching();
     BeInvited();
     Pass(4);

@@ -227,14 +227,14 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
   account.store = {{timber, 1000}};
   server.Change(account, {{coins, 100'000}});
   Open(PanelType::WindowID_WareHouse);
-  for (int pictures = 0; pictures < 12; ++pictures) {
-    SCOPED_TRACE(pictures);
+  for (int frames = 0; frames < 12; ++frames) {
+    SCOPED_TRACE(frames);
     account.storeLevel = 1;
     WareHouse_Module::GetModule().SendStoreQueryReq();
     Pass(2);
     server.manners.takes = 0.15;
     hand.Press("扩建");
-    Frames(pictures);
+    Frames(frames);
     hand.Press("扩建");
     server.manners.takes = 0;
     Pass(1);

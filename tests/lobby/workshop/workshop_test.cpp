@@ -389,8 +389,8 @@ TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
 
 // Tries each rendered frame after the loss. Without a connection, the run doesn't wait for a reply.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
-  for (int pictures = 0; pictures < 6; ++pictures) {
-    SCOPED_TRACE(pictures);
+  for (int frames = 0; frames < 6; ++frames) {
+    SCOPED_TRACE(frames);
     account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
     Come();
     server.losesAnswers = true;
@@ -398,7 +398,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
     Frames();
     server.losesAnswers = false;
     server.Drop();
-    for (int i = 0; i < pictures; ++i) Frame();
+    for (int i = 0; i < frames; ++i) Frame();
     EXPECT_LT(SetOut(), 1);
     WeaponPlatform_Module::GetModule().Refresh();  // as after each login
     Pass(1);
@@ -584,8 +584,8 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
 
 // Tries each rendered frame between the town and the run.
 TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
-  for (int pictures = 0; pictures < 8; ++pictures) {
-    SCOPED_TRACE(pictures);
+  for (int frames = 0; frames < 8; ++frames) {
+    SCOPED_TRACE(frames);
     account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
     player.EnterTown();
     Pass(1);
@@ -593,7 +593,7 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
     WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
     Frame();
     CGameBoot::Instance()->EnterToBattle();
-    for (int i = 0; i < pictures; ++i) Frame();
+    for (int i = 0; i < frames; ++i) Frame();
     Frame(3);  // here it comes
     server.manners.takes = 0;
     while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
