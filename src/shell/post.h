@@ -1,5 +1,5 @@
-// Posts events to another core. This is how cores talk to each other. The core handles an event in
-// its next loop; if it isn't running, the event is dropped. The events are in shell/events:
+// Posts events to another core. This is how cores talk to each other. The core handles an event in one of its next two
+// loops. If it isn't running, the event is dropped. The events are in shell/events:
 //   X2MBridge::Post(LMEvent_SkillBtnChangeState{.state = nState});
 // Functions such as Send_MLEvent_PropPick() post an event, too, and save including its header.
 #pragma once

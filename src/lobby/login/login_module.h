@@ -64,7 +64,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
-  void ReConnection(bool bCall);
+  void ReConnection(bool bCall);  // false: a repetition
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: these functions only connect
   // to the server.

@@ -125,7 +125,7 @@ bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
 void TeamUp_Module::OnBattleEntered() {
   GetModuleData().matchRoomInfoList.clear();
   GetModuleData().myQueryRoom = nullptr;
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // first: it would open the list of rooms
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // first: SetRoom() would make it open the list
   DropInvitation(nullptr);
   SetRoom(nullptr);
 }

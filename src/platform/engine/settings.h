@@ -9,7 +9,7 @@ struct StoredSettings {
   // Reads the settings from the file.
   //  - If the file is damaged, it is renamed to "….damaged", and there are no settings at first.
   //  - If it can't be opened, there are no settings either, and Save() does nothing before the client's next start: the
-  //  file may be fine.
+  //    file may be fine.
   static void Open(std::string file);
 
   static std::string Text(std::string_view name, std::string otherwise = "");  // also returns `otherwise` for a number

@@ -36,6 +36,7 @@ static bool IsDate(int year, int month, int day) {
 }
 
 bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
+  // The first two digits of each region, with an "x" between two regions.
   static constexpr std::string_view regions =
       "11x22x35x44x53x12x23x36x45x54x13x31x37x46x61x14x32x41x50x62x15x33x42x51x63x21x34x43x52x64x65x71x81x82x91";
   static constexpr int weights[] = {7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2};

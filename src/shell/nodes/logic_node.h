@@ -1,5 +1,6 @@
 // A logic node receives events and passes them to its listeners. Nodes form trees, and the root of each tree is a core
-// (boot/cores). An event is always handled in the loop after its post.
+// (boot/cores). An event that is posted during a loop is handled in the next one. If it is posted between two loops, it
+// is handled in the second loop from then on.
 //
 // A tree belongs to the thread of its core. Other threads may only post events, and only to bridges (bridges.h).
 #pragma once
@@ -45,8 +46,8 @@ class IGLogicNode {
   virtual bool DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener);
 
   // --- events
-  // Queues the event for the next loop. False: the node isn't attached, or is inactive. With inCachUpWhenInactive, an
-  // inactive node takes the event, too, and handles it when it is active again.
+  // Queues the event. False: the node isn't attached, or is inactive. With inCachUpWhenInactive, an inactive node takes
+  // the event, too, and handles it when it is active again.
   virtual bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false);
   virtual bool SendEventSync(Ref<BaseEvent> inEvt);  // handles the event at once
   // Passes the event to the listeners, and then to the sub-nodes, until a listener returns true.
