@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <string>
 
-// Each message to the lobby server names the account. All members are 0 or empty before the login.
+// Each message to the lobby server names the account and the zone.
 struct Session {
-  static inline std::atomic<int64_t> Uin = 0;  // the player's id. The network thread reads it, too
+  static inline std::atomic<int64_t> Uin = 0;  // the player's id; 0: not logged in. The network thread reads it, too
   static inline std::string OpenId;            // a second id, from the reply to the login
-  static inline int ZoneId = 0;                // the zone of the server in which he plays
+  static inline int ZoneId = 0;  // the part of the server in which he plays; 0: the list of zones hasn't come yet
 };
 
 struct Login_Control {

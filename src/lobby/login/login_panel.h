@@ -90,8 +90,8 @@ class Login_Panel : public CPanelBase {
       _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
 };
 
-// A turning circle, from the request to log in or to register until its reply. It doesn't cover the login window, so
-// the player can still choose another account.
+// A turning circle, while the player is being registered or logged in. It doesn't cover the login window, so he can
+// still choose another account.
 class Logging_Panel : public CPanelBase {
  public:
   float angular = 1;  // degrees a second
