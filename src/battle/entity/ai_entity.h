@@ -21,7 +21,7 @@ class AIEntity : public Entity {
   void SetParent(Entity* parent);           // the monster that summoned this one
   Entity* GetParent() const { return m_Parent.Get(); }
 
-  void SetRoomIndex();  // from the entity's place
+  void SetRoomIndex();  // from the entity's place. Between rooms it stays as it is
   void DisposeAI();     // ends the tree, and tells the summoner that this monster is gone
   void UpdateAttackManager(int idWeapon, bool needRotate);  // attacks once. needRotate false: straight ahead
 

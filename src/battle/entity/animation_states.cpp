@@ -136,7 +136,7 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   add("Idle", "Idle", speeds[0], fades, AtEnd::Nothing);
   add("Run", "Run", speeds[1], fades, AtEnd::Nothing);
   add("Hitted", "Hitted", speeds[2], cuts, AtEnd::Resume);
-  add("Dizzy", "Idle", speeds[9], cuts, AtEnd::Resume);
+  add("Dizzy", "Idle", speeds[9], cuts, AtEnd::Resume);  // a stunned entity seems to stand
   add("Dead", "Dead", 1, cuts, AtEnd::Nothing);
   add("SkillEnd", "SkillEnd", 1, cuts, AtEnd::Resume);
   add("Call", "Call", speeds[6], cuts, AtEnd::Resume);

@@ -26,7 +26,7 @@ void AssistEntity::FrameTick() {
   TickAndMove();
 }
 
-// Follows its hero into the next room.
+// Comes to its hero when a fight begins in the next room.
 void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args) {
   if (!CallerEntity || args.empty()) return;
   const auto* const player = args[0].Entity<Player>();

@@ -10,7 +10,7 @@ struct CAtkDataMgr {
   bool IsRotate = true;  // false: attacks straight ahead, and not towards the target
   int AtkID = 0;         // the weapon's id
   void SetIsRotate(bool value) { IsRotate = value; }
-  bool GetIsFinish() const { return true; }  // pressing the stick takes no time
+  bool GetIsFinish() const { return true; }  // a press takes no time. Nothing here calls this
 };
 
 class CAttackBase : public Object {

@@ -79,7 +79,7 @@ class MainCoreWish : public ContextThing {
  public:
   MainCoreWish(Player& hero, SkillBtnState use, std::function<void()> press)
       : hero(hero), use(use), press(std::move(press)) {
-    Serve(hero, 1);
+    Serve(hero, 1);  // at a distance of 0
   }
 
  private:

@@ -143,7 +143,7 @@ class Entity : public BaseEntity, public IAttackable {
   CAttackedData GetHittedData();              // how the entity takes a hit that is about to land
   void SetHitted(const CAttackedData* data);  // lets the entity flinch from a bullet. null: without asking data
   bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
-  virtual bool SetHittedBack(FP backRatio);  // starts a push away from HittedSrcPos. false: there is none
+  virtual bool SetHittedBack(FP backRatio);  // starts a push away from HittedSrcPos. Nothing reads the result
   void UpdateHittedBack();                   // one logic frame of the push
   virtual void BeDrag(TSVector destPos, FP magneticFactor);  // one frame of a magnet's pull, in units a second
 

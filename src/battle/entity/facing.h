@@ -1,7 +1,7 @@
 // Where an entity faces when it attacks. Angles are headings in degrees: 0 is towards +z, 90 towards +x.
 //
-// RotateHero() only sets the wanted angle. The body takes it with the next UpdateProgress(), which heroes don't have:
-// their weapons read GetHeroRotate() and turn them at once.
+// RotateHero() only sets the wanted angle. The body takes it with the next UpdateProgress(). Nothing calls that for
+// heroes: their weapons read GetHeroRotate() and turn them at once.
 #pragma once
 
 #include <string>

@@ -120,7 +120,8 @@ class HeroSkill : public AniFSMState {
     Travel(PhaseTimePast);
   }
 
-  // Starts the effects of the phase, which hit, when their delays have passed.
+  // Queues the effects of the phase, which hit, when their delays have passed. AttackFx() then waits for the same delay
+  // again: so the effects appear after twice the time in their row.
   void TickPhaseFx(FP deltaTime) {
     const PhaseData phase = *Phase();  // a copy, since a hit may end this state
     CWeaponComp& comp = *EntSelf.WeaponComp;
@@ -134,7 +135,7 @@ class HeroSkill : public AniFSMState {
       comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
-      EntSelf.Stay(Stays::Strikes, false);  // after the hit he can walk again
+      EntSelf.Stay(Stays::Strikes, false);  // from now on he can walk again
     }
   }
 

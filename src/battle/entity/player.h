@@ -31,7 +31,7 @@ class Player : public Entity {
   std::string Name;
   PlayerInput Input;                                    // of this logic frame
   int StrengthenLevel = 0;                              // the hero's stars: see hero_strength.cpp
-  int16_t nMaxCupID = 1;                                // the player's highest achievement, shown at the hero's bar
+  int16_t nMaxCupID = 1;                                // the player's highest cup, shown at the hero's bar. 0: none
   SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
   Ref<BaseEntity> OptTarget;                            // the thing that it does this to. null: none
   ContextButton Button{*this};                          // sets both
@@ -91,9 +91,7 @@ class Player : public Entity {
   void LetGo() override;
   void AddTo(StateHasher& hash) const override;
   void FillShown(ShownEntity& shown) const override;
-  bool StaysListed() const override {
-    return IsDead();
-  }  // the world still counts him when it asks whether all are dead
+  bool StaysListed() const override { return IsDead(); }  // a dead hero counts for AllPlayerIsDead()
   void PlayAttack() override {}
 
   // --- nothing here calls these

@@ -1,5 +1,5 @@
 // A dead hero has this component in a team. A friend who stands beside him can press the context button and revive him.
-// It takes a while, and the friend has to stay.
+// It takes a while, and the friend has to stay. If he dies there, it goes on, unless all heroes are dead.
 #pragma once
 
 #include "battle/entity/context_button.h"

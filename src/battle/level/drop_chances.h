@@ -18,7 +18,7 @@ enum class EGameObjFoodType {  // the config id of the pickup
 };
 // The type in such a text.
 enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
-namespace NoItem {  // ids of items that aren't any: they change the hero at once, and go into no bag
+namespace NoItem {  // ids in lists of items that go into no bag: they change the hero at once
 enum { Gold = 1, Mana = 3, Experience = 5 };
 }
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
@@ -69,7 +69,8 @@ class BattleDropObject : public Object {
 
   static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});  // null: a buff
   static Ref<BattleDropObject> CreateItem(int id, const DropDetails& details = {});  // a weapon or another item
-  // The entries of a cell that can be read, and whose item, skill or box exists. For others, nobody should have to pay.
+  // The entries of a cell that can be read, and whose item, skill or box exists. Boxes and stalls leave out the others,
+  // so that no player pays for nothing.
   static std::vector<std::string> UsableEntries(std::string_view cell);
   static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,

@@ -61,7 +61,7 @@ class CMapMgr : public IMgr {
   // Puts an entity on the floor where it can move: where it is, or on the nearest free cell of its room. Draws no
   // random number.
   void PutOnFreeCell(BaseEntity& entity);
-  void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
+  void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);  // fetches it to a fight
   bool CreateMap();  // false: the file is damaged, and the level is empty
   void ClearMap();
   void HideEntities(bool bHide);                // everything outside of the current room
@@ -97,9 +97,9 @@ class CMapMgr : public IMgr {
   static bool IsAssist(int id) { return GetGoodType(id) == ERoomObjType::Assist; }
   static bool IsDoor(int id) { return id == 10500 || id == 10502 || id == 10503; }
   static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
-  Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);
-  Ref<BaseEntity> CreateGood(int goodID, int x, int y);
-  Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);
+  Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);  // an object, a monster or a trap, on a map cell
+  Ref<BaseEntity> CreateGood(int goodID, int x, int y);       // only an object
+  Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);  // a helper
   void KeepEntity(Ref<BaseEntity> entity) {  // disposes it with the map; null: does nothing
     if (entity) baseEntitys.push_back(std::move(entity));
   }

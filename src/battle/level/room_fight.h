@@ -18,8 +18,8 @@ class RoomFight {
   // room has no monsters, the doors open again at once. False: another room fights, and nothing happens.
   bool Begin(CRoomInstance& room, TSVector place);
   void BeginAgain(CRoomInstance& room, TSVector place);  // a monster has come into a room, such as out of a box
-  void End();
-  void WalkTo(int room);  // makes it the current room, without a fight
+  void End();                                            // opens the doors, and shows the other rooms again
+  void WalkTo(int room);                                 // makes it the current room, without a fight
 
   // Hides an entity of another room during a fight, or shows it again. Monsters and bullets can't be hit then. Walls
   // and things stay solid, so that a hero who is pushed through a door can't leave the map. An entity that was hidden

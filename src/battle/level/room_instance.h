@@ -54,8 +54,8 @@ class CRoomInstance : public Object {
 
   // --- the entrance of a boss (boss_entrance.cpp), and his end
   void OnEnterBossRoom();
-  void SendCamFocusTarget(Entity& target);
-  void SendCamFocusHost();  // back to the player's hero
+  void SendCamFocusTarget(Entity& target);  // the camera looks at the target, which poses
+  void SendCamFocusHost();                  // back to the player's hero
 
   // --- who is here
   MonsterEntity* GetBossEntity() const;                        // also a dead one; null: the room never had one
@@ -97,7 +97,8 @@ class CRoomInstance : public Object {
   Vector2Int RandomPosVec(int offset) const;
   TSVector RandomPosition(int offset) const;  // the same as a place in the world
   TSVector RandomPositionInRoom(int offset) const { return RandomPosition(offset); }
-  // The first free room cell near the middle, so without chance. None free: any room cell.
+  // The first free room cell that is no more than `offset` cells from the middle. If there is none, and always for
+  // offset 0: a random one.
   Vector2Int RandomPosCenterVec(int offset) const;
   TSVector RandomItemSide(const BaseEntity& entity) const;                    // two cells away
   Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;  // a map cell on the edge of the square

@@ -129,7 +129,7 @@ TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorM
     const TSVector door = room.doorList.front()->Position();
     for (const auto& side : sides) {
       const TSVector way = door - side.midpoint;
-      if (Abs(side.direction.x != 0 ? way.x : way.z) >= 1.1_fp) continue;
+      if (Abs(side.direction.x != 0 ? way.x : way.z) >= 1.1_fp) continue;  // the door isn't on this side
       midpoint = side.midpoint;
       return side.direction;
     }

@@ -74,9 +74,9 @@ Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
   TSVector door;
   const TSVector toDoor = GetFaceToDoorDirection(&door);
   const FP angle = MathUtils::getAngle(toDoor);
-  const Vector2Int cell = room->RandomPosCenterVec(0);
+  const Vector2Int cell = room->RandomPosCenterVec(0);  // a random one
   const TSVector position = room->TmxInfo()->IsStart()
-                                ? door - toDoor * 3
+                                ? door - toDoor * 3  // in front of the door, 3 m from the wall
                                 : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
   const auto entity =
       WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));

@@ -19,8 +19,8 @@ class HeroWeapon : public Object {
   void WeaponThrow() { OnThrow(); }
   void Attack() { OnAttack(); }
 
-  // Whether the weapon can attack now. A gun is asked up to twice for each shot, so this must not do anything. A melee
-  // weapon may do something else instead of a swing, and return false.
+  // Whether the weapon can attack now. A gun is asked several times for each shot, so this must not change anything. A
+  // melee weapon is asked once: it may do something else instead of a swing, and return false.
   virtual bool AttackCondition() { return true; }
   virtual void FrameTick() {}             // once a logic frame while the weapon is carried
   virtual void OnActiveCumulate();        // a charge begins: the hero gets the weapon's attributes for it
@@ -53,7 +53,7 @@ class HeroWeapon : public Object {
   std::vector<GoodData> addAttrs;  // what the current charge has changed
 };
 
-class HeroWeaponNear : public HeroWeapon {};
+class HeroWeaponNear : public HeroWeapon {};  // a melee weapon. CWeaponComp swings it (weapon_swings.cpp)
 
 // A gun. The attack type of its row says what it does with a shot (gun_volleys.cpp).
 class HeroWeaponRemote : public HeroWeapon {

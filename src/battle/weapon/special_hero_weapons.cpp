@@ -274,12 +274,12 @@ class HeroWeapon80056 : public HeroWeaponRemote {
   }
 };
 
-// Three bombs fall across the middle of the room, one after the other. Then the weapon rests for 6 s.
+// Three bombs fall across the middle of the room, one after the other. The weapon can fire again 6 s after the shot.
 class HeroWeapon80062 : public HeroWeaponRemote {
   static constexpr int subBulletNum = 3, FxId = 8100008, FxId_Fire = 8100009;
   static constexpr FP bulletOffset = 8;          // m between two bombs
   static constexpr FP bulletDelayTime = 0.5_fp;  // s between them
-  static constexpr FP m_cd = 6;                  // s that the weapon rests
+  static constexpr FP m_cd = 6;                  // s from one shot to the next
   FP rest;                                       // s until it can fire again
   int fired = 0;                                 // bombs of this attack
 
@@ -473,7 +473,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
 }  // namespace
 
 void ListHeroWeapons(Classes<HeroWeapon>& classes) {
-  classes.Add<HeroWeaponRemote>(80004);
+  classes.Add<HeroWeaponRemote>(80004);  // does no more than other guns
   classes.Add<HeroWeapon80009>(80009);
   classes.Add<HeroWeapon80013>(80013);
   classes.Add<HeroWeapon80016>(80016);

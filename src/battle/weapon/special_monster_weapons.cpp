@@ -122,7 +122,7 @@ void ListWeaponObjects(Classes<WpObj_Base>& classes) {
   classes.Add<WpObj_Fan<3, -450, 450>>(10110401);
   classes.Add<WpObj_Fan<5, 0, 720>>(10110701);
   classes.Add<WpObj_Leap>(10210701);
-  classes.Add<WpObj_Base>(10210901);
+  classes.Add<WpObj_Base>(10210901);  // fires a plain volley
   classes.Add<WpObj_SprintBase>(10610501);
   for (const int id : {11000201, 11000301, 11000401, 13000501}) classes.Add<WpObj_Fan<3, -200, 200>>(id);
   classes.Add<WpObj_12000301>(12000301);

@@ -139,7 +139,7 @@ bool CWeaponComp::Attack() {
 }
 
 // Chooses between the weapon and the bare hands, and attacks. The bare hands ("hand mode") are for heroes without a
-// weapon or without the energy for it, and against enemies who are too near to shoot at.
+// weapon or without the energy for a shot, and against enemies who are too near to shoot at.
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (!isMain) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);

@@ -80,7 +80,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void BreakOff();          // a stun: ends beams and swings, and forgets queued shots
   void OnFall();            // dead or removed: also ends the areas around him that hurt
   void OnStandUp();         // revived: these areas come back
-  void OnRoleReviveSucc();  // by a teammate
+  void OnRoleReviveSucc();  // a teammate has revived him, or has given up
 
   // --- weapons at the start (starting_weapons.cpp)
   static int GetRoleInitWeaponId(int charId, int lv);  // -1: no such hero
@@ -207,7 +207,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::vector<EffectShapeData> NearData;  // shapes of the main melee weapon's effects; empty: HandNearData
   std::shared_ptr<EffectShapeData> NearCumulateAtkData;  // of its charged swing; null: like others
   std::shared_ptr<EffectShapeData> HandNearData;         // of the bare hands
-  std::map<int, Ref<WeaponNormal>> weaponRelationMap;    // the secondary weapon that a carried one brings, by its ID
+  std::map<int, Ref<WeaponNormal>> weaponRelationMap;    // secondary weapons, by the ID of the one that brings them
   FP animSpeed;                         // what the weapon in his hand adds to the speed of his attack clips
   int NearAttackFireBulletCounter = 0;  // swings since the last one that threw bullets
   bool chargesForSpell = false;         // see ChargeForSpell

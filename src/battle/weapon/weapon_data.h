@@ -77,9 +77,9 @@ class WeaponData : public Object {
   FP _cd;                          // what is left of the cooldown
   bool isOnCD = false;             // it cools down
   FP LastShootTime;                // world time at which its last queued shot left
-  // Attacks a second with the hero's bonus, set when the weapon comes into his hand. A secondary weapon keeps 1.
+  // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
-  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }
+  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
   // of a laser: weapon_attack.cpp
   Ref<BulletBaseEntity> CurBullet;  // the beam; null: it does not burn
   FP LaserContinueTime;             // since the last payment for the beam
@@ -100,7 +100,7 @@ class WeaponData : public Object {
   std::vector<int> SkillList;                     // passive skills that the hero has from it
   std::vector<int> PreloadBullets;                // whose views are loaded
   std::vector<Ref<EffectEntity>> ColliderEffect;  // areas that hurt, of AttackAI_Auto_Collider
-  bool IsBeThrow = false;                         // another weapon took its slot, and it lies on the ground
+  bool IsBeThrow = false;  // it lies on the ground, since another weapon took its slot. Only tests read it
 
   void SetCd(FP cd) { _cd = cd; }
   void UpdateCd();  // once a logic frame while it cools down
@@ -143,11 +143,11 @@ class WeaponData : public Object {
   // --- attack
   FP GetAttackValue() const;
   int GetCritValue() const;   // chance of a critical hit, in ten-thousandths
-  FP GetCritFac() const;      // damage of a critical hit
+  FP GetCritFac() const;      // multiplies the damage of a critical hit
   FP GetAttackSpeed() const;  // attacks a second, to which the hero's bonus is added
   int GetAttackRange() const;
   int GetMaxAttackNum() const;    // the most targets of an attack that chooses several
-  FP GetBackRatio() const;        // knock-back
+  FP GetBackRatio() const;        // speed of the knock-back, m/s
   int GetDebuffID() const;        // 0: none
   int GetCritDebuffID() const;    // of critical hits; 0: none. Draws a random number if a gun has several
   int GetBulletInterval() const;  // ms between the bullets of a volley; 0: all at once
@@ -207,7 +207,7 @@ class WeaponData : public Object {
   int GetCurCumulateGrid(FP t) const;  // whole steps, also more than a full charge has
   int GetAttackAddByTime(FP t) const;
   int GetCritFacAddByTime(FP t) const;     // rounded down: less than 100 % more damage is nothing
-  int GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit. Rounded down, too
+  int GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit. Less than 100 % is nothing, too
   int GetRangeAddByTime(FP t) const;       // this and the next two are rounded up
   FP GetBackRatioAddByTime(FP t) const;
   FP GetDecRandAngleByTime(FP t) const;

@@ -14,7 +14,7 @@ class WeaponNormal : public WeaponData {
   ~WeaponNormal() override;
 
   bool IsMainWeapon = false;
-  // From the hero whose place this one took. It isn't the weapon that this hero started with, even if it has the same
+  // The hero has it from the one whom he replaced. So it isn't the weapon that he started with, even if it has the same
   // ID.
   bool IsTakenOver = false;
   const Ref<WeaponParts> Part;  // its slot for a part; never null

@@ -35,8 +35,8 @@ class WeaponSlots {
  protected:
   WeaponSlots();
   ~WeaponSlots();
-  Change Add(Weapon fresh, int most);                // becomes the main weapon; if there are `most`, in its slot
-  Change Select(int slot);                           // no such slot: there is no main weapon then
+  Change Add(Weapon fresh, int most);  // the new main weapon. With `most` weapons, it replaces the old one
+  Change Select(int slot);             // no such slot: there is no main weapon then
   Change Exchange(const Weapon& old, Weapon fresh);  // puts another weapon in a slot
   Change Drop();                                     // removes the main weapon, and leaves his hand empty
   Change UseUp(const Weapon& weapon);                // removes a weapon; the first slot has the main weapon then

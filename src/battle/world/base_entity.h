@@ -52,7 +52,8 @@ class BaseEntity : public Object, public IRollbackAble {
   void BindPhysics(int id) { OnBindPhysics(id); }
   void BeforeBindView() { OnBeforeBindView(); }  // comes first if WorldMgr::CreateEntity() makes the entity
   virtual void CallAwake();                      // still in the frame in which the entity is created
-  virtual void CallStart();                      // in the next frame, before anything is ticked
+  // Before the next round of ticks. An entity that a tick creates may have had its own first tick by then.
+  virtual void CallStart();
   virtual void FrameTick();   // once per logic frame. It may dispose the entity: test IsDisposed() after a call
   virtual void OnBindView();  // the main core has bound a view: at any time after CallAwake()
   virtual void DisposeAll();  // ends the entity, by the next five steps. May be called twice: each step acts once
@@ -61,7 +62,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void DisposeLogicGo();  // takes the body out of the physics
   virtual void OnDispose();
   virtual void CallDestroy();
-  virtual void LetGo();  // 10 s after the end: drops the references to other entities
+  // 10 s after the end, or when the world ends: drops the references to other entities.
+  virtual void LetGo();
 
   virtual bool StaysListed() const { return false; }  // true: DisposeAll() leaves the entity in the lists of the world
   void Disappear() { OnDisappear(); }                 // a creature leaves without having been killed

@@ -47,7 +47,7 @@ class CBattleData {
   void RemoveItem(const PropData& item, bool fromFrame = false);  // drops it where the hero stands
 
   // --- changes that all devices make in the same frame anyway
-  void RemoveItem(int id, TSVector dropPos, bool fliesOut);  // takes one piece out of the bag, and drops it
+  void RemoveItem(int id, TSVector dropPos, bool fliesOut);  // drops one piece. If the bag has it, it is taken out
   void RemoveItemInternal(int id, int num, int64_t uid);     // takes pieces out of the bag
   void AddGold(FP value);
   void UpdateItemWear(const PropData& data);  // a tool was used. Wear 0: it is gone

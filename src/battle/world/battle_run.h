@@ -54,7 +54,7 @@ struct BattleRun : BattleStart {
   int debugTeamCount = 0;                  // a player who is alone counts as so many heroes. 0: as one
   bool mHeroDamageReduct = false;          // heroes take no damage. The tutorial uses it, too
   bool mMonsterDamageReduct = false;       // monsters take no damage
-  bool mHackAttack = false;                // each hit kills, except for heroes
+  bool mHackAttack = false;                // each hit kills, except for heroes and traps
   bool mAtkNotNeedMP = false;              // attacks need no energy
   std::optional<TSVector> testFireOffset;  // where all bullets start, relative to the shooter
 

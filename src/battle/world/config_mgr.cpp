@@ -65,7 +65,7 @@ void ConfigMgr::CallAwake() {
   for (const int id : AnimIDs) {
     if (auto config = LoadAnimatorCfg(id)) AnimsCfgDic.emplace(id, std::move(config));
   }
-  ColliderCfgDic.clear();  // an update may have brought new data
+  ColliderCfgDic.clear();  // the tables may have been updated
   for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
     const std::string path = ColliderCfgPath + std::to_string(row.iID);
     const auto file = row.iReadCollider >= 1 ? ResourceMgr::LoadTextBytes(path) : std::nullopt;

@@ -43,6 +43,9 @@ class EventMgr : public IMgr {
   std::recursive_mutex syncObj;
 };
 
+// Nothing here listens to these events, although they are raised: OnCreatePlayer, PLAYER_DESTROYED, EnterBossRoom,
+// Entity_OnCustomCollisionExit, Miss, Move, SkillEnd, ShootEnd and LastDivide.
+
 // --- on the game's bus
 
 struct NetEvent {
@@ -73,6 +76,7 @@ struct QVMapEvent {
 // --- on the bus of an entity, if nothing else is said
 
 struct NpcEvent {
+  // --- nothing here uses this
   static constexpr const char* EnableMove = "EnableMove";
 };
 struct EntityEvent {

@@ -59,8 +59,8 @@ class GameMgr : public Object {
   static void SetPauseGame(bool value, const void* window = nullptr);
   static int64_t PauseTime();  // ms, of all pauses that are over. The logic's clock leaves them out
 
-  static bool
-  ClientMode();  // true: this device makes its own frames. false: a team's battle, with frames of the server
+  // True: this device makes its own frames. False: a team's battle, whose frames come from the battle server.
+  static bool ClientMode();
 
   // --- the logic core sets these two, and nothing reads them
   void SetConfigMgr(Ref<ConfigMgr> config);

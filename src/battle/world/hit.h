@@ -79,7 +79,7 @@ struct CAttackedData {
 struct HpChange {
   LogicGo* src = nullptr;                     // the attacker's body. null: nobody's, and nothing throws the entity back
   int num = 0;                                // HP: BeHit() takes them away, BeHitAdd() adds them
-  FP backRatio = 0;                           // how far the attacker throws the entity back
+  FP backRatio = 0;                           // adds to the speed of the push, see Entity::HitBackRatio
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
   bool bNeedFight = true;                     // hurts monsters only during a fight
 };

@@ -117,7 +117,7 @@ int WorldHits::GetTeam(BaseEntity* entity) {
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   const auto bullet = Make<BulletBaseEntity>();
   auto* const player = dynamic_cast<Player*>(&Caller);
-  int bulletID = Caller.RowWeapon();
+  int bulletID = Caller.RowWeapon();  // also if a hero holds another weapon
   if (player) bulletID = WeaponData::GetBulletIdByWeaponId(bulletID);
   bullet->IDType = bulletID;
   bullet->EntityOwn = Ref(&Caller);

@@ -70,7 +70,7 @@ void WorldMgr::InitWorld() {
   const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
   GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
-  GameMgr::DispatchEvent(enterMonsRoom, 0);
+  GameMgr::DispatchEvent(enterMonsRoom, 0);  // finds no entities yet, and isn't raised again
   Guarded("first map", [] {
     if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
   });

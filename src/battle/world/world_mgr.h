@@ -62,7 +62,7 @@ struct EffectArgs {
   bool resistBullet = false;                        // bullets end on it
   int fxID = 0;                                     // its row in the effect table. 0: none
   bool reboundBullet = false;                       // bullets of the other side fly back from it
-  int critDebuffID = 0;                             // a buff for those who are hurt critically. 0: none
+  int critDebuffID = 0;                             // a buff for critical hits of a box or a capsule. 0: none
   int extraHurtMask = 0;      // who is hurt besides getting the buffs: bits of EffectEntity::Target
   int firstHurtDelay = 0;     // ms
   bool enableHurt = true;     // false: the area hurts nobody

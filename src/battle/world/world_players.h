@@ -18,7 +18,7 @@ class WorldPlayers {
   EntityList<Player> GetPlayers();        // also dead ones
   Player* EntHost();                      // the hero of this device's player. null: he has none
   Player* GetPlayerByUin(int64_t uin);    // by the player's account. null: there is none
-  bool IsLastLifePlayer(Player& player);  // he lives, and all others are dead
+  bool IsLastLifePlayer(Player& player);  // he lives. In a team: and all others are dead
   bool AllPlayerIsDead();                 // nobody is left: all heroes are dead, or about to leave
 
   // --- the start of a world

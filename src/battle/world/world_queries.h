@@ -17,9 +17,9 @@ class WorldQueries {
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);  // true: a wall or a stone is between them
 
   // --- targets (entity/attack_target.cpp). They return null if there is none.
-  Entity* FindTargetInRange(Entity& entSelf, FP dist);  // for heroes and helpers: the nearest monster not behind a wall
-  // For heroes and helpers: the nearest monster. For monsters: a hero in range, and of several the last, not the
-  // nearest.
+  // For heroes and helpers: the nearest monster that isn't behind a wall. Only without one: the nearest such trap.
+  Entity* FindTargetInRange(Entity& entSelf, FP dist);
+  // The same, also behind walls. For monsters: a hero in range, and of several the last, not the nearest.
   Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
   Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero who is closer than nearDis
 

@@ -61,8 +61,8 @@ class HeroTest : public testing::Test {
     notice->MemPos = 2;
     run.World().OnKickOffPlayer(*notice);
   }
-  void TeamStep(int frames = 1, int button = 0,
-                TSVector2 stick = {}) {  // plays the battle server, which sends each input back
+  // Also plays the battle server, which sends each input back. Buttons: see LevelRun::Step(); 1 is the context button.
+  void TeamStep(int frames = 1, int button = 0, TSVector2 stick = {}) {
     run.stick = stick;
     for (; frames > 0; --frames) {
       run.Step(1, std::exchange(button, 0));
@@ -395,8 +395,8 @@ TEST_F(HeroTest, IsReplacedWhenThePlayerChoosesAnotherHero) {
   EXPECT_EQ(hero.StrengthenLevel, 5);
   std::vector<int> weapons;
   for (const auto& weapon : hero.WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
-  EXPECT_THAT(weapons,
-              testing::UnorderedElementsAre(80002, 80003));  // at level 5, he gets 80002 in place of his first weapon
+  // At level 5, he gets 80002 in place of his first weapon.
+  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80002, 80003));
 }
 
 // Each hero begins with a pistol or a blade of his own. When the player changes the hero, the next one has his own in
@@ -460,7 +460,7 @@ TEST_F(HeroTest, LiesWhereHeDiedDuringADash) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(charge);
   const TSVector start = hero.Position();
-  run.Step(1, 2);
+  run.Step(1, 2);  // the button of his skill
   ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 40));
   run.Kill(hero);
   const TSVector grave = hero.Position();

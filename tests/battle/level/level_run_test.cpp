@@ -80,7 +80,7 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
   ASSERT_EQ(map.CurRoomIndex, 1);
   run.Step();
-  EXPECT_THAT(Sounds(run), Contains(20030));
+  EXPECT_THAT(Sounds(run), Contains(20030));  // of the doors
   EXPECT_THAT(States(run), ElementsAre(ERoomState::eFight));
   const Ref<CRoomInstance> start = map.GetRoomInsts()[0], hall = map.GetRoomInsts()[1], lair = map.GetRoomInsts()[2];
   ASSERT_THAT(hall->doorList, SizeIs(2));
@@ -162,7 +162,7 @@ TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   EXPECT_EQ(runs(), 0);
   run.Step(5);
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Run");
-  run.Step(1, 2);
+  run.Step(1, 2);  // the button of his skill
   run.Step(3);
   run.Kill(*lair->GetBossEntity());
   ASSERT_TRUE(run.World().PauseAction());
@@ -208,10 +208,10 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   ASSERT_THAT(walls, SizeIs(84));
   EXPECT_THAT(std::vector(walls.begin(), walls.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
 
-  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14},
-                                          Rotation::identity);  // belongs to no room, but goes, too
+  // This monster belongs to no room, but goes, too.
+  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);
   run.Take<LMEvent_ShowLoading>();
-  run.Step(10, 1);
+  run.Step(10, 1);  // the context button, which uses the portal
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   std::vector<Ref<BaseEntity>> old;
   run.World().VisitAll([&](BaseEntity& entity) {

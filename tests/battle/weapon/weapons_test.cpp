@@ -380,7 +380,7 @@ TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
   Pick(rifle);
   const Ref before(&Pick(ray));
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true, .touchState = 3});
-  run.Step(1, 3);
+  run.Step(1, 3);  // the button that changes weapons
   run.Step();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
   EXPECT_FALSE(before->CurBullet);

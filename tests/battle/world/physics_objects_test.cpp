@@ -120,7 +120,7 @@ TEST_F(PhysicsObjectsTest, TurnsAndMovesTransformsOnTheirOwnAxes) {
   EXPECT_LT((transform.Position() - TSVector{0, 0, -3}).Length(), 0.000001_fp);
   EXPECT_EQ(transform.GetAngle(), 225);
   EXPECT_EQ(ExcuteReboundWallRedLine(transform), -225);
-  EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "%"), 9);
+  EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "%"), 9);  // an unknown operator adds
   EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "/"), 3.5_fp);
 }
 
@@ -136,8 +136,8 @@ TEST(CollisionConfig, HasAFlagForEachPairOfLayers) {
       EXPECT_TRUE(read.GetIgnoreLayerCollision(a, b) && read.GetIgnoreLayerCollision(b, a));
     }
   }
-  EXPECT_EQ(files.size(), 465u);
-  EXPECT_EQ(files.begin()->size(), 522u);
+  EXPECT_EQ(files.size(), 465u);           // pairs of 30 layers
+  EXPECT_EQ(files.begin()->size(), 522u);  // 516 flags, and 6 bytes before them
   EXPECT_THROW(CustomPhysicsConfig::Read(std::string(521, 1)), Failure);
   EXPECT_THROW(CustomPhysicsConfig::Read(""), Failure);
 }

@@ -100,7 +100,7 @@ TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
   EXPECT_THAT(Tick(), ElementsAre());
   EXPECT_THAT(Tick(), ElementsAre("0.2 s"));
   EXPECT_THAT(Tick(96), ElementsAre());
-  EXPECT_EQ(timer->AliveTime().raw, 28346784100);
+  EXPECT_EQ(timer->AliveTime().raw, 28346784100);  // of 100 frames
 }
 
 TEST_F(TimerTest, LetsAnActionAddAndRemoveOthers) {
@@ -139,7 +139,7 @@ TEST_F(TimerTest, RemovesHandlersWithTheSameObjectAndFunction) {
   Tick(2);
   EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
   Tick(3);
-  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 5 + 0.3_fp);
+  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 5 + 0.3_fp);  // the timer has called it with its delay
   updater->End();
   Tick();
   EXPECT_EQ(updater->calls, 9);
