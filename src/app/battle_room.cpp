@@ -203,7 +203,7 @@ void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message)
 
 void BattleRoom::SendFrames() {
   constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
-  lastFrame = std::max(lastFrame, Now() - silence);                 // doesn't make up for a long sleep of this machine
+  lastFrame = std::max(lastFrame, Now() - silence);                 // after a long sleep of this machine, skips frames
   for (; started && Now() - lastFrame >= length; lastFrame += length) SendFrame();
 }
 

@@ -122,8 +122,8 @@ int Companion::Reads(std::string_view text) const { return int(std::ranges::coun
 // --- in the town
 
 void Companion::LookForFriends() {
-  tour.Use("Entrance/50004");
-  tour.Press("添加好友");  // add friends
+  tour.Use("Entrance/50004");  // the friends' board
+  tour.Press("添加好友");      // add friends
 }
 
 // All players make friends with the first one. They know his account's number from the TeamWord.
@@ -187,10 +187,10 @@ void Companion::LeaveRoom() {
 void Companion::Lead() {
   constexpr int again = 100;  // frames
   const TeamUp_Module& team = TeamUp_Module::GetModule();
-  tour.Use("Entrance/50000");
-  tour.Press("多人游戏");  // multiplayer
-  tour.Press("创建队伍");  // create a team
-  tour.Press("好友");      // friends
+  tour.Use("Entrance/50000");  // the portal
+  tour.Press("多人游戏");      // multiplayer
+  tour.Press("创建队伍");      // create a team
+  tour.Press("好友");          // friends
   const auto isThere = [&](int64_t uin) {
     return std::ranges::count(team.myRoomInfo->vecMemInfo, uin, [](const auto& member) { return member->lMemGid; }) > 0;
   };

@@ -49,7 +49,7 @@ class Companion {
   RunResult ofTeam{.result = "stopped"};  // the result of the run with the others
 
   // --- steps, in addition to those of the tour
-  void ChooseHero();  // players with an even number take another one. Each has his own name
+  void ChooseHero();  // odd and even players choose different heroes, and each types his own name
   void Befriend();
   void SetOut();  // with the others
   void Fight();   // until the team has won

@@ -129,9 +129,9 @@ void Tour::LookIntoBag() {
 }
 
 void Tour::Sow() {
-  Use("Lands/50100");
-  Press("小麦种子");  // wheat seeds
-  Press("种植");      // sow
+  Use("Lands/50100");  // the first plot
+  Press("小麦种子");   // wheat seeds
+  Press("种植");       // sow
 }
 
 void Tour::HatchAnimal() {

@@ -35,12 +35,12 @@ int WholeNumber(std::string_view column, std::string_view text) {
 struct Reference {
   std::vector<std::string_view> columns, sheets;
   int field = 0;  // the field of each entry that has the key
-  int last = 0;   // numbers up to this one are no keys
+  int last = 0;   // numbers up to this one may lack a row
   // Only entries whose first field is one of these name a row. Empty: all do.
   std::vector<std::string_view> kinds = {};
 };
 constexpr int allFields = -1;      // of Reference::field
-constexpr int moneyAndEnergy = 5;  // ids 1 to 5 are gold, energy and the like, and have no row
+constexpr int moneyAndEnergy = 5;  // ids up to 5: gold, coins, energy, experience
 const Reference references[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
     {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},

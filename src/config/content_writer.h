@@ -5,8 +5,8 @@
 //   1002  2
 //
 // Each sheet is a section. Its first line names the columns, and columns that are left out stay empty. Cells are
-// separated by blanks or tabs. A cell with blanks stands in double quotes, and "" is an empty one. Lines with # are
-// comments.
+// separated by blanks or tabs. A cell with blanks stands in double quotes, and "" is an empty one. Lines that begin
+// with # are comments.
 #pragma once
 
 #include <map>

@@ -15,8 +15,8 @@ enum class ECommonText : int32_t;
 class DataTableMgr {
  public:
   static DataTableMgr& Instance();  // the first call loads the data: the downloaded copy, or else the packed one
-  // Loads the data again. outPath: the downloaded copy, or the packed one if that is damaged. Throws if there is no
-  // packed copy.
+  // Loads the data again. outPath: the downloaded copy, or the packed one if that is missing or damaged. Throws if it
+  // needs the packed copy and there is none.
   void Init(bool outPath);
   void Publish(std::string blob);  // makes these the data; throws if they are damaged
   void OnLanguageChange() {}       // does nothing, since the texts are only there in one language

@@ -32,7 +32,7 @@ void SkillSelect_Module::Choose(int skill) {
   CHeroSkillRandom::Instance().ExcludeSkillInRandList(skill);
   FloatTipsManager::ShowSkill(skill);
   if (!levels.empty()) levels.pop_front();
-  auto left = std::exchange(levels, {});  // OnClose() drops the queued levels: these are opened again below
+  auto left = std::exchange(levels, {});  // saved, because OnClose() drops queued levels
   App_Panel::Instance().CloseWindow(window);
   if (left.empty()) return;
   levels = std::move(left);

@@ -95,7 +95,7 @@ class Friend : public Companion {
       try {
         (this->*habit.act)();
         Tell(habit.what);
-      } catch (const Failure&) {}  // the button isn't there, or another window covers it
+      } catch (const Failure&) {}  // he can't do this now, or waits for the others
       return;
     }
   }

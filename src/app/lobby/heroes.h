@@ -6,4 +6,4 @@
 
 int HeroOf(LobbyAccount& account);  // the chosen hero; 0: the account has none yet
 bool HasHero(LobbyAccount& account, int hero);
-Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);  // the first one is also chosen
+Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);  // returns an owned one as it is; the first is chosen

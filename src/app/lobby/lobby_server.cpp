@@ -248,7 +248,7 @@ void LobbyClient::EnterAccount(const Ref<LobbyAccount>& entered) {
 }
 
 void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
-  const bool damaged = server.damaged.erase(id) > 0;
+  const bool damaged = server.damaged.erase(id) > 0;  // then sends bytes that no client can decode
   Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : Frame(id, reply, E_MSG_TYPE_RESPONSE));
 }
 

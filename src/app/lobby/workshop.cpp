@@ -51,7 +51,8 @@ void OnRaise(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
   client.Answer(E_MSG_ID_WORKSHOP_UP_LEVEL, reply);
 }
 
-// sMakeCondition is "workshop;level|…": the lowest level of each workshop that has the formula.
+// Whether a workshop of this level has the formula. sMakeCondition is "0;1|2002;2", for example: workshop 0 has it from
+// level 1 on. The second entry is about a person's favour, which only the client checks.
 bool IsOffered(const TFormula& formula, int type, int level) {
   return std::ranges::any_of(CellEntries(formula.sMakeCondition, 2),
                              [=](const auto& condition) { return condition[0] == type && condition[1] <= level; });

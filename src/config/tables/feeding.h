@@ -1,4 +1,4 @@
-// The creatures that live on pastures: the food that tames them, and what they drop when they are fed.
+// Animals that live wild in runs: the food that tames them, and what they drop when they are fed.
 #pragma once
 
 #include <map>
@@ -20,7 +20,7 @@ struct Neutral_FeedParams {  // the entries of a cell
 
 struct CreatureFeeding {
   // By the creature's id. ReadCreatures() fills them when the client starts. They don't change later, since the logic
-  // core reads them without a lock.
+  // core reads them without a lock. Nothing uses FeedDropList: the battle reads the table's cell itself.
   using Creatures = std::map<int, Neutral_FeedParams>;
   static inline Creatures CatchCondis, FeedDropList;
   static void ReadCreatures();

@@ -68,8 +68,8 @@ class CDT_Formula {
   void Reset();
   static void ResetIfMade();  // does nothing before the first call of Instance()
   Row<TFormula> GetItemByID(int id) const;
-  // The formulas that a building gets with this level: sMakeCondition "0;1|0;2" is for the levels 1 and 2 of a
-  // workshop. Null: `type` is no building.
+  // The formulas that a building gets with this level. For example, sMakeCondition "0;1|2002;2" means level 1 of the
+  // workshop (0); the second entry is about a person's favour, and doesn't matter here. Null: `type` is no building.
   const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);
 
  private:

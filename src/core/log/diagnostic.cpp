@@ -136,8 +136,8 @@ void CallBack(const std::string& message) {
   } catch (...) {}  // Error() never throws
 }
 
-// Writes a record with a tag such as "s_12" (sent) or "r_12" (received); errors have "s_-1". After a failure, the log
-// of this run ends.
+// Writes a record with a tag such as "s_12" (sent) or "r_12" (received); errors have "s_-1". If the log's folder can't
+// be created, the log of this run ends.
 void WriteLog(std::string_view bytes, int id, bool send) {
   std::string problem;
   {

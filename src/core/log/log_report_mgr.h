@@ -13,7 +13,7 @@
 class LogReportMgr {
  public:
   static LogReportMgr& instance();
-  static constexpr std::size_t logFilesSizeLimit = 20 << 20;  // bytes in one archive
+  static constexpr std::size_t logFilesSizeLimit = 20 << 20;  // bytes of the files in one archive, before packing
 
   void ReportCurNewestLogFileToServer(const std::string& uin, const std::string& openId,
                                       std::function<void(int version)> callback = {});  // after the upload

@@ -46,7 +46,7 @@ static bool SymbolTurn(std::string_view judgment, int condition, int progress) {
 
 // An achievement such as "finish a run in 480 s" starts at 0 s, so it needs some progress, too.
 void AchievementStruct::UpdateCanGet() {
-  constexpr int needsProgress = 1;
+  constexpr int needsProgress = 1;  // EN_ACHI_TYPE_TIME_PASS
   const int progress = mAchiInfo->iProgress;
   CanGet = mAchiCfg && !IsActivated() && SymbolTurn(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress) &&
            (mAchiCfg->iType != needsProgress || progress > 0);

@@ -30,7 +30,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   struct ModuleData {
     Ref<TCliRoleInfo> currSelectRole;  // the hero that the player plays; null: not known yet
     Records<TCliRoleInfo> rolesInfo;   // the heroes that he owns
-    bool isUpgradeUnclear = false;     // the last upgrade has no reply; the next list tells the hero's stars
+    bool isUpgradeUnclear = false;     // the last upgrade was refused, or has no reply: see the next list
     std::map<int, std::vector<UpgradeData>> upgradeDatas;  // of all heroes, by their ids
     std::map<int, Additional_Attributes> additionalAttributes;
   };

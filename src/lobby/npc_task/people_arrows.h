@@ -1,5 +1,6 @@
-// Leads the player to tasks in the town. An arrow at the edge of the screen points to a person outside of the picture
-// who gives a task or takes back a finished one. And for a new player, this starts the scene that shows his first task.
+// Leads the player to tasks in the town. An arrow at the edge of the screen points to a person who is off the
+// screen, and who gives a task or takes back a finished one. And for a new player, this starts the scene that shows his
+// first task.
 #pragma once
 
 #include "platform/engine/children.h"

@@ -62,7 +62,7 @@ void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
   StandAt(nearest == animals.end() ? nullptr : nearest->Get());
 }
 
-// Next to a dropping, the animal neither stops nor shows its name.
+// If the hero stands at a dropping already, the animal neither stops nor shows its name.
 void RL_Lobby_AnimalManager::StandAt(RL_Lobby_Animal* animal) {
   if (nearestAnimal) nearestAnimal->SetIsNearestAnimal(false);
   nearestAnimal = animal;

@@ -28,7 +28,7 @@ class Lobby_Panel : public CPanelBase {
   // Set when this window opens: the sign-in window then opens by itself, once, if the server's next reply has a reward.
   bool offersSignIn = false;
   Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
-  Child<NPCTips> Tips{this, "NPCTips"};  // arrows to people outside of the picture
+  Child<NPCTips> Tips{this, "NPCTips"};  // arrows to people who are off the screen
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
   Ref<RunningRoutine> opensMails;  // runs between the press on Mail_Btn and the opening of the window
   Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // the shop has something free

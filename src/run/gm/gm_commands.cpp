@@ -66,6 +66,7 @@ Run Whole(Command command) {
   return WholeNumbers(std::function(command));
 }
 
+// A command that does nothing if the tester types more than one argument.
 Run OnlyOne(Run command) {
   return [=](const GmArguments& arguments) {
     if (arguments.size() == 1) command(arguments);

@@ -28,7 +28,8 @@ class BattleBossHP_Panel : public Component {
   Child<Text> TxtMonsName{this, "child/TxtMonsName"};
   Child<ClipPlayer> Ani_Boss{this, "child"};
 
-  int BossHPWidth = 0;                          // of a full bar
-  std::optional<double> hidesAt, reducesSince;  // s, when the bar will be hidden, and when it began to shrink
-  float mEndX = 0;                              // the width that the second bar shrinks to
+  int BossHPWidth = 0;  // of a full bar
+  // s: when the bars will be hidden, and when a hit came. The second bar begins to shrink 0.2 s after the hit.
+  std::optional<double> hidesAt, reducesSince;
+  float mEndX = 0;  // the width that the second bar shrinks to
 };

@@ -199,7 +199,7 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
   EXPECT_THAT(hand.Read(), Contains("已领取"));
 
   Press("成就展示");
-  Press("添加展示");  // hand takes the last of the three places
+  Press("添加展示");  // all three places have this text; the hand presses the last one
   Press("分秒必争");
   Press("确定");
   EXPECT_THAT(board(), ElementsAre("", "", "Images/Achievement/Icon/clock"));

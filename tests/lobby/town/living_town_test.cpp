@@ -657,7 +657,7 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   EXPECT_TRUE(IsHere(hen));  // the same animal can come again
 }
 
-TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOutsideThePicture) {
+TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   OpenWindow();
   EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
   hand.WalkTo({30, 0, -8.5f});
