@@ -27,10 +27,14 @@
 
 class ModuleBase : public Object {
  public:
-  // Clears the data of all modules. logsOut: the client goes on, and modules with StaysAtLogOut() keep theirs.
-  static void ForgetAll(bool logsOut = false) {
+  // Clears the data of all modules, when the client ends. This loops by index, because Forget() may add modules.
+  static void ForgetAll() {
+    for (std::size_t i = 0; i < all.size(); ++i) all[i]->Forget();
+  }
+  // Clears the data of a player who logs out. Modules with StaysAtLogOut() keep theirs.
+  static void ForgetPlayer() {
     for (std::size_t i = 0; i < all.size(); ++i) {
-      if (!logsOut || !all[i]->StaysAtLogOut()) all[i]->Forget();
+      if (!all[i]->StaysAtLogOut()) all[i]->Forget();
     }
   }
 

@@ -372,7 +372,7 @@ void Login_Module::Leave() {
     network->UnRegisterReconnection(this);
     network->CloseSocketConnect();
   }
-  ForgetAll(true);
+  ForgetPlayer();
 }
 
 // Everything of this player ends before the login window opens, since the next player's game begins there.

@@ -158,7 +158,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOu
   EXPECT_TRUE(IsHere(traveller));  // on her way
   Pass(30);
   EXPECT_FALSE(IsHere(traveller));
-  ModuleBase::ForgetAll(true);
+  ModuleBase::ForgetPlayer();
   Login_Module::Uin = 77;
   tour->stTumeimeiInfo->Status = 0;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();

@@ -70,7 +70,7 @@ struct WorkshopTest : LobbyTest {
     Pass(4);
   }
   void ComeAnew() {  // as after another login
-    ModuleBase::ForgetAll(true);
+    ModuleBase::ForgetPlayer();
     Login_Module::Uin = account.uin;
     RoleEditing_Module::GetModule().Refresh();
     Come();
