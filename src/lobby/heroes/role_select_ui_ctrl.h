@@ -16,7 +16,9 @@ class RoleSelect_UICtrl {
   // can't.
   [[nodiscard]] static Subscription InitRoleModel(RoleModelCtrl& model, RoleRotation* area, float speedRotation);
   static void UpdateRoleModel(RoleModelCtrl& model, const std::string& path, int weapon, const std::string& animation);
-  static void UpdateSkill(std::string_view skillCell, HeroSkill& skill);  // shows the first skill of the cell
+  // Shows the first skill of the cell. In this window its icon is the one numbered like the skill itself, not
+  // `iSkillIcon`.
+  static void UpdateSkill(std::string_view skillCell, HeroSkill& skill);
   static void UpdateWeapon(int weapon, Text& title, Text& content, Image& icon);
   static void UpdateButton(CButtonVok& button, bool available, int roleid);  // selects an owned hero, or buys another
 
