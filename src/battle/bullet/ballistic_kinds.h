@@ -76,7 +76,7 @@ class CBulletMoveMgr : public Object {
   bool TraceInited = false;  // it has looked
 
   // --- lasers (lasers.cpp)
-  int ReachWallTimes = 0;         // walls that have reflected the beam in this frame
+  int ReachWallTimes = 0;         // walls that the beam has met in this frame
   TSVector PosOrigin, RotOrigin;  // where the beam begins, and its direction there
   void ResetLaser();              // puts the beam back to its owner
 
@@ -97,7 +97,8 @@ class CBulletMoveMgr : public Object {
     bool crosses = false;              // critical hits decide how far it flies, so it moves on with each hit
     bool blocked = false;              // a wall is in the way
   };
-  // After a hit: the step goes on to the next body, the bullet has been turned round, or the bullet has ended.
+  // After a hit: the step goes on to the next body, the bullet has been turned round, or the step ends at a wall or
+  // with the bullet.
   enum class Course { On, Turns, Ends };
   struct Touch {
     BaseEntity* body = nullptr;  // null: nothing that the bullet hits

@@ -6,7 +6,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/event_mgr.h"
 
-class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters around its end
+class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and traps around its end, but no heroes
  public:
   virtual bool HurtByBuff() const { return false; }  // the bomb gives RangeDebuffID() in place of damage
   virtual int RangeDebuffID() const { return 9501; }
@@ -30,7 +30,7 @@ class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the g
   bool mBombed = false;
 };
 
-class BulletDelayBomb : public BulletBaseEntity {  // has its area while it waits after the hit
+class BulletDelayBomb : public BulletBaseEntity {  // leaves its area when the wait after its hit begins
  public:
   virtual BulletArea Area() const;
   void OnHitDelay() override;

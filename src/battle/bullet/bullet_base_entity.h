@@ -1,5 +1,5 @@
 // A bullet: each projectile, laser segment, thrown bomb and moving area that hurts. Its row of the weapon table says
-// how it flies and whom it hurts. Special bullets have a class for their id, which overrides the hooks below.
+// how it flies and what its hits do. Special bullets have a class for their id, which overrides the hooks below.
 #pragma once
 
 #include <functional>
@@ -52,7 +52,7 @@ class BulletBaseEntity : public BaseEntity {
   bool enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;  // false: the limit above is off
   bool IsInProtecting = false;                                                       // its ProtectTime isn't over
   bool DelayEntered = false;  // it has hit, and waits for its end
-  bool IsCached = false;      // it has ended and only sticks in its target
+  bool IsCached = false;      // it has ended and only sticks in its target or a wall
 
  private:
   Ref<CBulletMoveMgr> _MoveMgr;
@@ -60,7 +60,7 @@ class BulletBaseEntity : public BaseEntity {
 
  public:
   Ref<Entity> EntityOwn;         // the shooter. A bullet that was thrown back belongs to the thrower, or to nobody
-  Ref<::WeaponData> WeaponData;  // null: fired by a skill, a monster or a trap
+  Ref<::WeaponData> WeaponData;  // null: fired by a skill, a monster or a trap, or thrown back
   CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
   CBulletDataMgr& DataMgr() const { return *_DataMgr.Get(); }
   CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
@@ -72,8 +72,8 @@ class BulletBaseEntity : public BaseEntity {
   Rotation rotBorn;
   FP scaleFactor = 1;  // for the classes of special bullets, such as the width of lasers
   bool EndPosSeted = false;
-  // Bullets with rays turn to the first target in TraceTargetList that is still there. TraceTarget is the last choice,
-  // and OriginTraceTarget the weapon's choice for a bullet that begins to turn later.
+  // Bullets with rays turn to the first target in TraceTargetList that is still there. TraceTarget is the target chosen
+  // last, and OriginTraceTarget the weapon's choice for a bullet that begins to turn later.
   Weak<Entity> OriginTraceTarget, TraceTarget;
   std::vector<Weak<Entity>> TraceTargetList;
 
@@ -146,7 +146,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual bool StaysWithOwner() const { return false; }  // the bullet comes along into the next map
   virtual void OnWeaponBeThrow() {}                      // the hero throws the weapon of this bullet away
   virtual void OnWeaponPickUp() {}
-  virtual void OnMove();        // a step; not for flight by rays
+  virtual void OnMove();        // a step of a bullet that flies straight, weaves or tracks
   virtual void OnUpdateMove();  // after each step: the limits of time and range
   virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
   virtual void SetEntTarg(Entity* entity);
@@ -195,7 +195,7 @@ class BulletBaseEntity : public BaseEntity {
   // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
   // owner still fires.
   Ref<BulletBaseEntity> FireOfOwner(int weaponID, TSVector pos, Rotation rot);
-  bool OnBeforePhysics(int id);                  // false: the bullet gets no collider, because it flies by rays
+  bool OnBeforePhysics(int id);                  // false: no collider, since the bullet flies by rays or has no row
   FP StaffBlastAdd() const;                      // a staff's share of a larger explosion; 0: none
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   void OnSetScale(FP scale) override;

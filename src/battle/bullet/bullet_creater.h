@@ -1,4 +1,4 @@
-// Makes bullets for skills, spells and other bullets. Weapons make their own.
+// Makes bullets for skills, spells and other bullets. Most weapons make their own.
 #pragma once
 
 #include "battle/world/hit.h"

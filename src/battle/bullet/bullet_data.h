@@ -10,7 +10,8 @@
 
 struct ElemBombData;
 
-// The attack of a bullet: a snapshot of the shooter at the shot. What he gains or loses later doesn't change the hit.
+// The attack of a bullet. The attack value, the chances of critical hits and the debuffs are the shooter's at the shot.
+// The damage formulas read his other bonuses only when the bullet hits.
 class CBulletAtkData : public Object {
  public:
   struct Args {
@@ -28,11 +29,11 @@ class CBulletAtkData : public Object {
   Ref<Entity> m_Entity;                     // the shooter
   FP CritRate, CritSuperRate, CritFac = 1;  // chances, and the factor of a critical hit
   int ExtraHurt = 0;
-  int HitEffectID = 0;   // 0: that of the bullet's row
+  int HitEffectID = 0;   // 0: that of the bullet's row, or none if it flies by rays
   int CritDebuffID = 0;  // a buff for targets that are hit critically; 0: none
   FP BackRatio;          // knock-back
   WeaponType SrcWeaponType = WeaponType::None;
-  bool IsElem = false;                                      // the bullet has an element
+  bool IsElem = false;                                      // its hits give a debuff. Then CritFac needs EnableElemCrit
   int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // nothing sets these
 
   void SetBackRatio(FP value) { BackRatio = value; }
@@ -72,14 +73,14 @@ class CBulletDataMgr : public Object {
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
-  void RefreshAttr();  // reads the limits below from the attack. Makes a random draw
+  void RefreshAttr();  // reads the limits below from the attack. Makes a random draw if it has ArrowEject
 
   Ref<CBulletAtkData> RunningAtkData;  // null: the bullet has no attack yet
   CAttackData TargHitData;             // of the last hit
   int _BulletID = 0;
   int _ReboundWallCnt = 0, _ReboundWallCntMax = 0;                    // bounces off walls
   int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0, _EntThroughCnt = 0;  // leaps and passed enemies; nothing counts them
-  int hittedTime = 0;                                                 // hits, in spite of the name
+  int hittedTime = 0;  // TrigHurt() on living targets: a count, not a time
   bool mShowCreateEff = true;
   std::shared_ptr<ElemBombData> BombData;
   FP DeadDelay;               // s that the bullet stays after its hit; 0: it ends at once

@@ -33,7 +33,7 @@ class Bullet11002101 : public BulletBaseEntity {
 
 class Bullet15000303 : public BulletBaseEntity {  // weaves around its first heading
  public:
-  int rotPositive = 0;                           // the creator sets it: 1 or -1, the side; 0: straight on
+  int rotPositive = 0;  // the creator sets it: 1 weaves to the left first, -1 to the right; 0: straight on
   virtual FP offsetAngle() const { return 70; }  // degrees to each side
   virtual FP deltaAngle() const { return 3; }    // degrees in each frame
   void OnAwaked() override;

@@ -99,7 +99,7 @@ class Bullet10210101 : public BulletJumpBase {
 };
 
 class Bullet10210900 : public BulletBaseEntity {      // weaves around its line. It is faster along z than along x
-  static constexpr FP onetime = 1, movedis = 0.6_fp;  // s, m
+  static constexpr FP onetime = 1, movedis = 0.6_fp;  // s, units
   const CurveGroup* curve = nullptr;
   FP starttime;
   TSVector straightpos;
@@ -365,7 +365,7 @@ class Bullet2000336 : public ThrownWeapon<BulletMoveSeparate> {
     ThrownWeapon::Dispose();
   }
 };
-class Bullet2000337 : public BulletMoveSeparate {  // makes several bullets at once, again after each 5 units
+class Bullet2000337 : public BulletMoveSeparate {  // after each 5 units, makes several bullets at once
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 120; }
   FP IntervalDis() const override { return 5; }

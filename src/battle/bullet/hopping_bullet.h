@@ -5,7 +5,8 @@
 
 class CurveGroup;
 
-class BulletJumpBase : public BulletBaseEntity {  // hops along its way. Its range doesn't end it
+// Hops along its way: at its start, and again when it has flown its range, which doesn't end it.
+class BulletJumpBase : public BulletBaseEntity {
  public:
   virtual int NUM_JUMP() const { return 2; }  // hops
   virtual FP MAX_Y() const { return 3; }      // the height of a hop: its curve is multiplied by it

@@ -56,8 +56,9 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
 // A charged shot: circles around the hero until he releases it.
 class BulletAroundCumulate : public BulletBaseEntity {
  public:
-  int Index = 0;  // among the charged shots of the weapon
-  FP DeltaAngle;  // degrees between two of these
+  // Nothing reads these: the number among the charged shots of the weapon, and the degrees between two of them.
+  int Index = 0;
+  FP DeltaAngle;
   virtual FP AroundRadius() const { return 3; }
   virtual FP PosY() const { return 0.3_fpf; }
   virtual FP AroundAnglePerSec() const { return 180; }

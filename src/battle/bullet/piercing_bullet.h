@@ -8,9 +8,8 @@ class BulletThroughTrace : public BulletBaseEntity {
   virtual int MaxTraceTime() const { return 3; }          // it flies through so many targets; the next one stops it
   virtual FP TotalAngle() const { return 180; }           // degrees of the curve behind each target
   virtual bool IsOpenInCurveAni() const { return true; }  // false: no curve, it turns at once
-  virtual bool IsIgnoreHasAttackTarget() const {
-    return false;
-  }  // true: it prefers targets that it hasn't chosen before
+  // True: it prefers targets that it hasn't chosen before.
+  virtual bool IsIgnoreHasAttackTarget() const { return false; }
   void OnTick() override;
   void OnThroughEntity(Entity& entity) override;
   void LetGo() override;

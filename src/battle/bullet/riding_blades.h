@@ -29,7 +29,7 @@ class Bullet11000601 : public BulletBlow {  // a blade in front of its owner, wh
 class Bullet12000401 : public Bullet11000601 {
  public:
   FP offset() const override { return 2.75_fp; }
-  void CallStart() override { BulletBaseEntity::CallStart(); }
+  void CallStart() override { BulletBaseEntity::CallStart(); }  // without the double speed
 
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.5_fp}; }
@@ -54,7 +54,7 @@ class Bullet15000102 : public Bullet11000601 {  // doesn't turn with its owner
  public:
   FP offset() const override { return 1.4_fpf; }
   bool TurnsWithOwner() const override { return false; }
-  void CallStart() override { BulletBaseEntity::CallStart(); }
+  void CallStart() override { BulletBaseEntity::CallStart(); }  // without the double speed
 
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }

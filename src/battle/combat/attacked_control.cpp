@@ -77,7 +77,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (bullet && bullet->EntityOwn && bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
     bullet->CritThroughTimes = record.type == EAttackType::Crit ? bullet->CritThroughTimes + 1 : 0;
   }
-  // Each hit of a buff with levels uses up a level.
+  // Each hit of a buff with levels lowers its level.
   if (record.sourcetype == EAttackSource::eBuff) {
     const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);

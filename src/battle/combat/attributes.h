@@ -149,7 +149,8 @@ class CAttributeBase : public Object, public AttributeValues {
   void UpdateKillVampireResult();
   void UpdateValueAll();  // both results of life steal; all other values are always up to date
 
-  // Copies the current values, but not how they came about: a count and its percent become a single number.
+  // Copies the current values, except for a few (notCopied in attributes.cpp). A count and its percent become a single
+  // number.
   void AttributeTo(CAttributeBase& target) const;
   // Such a copy, for a bullet that has left its shooter. All bullets until the next change of this set share one copy,
   // so a bullet has to make its own copy before it changes anything.

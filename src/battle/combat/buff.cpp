@@ -65,7 +65,7 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args
 void CBuffEffect::BeginEffects() {
   bool isShown = true;
   if (_BuffCfg->iBuffType == stunBuff) {
-    // Without luck, only the first effects come: nothing is shown, no attribute changes, and nothing is repeated.
+    // Without luck, only the first effects come: the stun isn't shown, no attribute changes, and nothing is repeated.
     if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
     if (BuffID == frost) {
       mNextIceRemoveTime = Now() + 1;
@@ -176,10 +176,10 @@ void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
   if (good.value != 0) _EntSelf->DataEntity->ExcuteAttributes(good);
 }
 
-// --- lightning strikes the owner, and by chance also all of his team around him
+// --- lightning
 
+// Strikes the owner, and by chance also all of his team around him. Then the owner is hurt twice. The row says
 // "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3", or shares of the source's attack: "SelfAttack% - 20".
-
 void CBuffEffect::BeginLightning() {
   FP range, self, others;
   for (const std::string& entry : Entries(_BuffCfg->sFirstEffects)) {
@@ -304,7 +304,7 @@ void CBuffEffect::IncreaseLevel() {
     X2MBridge::Post(LMEvent_OnBuffAdd{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
 }
 
-// Without a level, the buff ends.
+// At level 0 the buff ends, except for those of the type CannotRemove.
 void CBuffEffect::DecreaseLevel() {
   const Ref<CBuffEffect> keep(this);
   _Level -= levels.mDecLev;

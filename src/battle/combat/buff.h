@@ -19,15 +19,15 @@ struct CBuffEffDat {
   std::string m_HurtTp;  // what m_Num is a number or a share of: "HP", "Attack%". Empty: no effect
   FP m_Num;              // negative for damage
   FP m_RefreshTime;      // s from one time to the next; 0: only once
-  FP m_NowTime;          // when the effect came last, on the battle's clock
-  int m_HitCnt = 0;      // how often it came
+  FP m_NowTime;          // when its present interval began, on the battle's clock
+  int m_HitCnt = 0;      // how often it came since the buff's time began
 };
 
 class CBuffEffect : public Object {
  public:
   CBuffEffect() : Object(&worldLeftovers) {}
   // Starts the buff. The source is the entity that gave it, or null. args[0] multiplies the damage of lightning, and
-  // the scripts use it in their own ways. args[1] is subtracted from each effect.
+  // the scripts use it in their own ways. args[1] is additional damage of each effect.
   void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
   void TimeReset();                                // the buff lasts as long as a new one
   void Renew(Entity* source) { OnRenew(source); }  // the source gave the same buff again

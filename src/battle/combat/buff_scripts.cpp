@@ -14,7 +14,8 @@
 
 namespace {
 
-// Freezes the owner again and again, as the mIceExtraData of the source says.
+// Freezes the owner again and again, as the mIceExtraData of the source says. Nothing here sets that, so the owner is
+// never frozen.
 class Freeze : public CBuffEffect {
  protected:
   void OnBegin() override {

@@ -269,7 +269,7 @@ FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
     factor *= 1 - (defence.*pair.percent).Value();
   };
   if (record.source) {
-    if (const auto own = Character(*this)) {
+    if (const auto own = Character(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
       resist(PairFor(fromQuality, own->iQuality));
       resist(PairFor(fromBoi, own->iBoiType));
     }
@@ -322,7 +322,7 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   const CAttributeBase& bonuses = *source->DataEntity->attribute;
   if (self.DataEntity->GetHPPercent() >= bonuses.KillMonsterLessHP.Value()) return true;
   if (RandomMgr::Get().Range(FP(0), FP(1)) < bonuses.KillMonsterLessHPRatio.Value()) {
-    value = -8888888888888888888;  // kills at once. The low 32 bits of it are the damage that the player sees
+    value = -8888888888888888888;  // kills at once: its low 32 bits are 1.6 billion HP of damage
     record.type = EAttackType::HeadShot;
   }
   return true;

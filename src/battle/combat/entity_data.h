@@ -17,7 +17,7 @@ struct TFx_fx;
 struct RecoveShield {
   int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;  // points, ms, ms
   FP curOutBattleTime, curTime;                                         // ms since the last hit and the last points
-  void Reset() { curOutBattleTime = curTime = 0; }                      // each hit and each heal calls it
+  void Reset() { curOutBattleTime = curTime = 0; }                      // at each hit and heal, but not at life steal
 };
 
 // A hit that takes at least HpPer percent of the maximum HP does DecreasePer percent less damage.
@@ -61,7 +61,7 @@ struct TargetLowHpData {
   void Reset() { *this = {}; }
 };
 
-// Bullets are stronger against a target that has taken more than mTargetTimes of them. Nothing here switches it on.
+// Bullets are stronger against a target that has already taken mTargetTimes of them. Nothing here switches it on.
 struct TargetAttrData {
   int mTargetTimes = 0;
   std::shared_ptr<const std::vector<GoodData>> mAttrData;  // changes of the shooter's attributes, for that hit alone
@@ -153,7 +153,7 @@ class CEntityData : public Object {
 
   // --- attack (damage_formulas.cpp)
   int64_t GetAttackBase(int64_t extra = 0) const;  // extra: added before the percentages, such as a weapon's attack
-  int64_t GetAttack(int64_t extra = 0) const;      // the same with all factors
+  int64_t GetAttack(int64_t extra = 0) const;      // the same with all factors. Nothing here calls it
   int64_t GetBodyHit() const;                      // damage by touch
   int ChangeDecreaseHurt(int damage) const;        // applies DecreaseData
   // The damage formulas. This entity is hit; the result has attack_Real, and the type may have become Crit, Block or
@@ -171,7 +171,7 @@ class CEntityData : public Object {
   TargetLowHpData TargLowHpData;
   TargetAttrData mTargetAttrData;
   int CurOverShieldNum = 0;     // layers of the over-shield
-  bool EnableElemCrit = false;  // also critical hits of an element use the bullet's CritFac; ExtraRate is added to it
+  bool EnableElemCrit = false;  // CritFac also counts for hits that give a debuff; ExtraRate is added to it
   FP accelerateFactor = 1;      // of the speed; monsters change it for a run-up
   FP ExtraRate;
   FP BulletSpeed = 1;                          // nothing reads it
