@@ -33,7 +33,7 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   TraceInited = false;
   _Spd = CellDecimal(row.sSpeed);
   if (row.iBallistic == eWave && !row.sMoveparam.empty()) {
-    auto wave = CellNumbers(row.sMoveparam, '|');
+    auto wave = CellNumbers(row.sMoveparam, '|');  // WaveMax and WaveFactor in thousandths
     wave.resize(2);
     WaveMax = FP(wave[0]) / 1000;
     WaveFactor = FP(wave[1]) / 1000;

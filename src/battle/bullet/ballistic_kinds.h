@@ -37,7 +37,7 @@ class CBulletMoveMgr : public Object {
 
   FP _Angle;                // the heading in degrees; 0 is +z, 90 is +x
   FP _DeltaX, _DeltaY = 1;  // its sine and cosine: the heading's x and z
-  FP DestY;                 // the heading's y, when the target is in the air
+  FP DestY;                 // the heading's y × a frame's distance, if the target is in the air
   TSVector _MoveDir, _VecMove;
   bool BMoveable = true;
   FP _Spd;    // the row's speed. Nothing reads it: BulletBaseEntity::MoveSpd counts
@@ -111,7 +111,7 @@ class CBulletMoveMgr : public Object {
   FP UpToNext(FP distance) const;  // shortens a step, so that a fast bullet doesn't jump over a body
   void TickRaycast();
   bool CastHits(Step& step);
-  void CrossTo(const Step& step, TSVector delta);
+  void CrossTo(const Step& step, TSVector delta);  // moves the bullet if the step crosses targets
   Course Meet(const BulletTrigData& hit, Step& step);
   Course MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
   Course MeetWall(TSVector delta, const Step& step);

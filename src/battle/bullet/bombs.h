@@ -83,7 +83,8 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   virtual bool IsRandomSubBullets() const { return true; }  // false: all of them are in the middle
   virtual FP MinSubBulletDist() const { return 2; }         // between a new area and at least one of the others
 
-  // Starts the climb at upPos; it comes down at downPos. The bomb does nothing before this call.
+  // Starts the climb at upPos; it comes down at downPos. The bomb does nothing before this call. atTop() runs when it
+  // has reached its height, and turns the bomb over.
   void BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop);
   void CallStart() override;
   void FrameTick() override;
@@ -98,5 +99,5 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   TSVector UpPos, DownPos;
   bool climbs = false, falls = false;
   std::function<void()> onBulletMaxPosY;
-  Rotation cacheQuaternion;
+  Rotation cacheQuaternion;  // from before atTop(), restored for the explosion
 };

@@ -71,7 +71,8 @@ struct CBulletIntervalData {
 class CBulletDataMgr : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
-  void InitByID(int id, int deadDelay);
+  void InitByID(int id, int deadDelay);  // ms
+  // sAttr: changes of the attributes for this bullet alone, "ReboundWall + 2".
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
   void RefreshAttr();  // reads the limits below from the attack. Makes a random draw if it has ArrowEject
 

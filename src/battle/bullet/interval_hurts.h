@@ -16,7 +16,7 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect alo
   virtual int DebuffID() const { return 0; }
   virtual int FirstHurtDelay() const { return 200; }   // ms
   virtual FP CustomHurtInterval() const { return 0; }  // s, for heroes' bullets. 0: by the hero's attack speed
-  virtual int GetTargetMask() const { return 2; }      // who gets the buffs: bits of EffectEntity::Target
+  virtual int GetTargetMask() const { return 2; }      // who gets the buffs: EffectEntity::Friends
   void OnInitialize() override;
   void FrameTick() override;
   void OnDispose() override;

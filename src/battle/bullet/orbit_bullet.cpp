@@ -105,7 +105,7 @@ void BulletCircleAround::LetGo() {
   BulletBaseEntity::LetGo();
 }
 
-// --- charges
+// --- shots that gather
 
 void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngle) {
   Index = index;

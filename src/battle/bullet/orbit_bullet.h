@@ -53,10 +53,10 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
   FP AngleDelta, RotatedAngle;
 };
 
-// A charged shot: circles around the hero until he releases it.
+// Circles around the hero until he has gathered enough of these shots. His next attack releases them.
 class BulletAroundCumulate : public BulletBaseEntity {
  public:
-  // Nothing reads these: the number among the charged shots of the weapon, and the degrees between two of them.
+  // Nothing reads these: the number among the gathered shots, and the degrees between two of them.
   int Index = 0;
   FP DeltaAngle;
   virtual FP AroundRadius() const { return 3; }

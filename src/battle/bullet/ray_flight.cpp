@@ -148,7 +148,7 @@ void CBulletMoveMgr::TickRaycast() {
   CheckThroughWall();
   if (!step.crosses) mBullet->SetPosition(step.start + step.delta);
   if (step.reflectDir != TSVector::zero) {
-    mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+    mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);  // off the wall
     mBullet->ReboundWall(step.reflectDir);
   }
   std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // targets that it has left: see MeetEnemy()

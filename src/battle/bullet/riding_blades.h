@@ -44,6 +44,7 @@ class Bullet11001001 : public Bullet12000401 {  // hurts each target that stays 
 
  protected:
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 8}; }
+  // triHurtTime: an earlier hit by the owner. It counts for a target that somebody else has hit since.
   FP triHurtTime, triHurtInterval = 1;  // s
 
  private:

@@ -145,7 +145,7 @@ void CEntityData::RemoveElement(GameBattleElementEnum e) { CountElement(e, -1); 
 
 void CEntityData::CountElement(GameBattleElementEnum e, int change) {
   mBuffAttrList[e] += change;
-  // Only fire and thunder together have a look; a single element has none.
+  // Arrowheads look special only with fire and thunder together.
   const bool both =
       mBuffAttrList[GameBattleElementEnum::eFire] > 0 && mBuffAttrList[GameBattleElementEnum::eThunder] > 0;
   ArrowHeadType = both ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;

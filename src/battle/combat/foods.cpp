@@ -100,7 +100,7 @@ void FoodBuff::Init(int buffID, std::string_view buffStrs) {
     auto kind = std::ranges::find(kinds, parts[0], [](const auto& k) { return k.key; });
     if (kind == std::end(kinds)) kind = kinds;
     if (!kind->attribute) continue;
-    const auto numbers = CellNumbers(parts[2], '/');
+    const auto numbers = CellNumbers(parts[2], '/');  // "HPRecover + 1000/50" gives 50 HP every 1000 ms
     if (numbers.empty()) continue;
     const bool heals = kind->type == FoodBuffType::HP || kind->type == FoodBuffType::Energy;
     FoodBuffAction action;
