@@ -8,10 +8,10 @@
 #include "battle/world/physics_objects.h"
 #include "config/curve_group.h"
 
-// A body on the way of a step, and the way up to it.
+// A body on the way of a step.
 struct BulletTrigData {
   Ref<BaseEntity> HitTarget;
-  TSVector MoveDelta;
+  TSVector MoveDelta;  // the way up to the body, or without CritThrough the whole way of this step
 };
 
 class CBulletMoveMgr : public Object {
@@ -138,7 +138,7 @@ class CBulletMoveMgr : public Object {
   const CurveGroup* _ParaCurve = nullptr;
   Weak<Entity> _Targ, TrackingDestTarget;
   FP _CastCurDis;                   // the length of this frame's rays
-  FP WaveMax, CurWave, WaveFactor;  // eWave: the largest swing, the present one, a factor
+  FP WaveMax, CurWave, WaveFactor;  // eWave: CurWave × WaveFactor is the way to the side; it turns at WaveMax
   bool waveGrows = false;           // it swings to the right
   std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;  // inside these targets: until now, and in this frame
   std::vector<Weak<Entity>> hurtInside;                            // hurt, and not left yet: they aren't hurt again

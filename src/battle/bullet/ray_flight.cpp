@@ -19,6 +19,7 @@ uint32_t CBulletMoveMgr::FilterMask() const {
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
   const Entity* const owner = mBullet->EntityOwn.Get();
   if (!owner || owner->TypeEntity == ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Monster);
+  // This includes a hero's helpers: the rays of their bullets find no monsters.
   if (!owner || owner->TypeEntity != ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Player);
   return mask;
 }

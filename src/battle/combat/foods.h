@@ -32,7 +32,9 @@ class FoodBuffAction {
   FoodBuffDurationType mBuffDurationType = FoodBuffDurationType::Immediately;
   const char* attribute = "";  // "HPRecover + {0}": {0} stands for the value
   int64_t value = 0;
-  FP Duration = -1, Interval = -1;        // s; Interval 0: each frame
+  // In seconds. Duration 0: heals once, or raises an attribute until other food with this effect is eaten. Interval 0:
+  // each frame.
+  FP Duration = -1, Interval = -1;
   int ExecuteCount = -1;                  // without a Duration: how often the effect comes. 0 or -1: not counted
   bool isFinish = false, IsOver = false;  // both true at the end; another helping sets isFinish back, but not IsOver
 
