@@ -78,7 +78,7 @@ class BulletBaseEntity : public BaseEntity {
   std::vector<Weak<Entity>> TraceTargetList;
 
   // --- what ends it
-  bool ThroughEntity = false;  // the bullet flies through all targets
+  bool ThroughEntity = false;  // the bullet flies through all living targets
   bool CritThrough = false;    // it flies through targets that it hits critically, and ends on others
   bool enableCol = true;       // false: it ignores what it touches
   bool WallHitted = false;     // it has reached its end at a wall or a target once

@@ -303,6 +303,7 @@ class BurningShape : public BulletHurtShape {
 
 // A ring around the hero. It grows while he holds the trigger and has energy, and shrinks otherwise.
 class Bullet2001105 : public BulletCircleAround {
+  // m_lerpAmount: each call of Radius() changes the radius by this share of what is missing.
   FP m_initRadius, m_maxRadius, m_curRadius, m_rotateSpd = 360, m_lerpAmount;
   Player* Hero() const { return dynamic_cast<Player*>(EntityOwn.Get()); }
   FP RotateSpeed() const override { return m_rotateSpd; }

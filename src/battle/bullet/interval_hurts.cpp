@@ -38,7 +38,7 @@ void BulletHurtShape::OnInitialize() {
   if (!fx) return Diagnostic::Error("bullet {0} has no effect {1}", IDType, FxID());
   const EffectShapeData shape(*fx);
   const bool isSector = shape.shapeType == ShapeType::SECTOR;
-  // Degrees for the first frame of a sector, which hardly turn it. FrameTick() then gives it the bullet's rotation.
+  // A sector begins with these few degrees, which hardly turn it. Then FrameTick() gives it the bullet's rotation.
   const TSVector turn = transform->Forward() * shape.height + transform->Right() * shape.width;
   mEffectEntity = WorldMgr::Get()->CreateEffect(
       {.pos = Position(),
