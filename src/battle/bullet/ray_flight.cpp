@@ -191,7 +191,8 @@ CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& ste
   return body.ReboundBullet ? MeetShield(body, hit.MoveDelta, step) : MeetWall(hit.MoveDelta, step);
 }
 
-// Hurts an enemy once. He is hurt again only after the bullet has left him and has hit another enemy.
+// Hurts an enemy once. He is hurt again only after the bullet has left him and has hit another enemy, or when it
+// turns back to its owner.
 // Other things, such as boxes, are hurt in each frame.
 CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));

@@ -132,7 +132,7 @@ class CEntityData : public Object {
   FP GetSpeed() const;  // units a second
 
   // --- changes by key: those of CAttributeBase, and others such as "HPRecover". false: unknown key
-  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // medicine gives more
+  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // a potion gives more
   bool ExcuteAttributes(const GoodData& good);
   bool ExcuteAttributes(std::string_view text);  // "Attack + 30"
   // Changes that hold as long as a buff, a skill or a charge. The symbol 1 applies them and -1 takes them back, except
