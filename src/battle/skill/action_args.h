@@ -1,5 +1,6 @@
 // Reads the arguments of a skill's action from its record. If an argument is missing or makes no sense, this is logged
-// when the skill is loaded. The action then does nothing, and the rest of the skill works.
+// when the action is made. The action then does nothing useful until its time is over, and the rest of the skill works.
+// Records may have more arguments than the action reads.
 #pragma once
 
 #include <string>

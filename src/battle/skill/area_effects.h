@@ -26,7 +26,7 @@ struct EffectShapeData {
   ShapeType shapeType{};
 };
 
-// An area with a body, a box or a capsule. It hurts each enemy that touches it. The circle and the sector below have no
+// An area with a body, a box or a capsule. It hurts enemies that touch it. The circle and the sector below have no
 // body: they search for the entities in them when they are made, and then at intervals.
 class EffectEntity : public BaseEntity {
  public:
@@ -44,7 +44,7 @@ class EffectEntity : public BaseEntity {
   FP FirstHurtDelay;                                // s
   std::shared_ptr<IntervalCheckData> IntervalData;  // null: it acts only once
   bool AutoDeleteLogic = false;                     // it ends after the time of SetAutoDeletTime()
-  bool ThroughEntity = false;                       // false: it ends when its body touches an entity
+  bool ThroughEntity = false;                       // false: it ends when its body touches an enemy
   bool EnableThroughWall = true;                    // false: it ends when its body touches a wall
 
   // --- what it does
@@ -53,11 +53,11 @@ class EffectEntity : public BaseEntity {
   int ExtraHurt = 0;                        // more damage of its buffs
   int ExtraHurtMask = 0;                    // a sector also hurts these, beside its buffs
   bool EnableHurt = true;
-  bool ResistBullet = false;  // it removes enemy bullets
-  bool IsFromWeapon = false;  // its hits are melee attacks
-  int DebuffID = 0, CritDebuffID = 0;
-  int HittedFxID = 0;  // the effect on an entity that is hit
-  int FxID = 0;        // its own effect
+  bool ResistBullet = false;           // it removes enemy bullets
+  bool IsFromWeapon = false;           // its hits are melee attacks
+  int DebuffID = 0, CritDebuffID = 0;  // buffs of its hits, and of critical ones. 0: none
+  int HittedFxID = 0;                  // the effect on an entity that is hit
+  int FxID = 0;                        // its own effect
 
   bool AutoRelease = false;  // only tests read it
 

@@ -4,8 +4,8 @@
 #include "battle/skill/skill_action.h"
 #include "battle/skill/skill_shape.h"
 
-// An area in front of the caller that hurts his enemies. Melee weapons use this action, too, for the hits of a swing:
-// they set the fields, and call Start() and Stop().
+// An area that moves with the caller and hurts his enemies. Melee weapons use this action, too, for the hits of a
+// swing: they set the fields, and call Start() and Stop().
 class SkillHitAction : public SkillAction {
  public:
   SkillHitAction() = default;
@@ -16,10 +16,10 @@ class SkillHitAction : public SkillAction {
   TSVector center;            // of its body from there
   SkillShape skillShape;
   int hittedFxID = 0, FxID = 0;
-  int DebuffID = 0, CritDebuffID = 0, TargetMask = 0;
-  bool ReboundBullet = false;  // enemy bullets fly back
-  bool ThroughEntity = false;  // it hurts more than one enemy
-  FP Scale = 1;                // of the effect
+  int DebuffID = 0, CritDebuffID = 0, TargetMask = 0;  // see EffectEntity
+  bool ReboundBullet = false;                          // enemy bullets fly back
+  bool ThroughEntity = false;                          // it hurts more than one enemy
+  FP Scale = 1;                                        // of the effect
 
   bool AutoRelease = false;  // only tests read it
 
@@ -79,7 +79,7 @@ class RangeHatredAction : public SkillAction {
   std::vector<Ref<Entity>> TargetList;  // who is lured now
 };
 
-// The caller runs straight ahead, through everything but walls. He starts slowly and gets faster.
+// The caller runs straight ahead, through everything but walls and rocks. He starts slowly and gets faster.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);

@@ -43,7 +43,7 @@ class CritSpell : public CPassiveSpell {
 };
 
 // Bullets fly from the target to all sides. Arguments: the kind of weapon, the number of directions, of bullets, the
-// bullet, its range.
+// bullet, its range, and a speed that nothing reads. If there are more bullets than directions, all fly the same way.
 class CritBulletPath : public CritSpell {
  protected:
   void OnLoad() override {
@@ -95,7 +95,7 @@ class ThunderSeparate : public CritSpell {
         links.push_back({center->Position(), around[i]->Position()});
         reached.push_back(around[i]);
       }
-      center = around[0];
+      center = around[0];  // the nearest, even if it was hurt already
     }
     for (const auto& line : std::exchange(lines, {})) _EntSrc->DisposeEffect(line.Get());
     for (const BulletLinkData& link : links) {

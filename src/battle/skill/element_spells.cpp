@@ -45,7 +45,7 @@ class ElementAttr : public CPassiveSpell {
   void OnUnLoad() override { _EntSrc->DataEntity->RemoveElement(element); }
 };
 
-// Critical hits with an element do more damage.
+// Critical hits of the hero's bullets do more damage, also those of an element. Argument: added to the damage factor.
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -107,7 +107,7 @@ class ElemBomb : public CPassiveSpell {
     const TSVector place = target->Position();
     const auto data = std::make_shared<ElemBombData>(mBombData);  // a change while the bombs fly is for the next ones
     CreateBomb(place, data);
-    for (int i = 1; i < std::min(data->mNum, most); ++i) {
+    for (int i = 1; i < std::min(data->mNum, most); ++i) {  // the others come together, a moment later
       mTimerSys->AddDelayToTrrgger(
           [self = Ref(this), place, data](FP) {
             if (self->_HasInited && !IsGone(self->_EntSrc)) self->CreateBomb(place, data);

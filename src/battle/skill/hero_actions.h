@@ -1,16 +1,16 @@
-// Actions of an active skill that change its hero for a while: his place, size, weapon and looks. Each action restores
-// the old state at its end. But if the hero has died or is stunned by then, he stays on the ground.
+// Actions of an active skill that move its hero, or change his size, weapon or looks for a while. At its end, an action
+// restores what it has changed, except for his place. If he is dead or stunned then, his animation stays as it is.
 #pragma once
 
 #include "battle/skill/skill_action.h"
 #include "battle/world/event_mgr.h"
 
-// A dash ahead. Walls stop it, entities don't.
+// A dash ahead. Walls and rocks stop it, entities don't.
 class JumpAction : public SkillAction {
  public:
   explicit JumpAction(const QVSkillEditor::SkillAction& record);
   // How far the hero moves in the frame at this time. The steps grow, so in all he gets much farther than `distance`:
-  // with 6 m in half a second, it is 27 m.
+  // with 6 m in half a second, it is about 28 m.
   FP GetCurrnetDistance(FP time) const { return distance / Duration * time; }
 
  protected:

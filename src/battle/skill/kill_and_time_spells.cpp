@@ -25,7 +25,8 @@ class KillSpell : public CPassiveSpell {
   }
 };
 
-// A kill may heal the hero. How much, and how likely, depends on his HP.
+// A kill may heal the hero. How much, and how likely, depends on his HP. An argument such as "50;20;3"
+// gives him 3 HP with a chance of 20 % if he has less than 50 % of his HP. The last argument that fits counts.
 class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
@@ -83,6 +84,7 @@ class LoopInvincible : public CPassiveSpell {
 
   void TickCycle(FP delta) {
     mPastTime += delta;
+    // Arguments 1 to 3 are the lengths of the states, in their order.
     if (mState == State::Wait || mPastTime < Number(std::size_t(mState) + 1)) return;
     switch (mState) {
       case State::Pre: {
@@ -150,7 +152,7 @@ class LoopInvisible : public CPassiveSpell {
   FP mPastTime;
 };
 
-// Changes the speed of the bullets of all monsters.
+// Changes the speed of the bullets of all monsters. Argument: units a second.
 class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {

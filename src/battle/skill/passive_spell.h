@@ -2,7 +2,7 @@
 //
 // A skill is a CSpell, and comes from a row of the table Skill_skill. It consists of spells (CPassiveSpell), which come
 // from rows of Skill_alone. A spell changes attributes as long as the entity has the skill. If its row names a script,
-// the spell also does something else: it listens to events, or acts at intervals.
+// the spell can do more, such as react to events or act at intervals.
 #pragma once
 
 #include <map>

@@ -17,8 +17,8 @@
 
 namespace {
 
-// When the weapon is fully charged, a shield opens in front of the hero and stops bullets. Argument 1: ms that it
-// lasts.
+// Again and again, a shield opens in front of the hero and stops bullets. Between two shields, the spell charges by
+// itself, in the charge time of the weapon in his hand. Argument 1: ms from the full charge to the end of the shield.
 class CumulateShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -133,7 +133,8 @@ class ShieldToHP : public CPassiveSpell {
   }
 };
 
-// Healing beyond the maximum HP gives the hero layers of a shield.
+// Healing beyond the maximum HP gives the hero layers of a shield. Arguments: a number that nothing reads, the most
+// layers, the effect of the shield, the effect of a layer that is used up.
 class OverRecoverShield : public CPassiveSpell {
  protected:
   void OnLoad() override {

@@ -55,6 +55,7 @@ Ref<SkillAction> Lasting(const ActionRecord& record, std::size_t args) {
 }  // namespace
 
 SkillAction::SkillAction(const ActionRecord& record) {
+  // Cuts the result off, where FP(ms) / 1000 would round it.
   const auto seconds = [](int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); };
   StartTime = seconds(record.StartTime);
   Duration = seconds(record.Duration);

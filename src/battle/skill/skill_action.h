@@ -37,11 +37,12 @@ class SkillTimeTween : public ISystem {
   virtual void OnClean(Entity&, Skill*) {}  // after OnStop() and OnCancel()
 };
 
-// What an active skill does at a certain time. There is a class for each type of action that the skill editor knows.
+// What an active skill does at a certain time. Most supported types have their own class. An action of this class
+// only makes the skill last longer.
 class SkillAction : public SkillTimeTween {
  public:
   SkillAction() = default;
   explicit SkillAction(const QVSkillEditor::SkillAction& record);
-  static Ref<SkillAction> CreateSkillAction(const QVSkillEditor::SkillAction& record);  // null: it has no class
+  static Ref<SkillAction> CreateSkillAction(const QVSkillEditor::SkillAction& record);  // null: unsupported type
   static std::vector<Ref<SkillAction>> ParseSkillAction(const std::vector<Ref<QVSkillEditor::SkillAction>>& records);
 };

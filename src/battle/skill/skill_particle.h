@@ -27,7 +27,7 @@ class SkillParticle : public SkillTimeTween {
   const TSVector EmitterPos;
   SkillPath path;
   std::vector<Ref<SkillAction>> actions;  // which it does on its way
-  Ref<EffectEntity> effectEntity;         // the area. Null: it's a bullet, or hasn't started
+  Ref<EffectEntity> effectEntity;         // the area. Null: it's a bullet, or doesn't run
   FP timePassed;                          // s
 };
 

@@ -16,7 +16,8 @@ struct SkillShape {
   FP Width, Height, Radius;
   FP Angle;  // nothing reads it
 
-  static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none: a capsule
+  // Empty for a capsule, and for a record without a shape.
+  static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);
 
   // --- nothing here calls these
   bool Intersect(TSVector point, TSVector center) const;  // ignores a sector's angle. Throws for boxes and triangles

@@ -9,7 +9,7 @@ class CMapMgr;
 class CRoomInstance;
 
 // Each helper appears next to a monster of the room, the first one next to the nearest. If there are more helpers than
-// monsters, the others appear around the hero.
+// monsters, the others appear around the hero. So do all of them if he isn't in a room.
 class SummonedAssistAction : public SkillAction {
  public:
   explicit SummonedAssistAction(const QVSkillEditor::SkillAction& record);
@@ -26,8 +26,8 @@ class SummonedAssistAction : public SkillAction {
   void Welcome(Ref<AssistCalledEntity> assist);
 
   int AssistID = 0, SummonCnt = 0;
-  int SummonRadius = 0;  // around the hero: in units, or in cells if he is in a room
-  std::vector<Vector2Int> SummonedPosList;
+  int SummonRadius = 0;                     // around the hero: in units, or in cells if he is in a room
+  std::vector<Vector2Int> SummonedPosList;  // cells in which a helper has appeared
   std::vector<Ref<EffectEntity>> mAppearEffList;
   std::vector<Ref<AssistCalledEntity>> mAssistEntList;
 };

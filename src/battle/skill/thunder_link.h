@@ -13,7 +13,7 @@ struct BulletLinkData {
 // A bolt that is only seen, for so many ms. Null: the table has no such effect.
 constexpr int thunderLinkFx = 4000231;
 Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = thunderLinkFx);
-// It also hurts the caller's enemies on the way, and stops bullets.
+// A bolt that also hurts the caller's enemies on its way, and stops bullets.
 Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
 
 // Draws new bolts to the nearest monsters in each frame. A monster that stays linked is hurt at intervals.

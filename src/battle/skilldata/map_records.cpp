@@ -1,3 +1,4 @@
+// Each field with its key in files, and its name in JSON. record.h explains the keys.
 #include "battle/skilldata/map_records.h"
 
 namespace QVSkillEditor {

@@ -106,7 +106,8 @@ void WriteLengthDelimited(std::string& stream, const Record& record);
 std::string_view Present(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
 
 // What each record class R can do. A read without an instance makes a new record. A read into an instance appends
-// to the lists. It keeps the other fields that the data doesn't set, except for enumerations and those of Preset().
+// to the lists, except for the kind with a count. It keeps the other fields that the data doesn't set, except for
+// enumerations and those of Preset().
 template <class R>
 class RecordOf : public Record {
  public:

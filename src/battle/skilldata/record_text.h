@@ -10,6 +10,7 @@
 class Json;
 
 namespace QVSkillEditor {
-// Throws a Failure if the record has no such field, or if the field has another type.
+// Throws a Failure if the record has no such field, or if a number, a text or a bool has another type. For a list or
+// a record, a value of another type counts as empty.
 void ReadText(const Json& text, Record& record);
 }  // namespace QVSkillEditor

@@ -1,3 +1,4 @@
+// Each field with its key in skill files, and its name in JSON. record.h explains the keys.
 #include "battle/skilldata/skill_records.h"
 
 namespace QVSkillEditor {

@@ -1,7 +1,7 @@
 // A skill as the skill editor writes it: a timeline of actions and particle emitters. Times are milliseconds.
 //
 // The battle makes its own objects from these records. They have the same names, but without the namespace: a Skill is
-// made from a QVSkillEditor::Skill. It ignores what is called unused here.
+// made from a QVSkillEditor::Skill. The battle ignores what is called unused here.
 #pragma once
 
 #include "battle/skilldata/record.h"

@@ -1,6 +1,7 @@
 // Leaves that act on the entity of their tree: their base class, attacks and clips.
 //
-// The target of a leaf can be gone in the next frame. A leaf without a target succeeds, so that the tree goes on.
+// The target of a leaf can be gone in the next frame. A leaf that needs a target succeeds without one, so that the tree
+// goes on.
 #pragma once
 
 #include <string>
@@ -30,7 +31,8 @@ class AIBehavior_entity : public AIBehavior_base {
   virtual ::Entity* Target() const;  // by targetType. May search the world: read it once for each step
   AniFSMMachine_entity& Machine() const;
   AttackControl& Turning() const;
-  bool TurnOver() const;   // the entity has turned where it wanted to, or has no target: then it can't turn
+  // The entity has turned where it wanted to. Also true without a target: a standing monster doesn't turn then.
+  bool TurnOver() const;
   bool Living() const;     // neither dead nor dying nor removed
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;

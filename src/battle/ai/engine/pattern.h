@@ -85,8 +85,9 @@ class AIBehavior_move : public AIBehavior_entity {
   Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // disposes the bullet when the run ends
 
   // --- later. The delays are in seconds
-  void Later(FP delay, std::function<void()> action);       // also after the run, if the monster still lives
-  void LaterInRun(FP delay, std::function<void()> action);  // the same, unless the run is cut short or another begins
+  void Later(FP delay, std::function<void()> action);  // also after the run, if the monster still lives
+  // Also after the end of the run, even if the monster has died since. Not if the run is cut short or another begins.
+  void LaterInRun(FP delay, std::function<void()> action);
 
   // --- walking. A pattern moves its monster as a stick moves a hero: StartWalk() once, and then Walk() in each frame
   void Head(TSVector direction);  // turns there. The length is a factor of the speed, 1 for its own
@@ -99,7 +100,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void Land();                       // on the floor, on the nearest free cell
   void AppearAt(TSVector position);  // its view jumps there, instead of gliding
 
-  // --- effects. They are hidden at first, and are disposed when the behaviour tree ends. Null: the world makes none
+  // --- effects. They are hidden at first, and are disposed when the behaviour tree ends
   Ref<PureEffectEntity> LoadEffect(const std::string& path);
   Ref<PureEffectEntity> LoadEffect(int effectId);
 

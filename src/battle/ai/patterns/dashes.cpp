@@ -225,7 +225,7 @@ static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to
   if (isOut(d.x, right)) {
     x = edge(d.x, right);
     y = o.y + share(o.x, edge(d.x, right), d.x) * (d.y - o.y);
-    if (y <= toEdge || y >= bottom) x += edge(y.Floor(), bottom) - y;
+    if (y <= toEdge || y >= bottom) x += edge(y.Floor(), bottom) - y;  // in a corner, x moves as far as y
   } else if (isOut(d.y, bottom)) {
     y = edge(d.y, bottom);
     x = o.x + share(o.y, edge(d.y, bottom), d.y) * (d.x - o.x);

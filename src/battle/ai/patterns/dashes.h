@@ -21,7 +21,7 @@ class AIBehavior_impact : public AIBehavior_move {
   virtual FP rushDuration() const { return 1.2_fp; }  // s
   virtual bool playRunAnim() const { return true; }   // false: the subclass shows another clip
   virtual void SetRushDirection();                    // sets rushDir: the way it faces
-  void StartRush();                                   // raises the speed, and starts the walk if isStartMoveFirst
+  void StartRush();                                   // sets the speed, and starts the walk if isStartMoveFirst
   virtual void AIMoveStart();                         // starts the walk
   bool IsCloseToBound();                              // the place 2 units ahead is outside of the room
   virtual bool CheckEnd();                            // the dash is over, apart from rushStop

@@ -1,5 +1,5 @@
-// Patterns in which a monster leaves the ground. If one is cut short in the air, the monster lands at once, and then
-// does its strike.
+// Patterns in which a monster leaves the ground. If one is cut short in the air, the monster lands at once. Then
+// LastAct() follows, in which some of them strike.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ class AIBehavior_leap : public AIBehavior_told {
   AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_told(entity), g(g), alltime(alltime) {}
   void Initialize() override;
   bool Fly(FP passed);  // flies for a frame. passed: s since it took off. True: it has landed
-  void FindFreeSpot();  // sets the way to a random free place within 5 cells
+  void FindFreeSpot();  // sets the way to a random free place, if possible within 5 cells
 
   FP g;               // height of the arc, in units
   FP alltime;         // s that the flight lasts

@@ -70,7 +70,7 @@ class AIBehavior_move110012 : public AIBehavior_told {
   Mark attackEff;
 };
 
-// Only shows an attack, for a second. Trees use it with patterns that make bullets without a clip.
+// Only shows an attack, for a second. Trees use it before patterns that make bullets without a clip.
 class AIBehavior_move120010_Anim : public AIBehavior_told {
  public:
   using AIBehavior_told::AIBehavior_told;

@@ -130,5 +130,5 @@ class AIBehavior_move15000802 : public AIBehavior_told {
 // A random place near the walls of the room, 2 cells from them at least.
 TSVector RandomPosition(const CRoomInstance& room);
 
-// Creates a monster on the free cell nearest to a place. Null: the world is ending.
+// Creates a monster on the free cell nearest to a place. Never null.
 Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place);

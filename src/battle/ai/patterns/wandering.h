@@ -27,7 +27,7 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   FP endTime;                  // s, of the world
   bool isCollide = false;      // it has run into a wall or a rock
   TSVector targetPosition;     // the end of the current leg
-  Ref<CRoomInstance> curRoom;  // the room in play at the first start. Null: there was none, and it never walks
+  Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there is no room yet, and a run ends at once
 
  private:
   bool toCenter = false;  // it got too near to the edge of the room, and this leg leads back

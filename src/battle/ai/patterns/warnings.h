@@ -24,8 +24,8 @@ class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // the same for
       : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
 };
 
-// Puts three markers where the monster would strike: at its target, or as far towards it as the attack reaches, and 20
-// degrees to both sides.
+// Puts three markers where the monster would strike. The first one is at its target, or as far towards it as the attack
+// reaches. The others are as far away as the target, 20 degrees to the left and to the right.
 class AIBehavior_move130005 : public AIBehavior_EarlyWarning {
  public:
   AIBehavior_move130005(::Entity& entity, std::vector<Ref<EffectEntity>> effs)

@@ -1,11 +1,11 @@
 // Behaviour trees of bosses whose skills come from the config.
 //
 // A cell of the boss's row divides its HP into phases, and names a skill group for each: "100;9001|60;9002" is group
-// 9001 down to 60 % of the HP, and 9002 below.
+// 9001 above 60 % of the HP, and 9002 from 60 % down.
 //
 // A cell of the group's row has strings of skills, and the boss plays one string at a time. In
 // "15000601;3!15000603;2/40|15000602;4!0;0/60", the first string has the weight 40. It is skill 15000601, a pause of 3
-// s, skill 15000603, and a pause of 2 s. "0;0" ends a string.
+// s, skill 15000603, and a pause of 2 s. "0;0" ends a string. JudgeBoosSkill() takes it for a step without a skill.
 #pragma once
 
 #include <string_view>
@@ -22,7 +22,8 @@ struct BossPhase {
     int weight = 0;
   };
   int threshold = 0;  // percent of the HP at which the phase begins. It ends at the threshold of the next one
-  int iCanWalk = 0;   // 1: the boss walks in the pauses; 0: he turns to his target; other values: there are no pauses
+  // What an AIBehaviorTree_skilledBoss does in the pauses. 1: he walks; 0: he turns to his target; others: no pauses.
+  int iCanWalk = 0;
   std::vector<SkillString> strings;
 
   // Reads the phases from the row of a boss, or from a cell. Damaged entries are left out, with an error in the log.

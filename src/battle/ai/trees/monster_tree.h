@@ -1,8 +1,8 @@
 // The base class for the behaviour trees of ordinary monsters. It has the conditions and nodes that many of them need.
 // A typical tree is
 //   return AttackOrPatrol({Approach(8), Shoot(), Pause(1500), Wander(3), Pause(1000)});
-// Patterns that only a few monsters have are written as Leaf<AIBehavior_move120011>(4). Whole numbers in a Pause are
-// milliseconds, and all other times are seconds.
+// Patterns that only a few monsters have are written as Leaf<AIBehavior_move120011>(4). Times are seconds, except for
+// whole numbers in a Pause, and where the comment of a function says ms.
 #pragma once
 
 #include <functional>
@@ -59,7 +59,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of ToAttack() does
 
   // --- for the last act of a monster that is about to die
-  CWeaponBulletCreater* DrawWeapon(int weapon);  // takes the weapon, and returns what fires it. Null: no such weapon
+  CWeaponBulletCreater* DrawWeapon(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
   void LeaveFlash(const std::string& effectPath, int ms) { LeaveFlash(effectPath, ms, Entity->Position()); }
   void LeaveFlash(const std::string& effectPath, int ms, TSVector place);  // stays when the monster is gone
 
