@@ -150,8 +150,8 @@ void Skill::SendSkillCDStart(FP cdTime, FP curTime) {
 void Skill::ChangeCDTimer(FP change) {
   CDTimer = Max(CDTimer + change, 0);
   if (!EntCaster->IsSelf) return;
-  const FP shown = GetCDTotalTime() - CfgOne->SkillTime;
-  if (!CDStarted && CDTimer > shown) {  // the button still shows the run of the skill
+  const FP shown = GetCDTotalTime() - CfgOne->SkillTime;  // the part of the cooldown that the button shows
+  if (!CDStarted && CDTimer > shown) {                    // the button still shows the run of the skill
     NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
   } else {
     SendSkillCDStart(shown, shown - Min(CDTimer, shown));

@@ -82,6 +82,7 @@ void CallBulletAction::Shoot(Entity& caller, TSVector origin) const {
   bullet->EnableMoving(false);
   bullet->SetPosition(origin);
   const TSVector target = FindTargetPos(caller), way = (target - origin).Normalized();
+  // The parts of a direction as degrees: this hardly turns the bullet. It finds its way by SetEndPos().
   bullet->transform->SetRotation(Rotation::Euler(way.x, way.y, way.z));
   bullet->SetEndPos(target);
 }

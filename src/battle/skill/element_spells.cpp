@@ -64,7 +64,7 @@ class ElemEtraCrit : public CPassiveSpell {
 };
 
 // The hero throws bombs at the nearest enemy again and again. With several such spells, only the first one throws. But
-// its bombs give the buffs of all of them.
+// its bombs give the buffs of all of them. If he loses the first one, the others don't begin to throw.
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {

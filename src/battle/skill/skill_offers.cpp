@@ -75,7 +75,7 @@ std::vector<int> CHeroSkillRandom::GetSkill9() {
     for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
       weight = GetNewbieWeight(*data);
       if (r < weight) {
-        picked.push_back(*data);
+        picked.push_back(*data);  // returns to the list at the end
         result.push_back(data->SkillID);
         _SkillRandomList.erase(data);
         break;

@@ -40,6 +40,7 @@ void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
   auto monsters = room->GetCurRoomMonsters();
   std::ranges::sort(monsters, {},
                     [&](const auto& monster) { return std::pair(monster->Position().DistanceTo(start), monster->ID); });
+  // Of the free cells around a monster, the helper gets the one that is nearest to the middle of the room.
   const Vector2Int middle = room->GetCenterPos();
   const auto way = [&](Vector2Int cell) { return std::abs(cell.x - middle.x) + std::abs(cell.y - middle.y); };
   for (std::size_t i = 0; i < std::size_t(std::max(SummonCnt, 0)); ++i) {

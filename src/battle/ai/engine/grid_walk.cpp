@@ -57,7 +57,7 @@ void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
     nextpos = PlaceOf(cell);
     const bool inCell = here == cell;
     if (inCell || (Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance())) {
-      here = cell;
+      here = cell;  // reached: the way is planned again from here
       path = FindPath(inCell ? position : nextpos, goal);
       if (!path.empty() && path.front() == here) path.erase(path.begin());
     }

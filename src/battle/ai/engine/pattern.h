@@ -61,12 +61,14 @@ class AIBehavior_move : public AIBehavior_entity {
   FP startRotateTime;                                  // when the run began, also if it turns several times
 
   // --- changes to the monster. They last until the run ends
-  void StartWalk(bool playRunAnim = true);            // see "walking" below. Does nothing while it walks already
-  void ChangeSpeed(FP speed);                         // 1: its own speed. Limited to 0.1 to 999
-  void SetSpeedFactor(FP speed);                      // the same without limits
-  void Hide();                                        // it can't be seen or hit
-  void LeaveGround();                                 // it may move up and down. At the end it lands
-  void SetLayer(int layer);                           // of its body. On CLayerMgr::Bullet nothing hits it
+  void StartWalk(bool playRunAnim = true);  // see "walking" below. Does nothing while it walks already
+  void ChangeSpeed(FP speed);               // 1: its own speed. Limited to 0.1 to 999
+  void SetSpeedFactor(FP speed);            // the same without limits
+  void Hide();                              // it can't be seen, and heroes don't aim at it
+  void LeaveGround();                       // it may move up and down. At the end it lands
+  // The layer of its body. On CLayerMgr::Bullet, heroes don't aim at the monster, and bullets that find their targets
+  // by rays miss it. Anything else still hurts it.
+  void SetLayer(int layer);
   void SetSize(FP size);                              // 1: its own size
   void SetClip(const char* state, std::string clip);  // the clip that the animation plays in this state
   void SetClipSpeed(const char* state, FP speed);     // the clip of this state then takes 1 / speed s

@@ -18,7 +18,7 @@ using enum EAIBehaviorState;
 
 namespace {
 
-FP LogicTime() { return TimerSystem::Get()->AliveTime(); }
+FP LogicTime() { return TimerSystem::Get()->AliveTime(); }  // s since the world's first frame
 
 TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
 

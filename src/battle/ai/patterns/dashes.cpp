@@ -40,7 +40,7 @@ void AIBehavior_impact::StartRush() {
   }
   SetSpeedFactor(FP(speedPercent) / 100);
   if (isStartMoveFirst) AIMoveStart();
-  SetLayer(CLayerMgr::Monster);  // bullets hit it, even if another pattern has just made it invulnerable
+  SetLayer(CLayerMgr::Monster);  // easy to hit again, if another pattern has just changed that
 }
 
 void AIBehavior_impact::AIMoveStart() {
@@ -128,7 +128,7 @@ void AIBehavior_move15000102_Dash::Initialize() {
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
   maxTime = length / 18 + 0.08_fp;  // 18 units a second
-  SetLayer(CLayerMgr::Bullet);      // nothing hits it
+  SetLayer(CLayerMgr::Bullet);      // hard to hit
   ShowTrail();
   ResetTrailRenderer();
   AtEnd("trail", [this] { canying_Eff.Hide(); });
@@ -246,7 +246,8 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   };
   const TSVector self = entity.Position(), goal = target->Position();
   const int aside = RandomMgr::Get().Range(30, 90);
-  const TSVector first = reach(self, goal, aside % 2 == 0 ? aside : -aside);
+  const TSVector first = reach(self, goal, aside % 2 == 0 ? aside : -aside);  // to the right or to the left
+  // The second leg crosses the line to the target after 30 to 70 % of its length.
   const FP distance = self.DistanceTo(goal);
   const FP between = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
   const TSVector second = reach(first, self + (goal - self).Normalized() * between, 0);

@@ -164,7 +164,8 @@ class AIBehavior_Parabola : public AIBehavior_move {
   Mark mWarning, landingEff;
 };
 
-// Rises, hovers for a second, and dives to a place beside its target. Nothing can hit it until 1.5 s after the run.
+// Rises, hovers for a second, and dives to a place beside its target. Hard to hit until 1.5 s after the run: see
+// SetLayer().
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
  public:
   AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
