@@ -114,7 +114,7 @@ struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to it
   BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Pause(200, 400)}); }
 };
 
-struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a longer rest after the shot
+struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a shorter rest after the shot
   BehaviorNode Build() override {
     return CondiSequence{{Ready()}, {RandomOf({{10, Sequence({Shoot(), Pause(1000, 1500), Approach()})}})}};
   }

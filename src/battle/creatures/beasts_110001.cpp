@@ -26,7 +26,7 @@ namespace {
 
 // --- bullets
 
-class Bullet11000101 : public BulletBlow {  // a blow, as wide as the monster
+class Bullet11000101 : public BulletBlow {  // a blow, 1 m wide
   TSVector BodySize() const override { return {1, 2, 1}; }
 };
 
@@ -299,8 +299,8 @@ struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   }
 };
 
-// Wanders for two seconds. Then it attacks Attacks() times, if a hero is in sight. Boss 150001 lets these monsters leap
-// out of itself (ActionMode): then the leap comes first.
+// Wanders for two seconds. Then it attacks Attacks() times, if a hero is in its scout range. Boss 150001 lets these
+// monsters leap out of itself (ActionMode): then the leap comes first.
 class SplitOffTree : public MonsterTree {
  protected:
   BehaviorNode Build() override {

@@ -260,7 +260,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
   Ref<Bullet12000701> bullet;
 };
 
-struct AIBehavior_move120009 : AIBehavior_aimedShots {  // three bullets side by side
+struct AIBehavior_move120009 : AIBehavior_aimedShots {  // a fan of three bullets
   AIBehavior_move120009(::Entity& entity, FP angle) : AIBehavior_aimedShots(entity, 12000901), angleInterval(angle) {}
   void Fire() override {
     for (int i = -1; i <= 1; ++i) Shoot({0, 0.25_fp, 0.5_fp}, angleInterval * i);
@@ -332,7 +332,7 @@ struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then r
   }
 };
 
-// Sleeps until a hero comes near or hits it. Then it attacks as long as it sees a hero, and for ever once it was hit.
+// Sleeps until a hero comes near or hits it. Then it attacks as long as a hero is near, and for ever once it was hit.
 struct AIBehaviorTree_120002 : MonsterTree {
   BehaviorNode Build() override {
     sleepEff.emplace(*Entity, 4000228);
@@ -362,8 +362,8 @@ struct AIBehaviorTree_120002 : MonsterTree {
   std::optional<Mark> sleepEff;
 };
 
-// Runs at the first hero whom it sees, and explodes beside him. It also explodes when it is killed. If a boss has let
-// it out (FreshSplit), it first leaps out of the boss.
+// Runs at a hero who comes near, and explodes beside him. It also explodes when it is killed. If a boss has let it out
+// (FreshSplit), it first leaps out of the boss.
 struct AIBehaviorTree_120003 : MonsterTree {
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
@@ -424,8 +424,8 @@ struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest 
   }
 };
 
-// Fires three weaving bullets side by side. If a boss had let it out (FreshSplit), it would first leap out of the boss,
-// but no boss does so today. The same holds for the next one.
+// Fires a fan of three weaving bullets. If a boss had let it out (FreshSplit), it would first leap out of the boss, but
+// no boss does so today. The same holds for the next one.
 struct AIBehaviorTree_120008 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
@@ -434,7 +434,7 @@ struct AIBehaviorTree_120008 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_120009 : MonsterTree {  // fires three bullets side by side that explode
+struct AIBehaviorTree_120009 : MonsterTree {  // fires a fan of three bullets that explode
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move120009>(15), Pause(1000), Wander(3), Pause(1000)}), Patrol()});

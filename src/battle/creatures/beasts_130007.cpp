@@ -206,8 +206,8 @@ struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires 
   }
 };
 
-// Fires three shots side by side. If a boss had let it out (FreshSplit), it would first leap out of the boss, but no
-// boss does so today. The same holds for the next one.
+// Fires a fan of three shots. If a boss had let it out (FreshSplit), it would first leap out of the boss, but no boss
+// does so today. The same holds for the next one.
 struct AIBehaviorTree_130009 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},

@@ -239,7 +239,7 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters wi
   std::vector<Mark> recoverEffs;  // a glow for each monster that is healed at the same time
 };
 
-// Calls a monster 131022 to its target's side, unless five of them live already.
+// Calls a monster 131022 to a place 3 m from its target, unless five of them live already.
 struct AIBehavior_move130022 : AIBehavior_move {
   AIBehavior_move130022(::Entity& entity, Monsters& entitys) : AIBehavior_move(entity), StandMonsters(entitys) {}
   void Initialize() override {

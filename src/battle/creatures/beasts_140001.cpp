@@ -442,7 +442,7 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 2
 
 // --- behaviour trees: what each monster does
 
-// Stands there until it sees a hero or is hit. Then it fires five homing shots, and wanders.
+// Stands there until a hero comes near or hits it. Then it fires five homing shots, and wanders.
 struct AIBehaviorTree_140001 : MonsterTree {
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
@@ -458,7 +458,7 @@ struct AIBehaviorTree_140002 : MonsterTree {  // makes a fan of 18 bullets, whic
   }
 };
 
-// The base of 140003 and 140004. Both wander, and fire a shot if a hero is in sight. Unlike other monsters, a hit
+// The base of 140003 and 140004. Both wander, and fire a shot if a hero is in scout range. Unlike other monsters, a hit
 // doesn't provoke them.
 struct Stroller : MonsterTree {
   bool ChangeToAttackState() override {

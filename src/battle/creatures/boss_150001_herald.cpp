@@ -2,7 +2,7 @@
 //   01  up to four monsters leap out of the boss
 //   02  it dashes to three places, the last of which is where its target stands, and strikes there
 //   04  it aims for a moment, and sweeps a beam over the floor
-//   05  eight stands (monsters 151001) appear around the boss, aim at its target, and fire together
+//   05  up to eight stands (monsters 151001) appear around the boss, aim at its target, and fire together
 #include <array>
 #include <vector>
 

@@ -33,7 +33,7 @@ namespace {
 
 // --- bullets
 
-// Skill 01: the fire ahead of the boss. It hurts one of those who stand in it, and after 0.85 s again.
+// Skill 01: the fire ahead of the boss. Every 0.85 s, it hurts one of those who stand in it.
 class Bullet15000301 : public Bullet15000102 {
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
@@ -139,8 +139,7 @@ struct AIBehavior_move15000303 : AIBehavior_told {
   }
 };
 
-// Skill 04, first half: dashes the way its target stands. The boss is invisible after 0.1 s, and appears again at the
-// end.
+// Skill 04, first half: dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
 struct AIBehavior_move15000304_Dash : AIBehavior_impact {
   explicit AIBehavior_move15000304_Dash(::Entity& entity)
       : AIBehavior_impact(entity, 200), finishEff(entity, 4000227) {}

@@ -112,7 +112,7 @@ struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
   }
 };
 
-// Skill 04: one bullet splits until there were eight. The skill ends with the last of them.
+// Skill 04: one bullet splits until there were eight. The skill ends when the last of them is made.
 struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
   explicit AIBehavior_move15000804(::Entity& entity) : AIBehvaior_move13001501(entity, 15000804, 8) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {

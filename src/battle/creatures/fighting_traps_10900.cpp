@@ -93,7 +93,7 @@ struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when i
 struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};  // these differ only by their rows
 struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
 
-struct AIBehaviorTree_10904 : TrapTree {  // wakes up when it sees a hero, walks up to him, and strikes
+struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, walks up to him, and strikes
   BehaviorNode Act() override {
     return Selector(
         {Sequence({Leaf<AIBehavior_move1090401>(), Approach(2), Turn(), Callback([this] { Strike(); }), Pause(2000)}),

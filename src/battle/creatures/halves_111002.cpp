@@ -1,5 +1,5 @@
-// Monsters 111002 to 111004: the halves into which 130001 to 130006 split (splitters_130001.cpp). Two halves that are
-// left alone become one monster again. And 112002, which begins with a leap if a boss has let it out.
+// Monsters 111002 to 111004: the halves into which 130001 to 130006 split (splitters_130001.cpp). In a fight, two
+// halves that both live become one again, unless the whole monster was killed. And 112002, which has no other half.
 #include <optional>
 #include <utility>
 
@@ -136,8 +136,8 @@ struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
   AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
 };
 
-// Wanders, and attacks once if a hero is in sight. If a boss has let it out (ActionMode 1), it begins with a leap at
-// its target.
+// Wanders, and attacks once if a hero is near or has hit it. If a boss had let it out (ActionMode 1), it would begin
+// with a leap at its target, but no boss does so today.
 struct AIBehaviorTree_112002 : MonsterTree {
   BehaviorNode Build() override {
     mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");

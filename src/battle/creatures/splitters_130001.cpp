@@ -100,7 +100,7 @@ class Bullet13000601 : public BulletBaseEntity {
 
 // --- patterns: the steps of the trees below
 
-struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in sight, and attacks once
+struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in scout range, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
       : AIBehavior_told(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
@@ -120,7 +120,7 @@ struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in sight
   void WalkUp() { isInAtkRange = !target || behavior_moveToTarget->Tick(LogicFrameDeltaFP) == SUCCESS; }
   void AbortChildren() override { behavior_moveToTarget->Abort(); }
   const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
-  Weak<::Entity> target;  // the hero whom it saw at the run's start. Null: it attacks where it stands
+  Weak<::Entity> target;  // the hero who was in scout range at the start. Null: it attacks where it stands
   bool isInAtkRange = false;
 };
 
@@ -247,7 +247,7 @@ struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near,
   }
 };
 
-// The base of 130005 and 130006, which wander and shoot. They only attack while a hero is in sight: unlike other
+// The base of 130005 and 130006, which wander and shoot. They only attack while a hero is in scout range: unlike other
 // monsters, a hit doesn't provoke them.
 class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
  protected:

@@ -12,8 +12,8 @@
 
 namespace {
 
-// Ticks the pickups, sorted by id. A pickup that ends must not cost the next one its tick: gold ends in a different
-// frame on each device of a team, and all other pickups have to move alike.
+// Ticks the pickups, sorted by config id. On the devices of a team, gold ends in different frames, and all other
+// pickups have to move alike. So a pickup that ends must not cost the next one its tick.
 class PickupSystem : public EntitySystem {
   int PlaceOf(const BaseEntity& entity) const override {
     return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notMine;

@@ -31,7 +31,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   virtual void TriggerOprate(Player&) { SetHideName(); }  // a press
 
   // Events of the main core, for objects of any id. True: handled, and no other object gets the event.
-  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the object's window is done
+  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the player has chosen in its window
   virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }    // a plot of the farm has changed
 
   bool HandleEvent(BaseEvent& inEvent) override;
@@ -62,5 +62,6 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
 // then.
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
 
-// Calls this at each step of each hero who is in the world now, or no longer. Heroes who come later aren't followed.
+// Calls this at each step of the heroes who are in the world now, but not of those who come later. follow false: ends
+// that.
 void FollowPlayerMoves(Handler<Player&> callback, bool follow);

@@ -285,7 +285,7 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
     TakeInHand(player, Position());
   }
-  // The main core puts these sorts into the player's bag.
+  // The main core puts items of these sorts into the player's bag, but sends loot of a run back (IsLoot).
   if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {
     X2MBridge::Post(LMEvent_PropPick{
         .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});

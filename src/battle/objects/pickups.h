@@ -1,5 +1,5 @@
-// Pickups: what lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves. Items,
-// skills and boxes wait for his context button.
+// Pickups: what lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves, and so do
+// many items, such as those that a monster drops. Other items, skills and boxes wait for his context button.
 //
 // A new kind of pickup needs a class here, a line in ListPickups, a value in EGameObjFoodType, and a case in
 // BattleDropObject::CreateDropObj, which makes the drops for it.
@@ -92,7 +92,7 @@ class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
   void GiveTo(Player& player) override;
 };
 
-// A pickup that waits for the context button of a hero within reach. He pays for it with the gold of this run.
+// A pickup that a hero within reach can take with his context button. He pays for it with the gold of this run.
 class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
  public:
   bool CanLookAd = false;  // a player who watches an ad gets it for free. Not in a team
@@ -100,7 +100,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
 
   void SetOprate(Player& player);                // a press: offers the ad, says what is missing, or sells it
   int IsCanAbsorbing(Player& player);            // 0: yes; 1: he lacks the gold
-  virtual void SetCanAbsorbing(Player& player);  // he pays, and gets it
+  virtual void SetCanAbsorbing(Player& player);  // he pays and gets it, if it fits him
   void OnPlayerMove(Player& player) override;
   void CallStart() override;
   void OnDispose() override;
@@ -114,7 +114,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   virtual void ShowAd(std::function<void(OptStatusEnum)> /*onAnswer*/) {}
   virtual void OnOffered(Player&) {}    // he has got the button for it
   virtual void OnWithdrawn(Player&) {}  // and has lost it
-  virtual void OnTaken(Player&) {}      // he has paid
+  virtual void OnTaken(Player&) {}      // he has pressed, and had the gold. Also called if it doesn't fit him
 
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;

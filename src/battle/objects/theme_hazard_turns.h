@@ -99,7 +99,7 @@ class CMechanismRoomMgr : public Object {
   MechanismList m_MechanismLst;
   Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // null: before the first tick
   std::map<int, bool> m_PlayerInRangeFlagDic;       // whether each hero is near, by his id
-  bool bIsMechanismActive = false;                  // one of them is
+  bool bIsMechanismActive = false;                  // a hero is near
 };
 
 class MechanismSystem : public ISystem {

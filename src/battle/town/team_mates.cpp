@@ -43,7 +43,7 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
     return player->SetFlashShow(false, 0.7_fp, [player] { player->SetIsDeleate(true); });
   }
   if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
-  std::ranges::replace(slots, uin, freed);  // the player has changed his hero: the new one takes the old one's place
+  std::ranges::replace(slots, uin, freed);  // the player has changed his hero: the old one's place is free
   std::size_t slot =
       std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
   if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;  // alone, he has the first place

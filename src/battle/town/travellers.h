@@ -5,7 +5,7 @@
 
 #include "battle/town/people.h"
 
-class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour, from which she returns hours later
+class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The server tells when she is back
  public:
   void FrameTick() override;
   bool HandleEvent(BaseEvent& inEvent) override;
@@ -15,7 +15,8 @@ class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour, from wh
   std::optional<bool> tour;  // TownRun::isOnTour when she last looked
 };
 
-class NPCAnimalEntity : public NPCEntity {  // comes with an event of the town, and leaves when that is over
+// An animal that came home with the traveller. It leaves when the server no longer has it in her record.
+class NPCAnimalEntity : public NPCEntity {
  public:
   bool walksIn = false;  // comes through the gate; false: stands at its place from the start
   bool HandleEvent(BaseEvent& inEvent) override;
