@@ -10,6 +10,11 @@
 // Numbers in names are config ids: AIBehaviorTree_150006 drives monster 150006, AIBehavior_move15000601 is its skill
 // 01, and Bullet15000601 is the bullet of weapon 15000601.
 //
+// Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
+// Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as TakeUp(),
+// Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon, since the tree
+// makes the bullets itself.
+//
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
 //
 // A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.

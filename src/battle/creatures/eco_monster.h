@@ -1,7 +1,7 @@
 // The behaviour tree of pasture animals (lambs, hens, piglets), which also live in the rooms of a level. An animal
 // wanders about, and a hero beside it can feed it. Each feeding may tame it; a net catches it at once. If a hero hits
-// it, it fights back, and the doors of its room stay shut until the fight is over. A tamed animal vanishes and leaves
-// an egg, or the egg goes into the hero's bag.
+// it while no room fights, it fights back, and the doors of its room stay shut until the fight is over. A tamed animal
+// vanishes and leaves an egg, or the egg goes into the hero's bag.
 #pragma once
 
 #include "battle/ai/trees/monster_tree.h"

@@ -118,7 +118,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
   }
 
-  const int attacks;                                           // of a cycle
+  const int attacks;                                           // after each wander
   int parentID = 0;                                            // the config id of the whole monster
   bool isAbleToCombine = false, isDoingCombineAction = false;  // it knows its partner; one of the two has begun
   Weak<::Entity> combinePartner;

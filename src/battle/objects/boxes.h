@@ -5,9 +5,10 @@
 
 class CRoomObjGoodEntity10300 : public CRoomObjGoodEntityBase {
  public:
-  int blood = 3;              // hits that the box still withstands
-  void BeHitted(int amount);  // by a ray or an area that looked for targets: no monster comes out
-  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by a bullet or an area that touches the box
+  int blood = 3;  // hits that the box still withstands
+  // The two ways to hit the box. A monster can only come out if something touches its body.
+  void BeHitted(int amount);  // by a ray, or by an area that searches for targets
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by a bullet, or by an area with a body
   void CallAwake() override;
 
  protected:

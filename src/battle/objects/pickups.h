@@ -22,9 +22,11 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   CGameObjFoodBaseEntity();
   ~CGameObjFoodBaseEntity() override;
 
-  // A drop glides from where it fell to EndPosition, and has landed there. Goods that were put down just lie: these
-  // never fly to a hero by themselves.
-  enum class Stage { Glides, Landed, Lies } stage = Stage::Glides;
+  enum class Stage {
+    Glides,  // from where it fell to EndPosition
+    Landed,  // at EndPosition
+    Lies     // was put down at its place, and never flies to a hero by itself
+  } stage = Stage::Glides;
   TSVector EndPosition;
   Ref<Player> playerObj;  // the hero who gets it; null: nobody yet. May be set while it still glides
   bool BTween = true;     // it flies to him; false: he has it at once

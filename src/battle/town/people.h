@@ -16,7 +16,13 @@ struct MLEvent_TaskStateToCurNPC;
 struct TNPC;
 struct TownPath;
 
-enum class NpcMoveState { Stay, OutDoor, Patrol, Yell, OutDoorBack };
+enum class NpcMoveState {
+  Stay,
+  OutDoor,  // he walks out of the town
+  Patrol,
+  Yell,        // he stands and calls out
+  OutDoorBack  // he walks back into the town
+};
 // The sign over a person: he has a task to give, a task isn't done yet, or it is done and can be handed in to him.
 enum class NPCHintState { None, NotReceive, NotFinish, FinishNotCommit };
 
