@@ -26,13 +26,13 @@
 #include "shell/post.h"
 
 void ListPickups(EntityClasses& classes) {
-  classes.Add<CGameObjFoodEntity2001>(2001);
-  classes.Add<CGameObjFoodEntity3001>(3001);
-  classes.Add<CGameObjFoodEntity4001>(4001);
-  classes.Add<CGameObjFoodEntity4002>(4002);
-  classes.Add<CGameObjFoodEntity5001>(5001);
-  classes.Add<CGameObjFoodEntity6001>(6001);
-  classes.Add<CGameObjFoodEntity7001>(7001);
+  classes.Add<CGameObjFoodEntity2001>(2001);  // gold
+  classes.Add<CGameObjFoodEntity3001>(3001);  // experience
+  classes.Add<CGameObjFoodEntity4001>(4001);  // an item
+  classes.Add<CGameObjFoodEntity4002>(4002);  // a weapon
+  classes.Add<CGameObjFoodEntity5001>(5001);  // energy
+  classes.Add<CGameObjFoodEntity6001>(6001);  // a passive skill
+  classes.Add<CGameObjFoodEntity7001>(7001);  // a box
 }
 
 static FP Now() { return TimerSystem::Get()->AliveTime(); }

@@ -213,7 +213,7 @@ void MechanismEntityMagic::OnPlayerMove(Player& player) {
 void MechanismEntityMagic::SetWarn(bool on) {
   isWarning = on;
   if (on) return PlayEffect(WarnEffPath, true, warnInterval);
-  HurtHeroes(triggerRadius, 2, strikeBuff);
+  HurtHeroes(triggerRadius, 2, strikeBuff);  // the warning is over
   PlayEffect("JiGuan_DianJi", true, 0.5_fp);
 }
 
