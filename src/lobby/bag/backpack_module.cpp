@@ -95,7 +95,7 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
   const auto& items = GetModuleData()._Item;
   const auto capacity = Capacity();
   if (!capacity || int(items.size()) < *capacity) return false;
-  // "<" is meant: what is picked up never fills a stack completely.
+  // "<" is meant: in a full bag, what is picked up never fills a stack completely.
   return std::ranges::none_of(items,
                               [&](const PropData& item) { return item.IiD == id && count < stack - item.Numebr; });
 }
@@ -184,7 +184,8 @@ void BackPack_Module::Eat(PropData food) {
   food.Numebr = 1;
   const auto wish = GetModuleData().ledger.Begin(Change::WantsToEat, food);
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
-  // The way through both cores takes as long as the battle's decision, and ends after it.
+  // Cores handle their events in order. So when this action comes back, the battle has decided, and Use has been
+  // called.
   DoOnLogicCore([wish] { DoOnMainCore([wish] { GetModule().GetModuleData().ledger.End(wish); }); });
 }
 

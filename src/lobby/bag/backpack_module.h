@@ -34,7 +34,7 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void Refresh() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
-  void RefreshIfStale();  // when the player looks into the bag
+  void RefreshIfStale();  // requests the list again if the last one was refused or lost
 
   // --- single items
   void PickUp(const PropData& item);      // if the bag has no room, the item lies before the hero again
@@ -43,7 +43,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   bool Discard(const PropData& item);     // drops the stack before the hero. False: it has gone, or the hero holds it
 
   // --- items that the player gets from elsewhere
-  // Credits what he has earned, for as long as it takes (earnings.h). If he has not taken it yet, it is only kept.
+  // Has the reward of a run credited (earnings.h). isTaken: the player has taken it. If not, it is only stored.
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
   void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
   // For other features whose requests bring items, such as purchases. Call Expect before the request, and OnExpected
@@ -53,10 +53,11 @@ class BackPack_Module : public Module<BackPack_Module> {
   void OnExpected(const Changes& changes, bool haveCome);
 
   static bool IsTool(int id);  // an axe or a pickaxe: each has its own wear and its own slot
-  static bool IsWare(int id);  // belongs into the warehouse
+  static bool IsWare(int id);  // belongs in the warehouse, and never comes into the bag
 
   // --- moving items
-  // Calls `then` as soon as it is certain what lies in each slot, perhaps at once. For each request that names a slot.
+  // Calls `then` as soon as it is certain what lies in each slot, perhaps at once. Use it before each request that
+  // names a slot.
   void WhenSlotsAreKnown(std::function<void()> then);
   void Move(const PropData& item, int to, bool isInBag);  // isInBag: dragged in the bag's window, not in a shortcut bar
   void SendPropSwapReq(int index1, int index2);

@@ -32,7 +32,7 @@ void BackPack_Panel::OnOpen() {
 void BackPack_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_BagItem::UpdateDataRefesh) chosen = std::nullopt;
   if (!news.Body.Is<int>()) return;
-  const int number = news.Body.As<int>();
+  const int number = news.Body.As<int>();  // of a page or of a slot
   if (news.Name == N::Mode_BagItem::UpdateBackPage) paginat = std::max(number, 1);
   if (news.Name == N::Mode_BagItem::UpdateData) {
     const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(number);

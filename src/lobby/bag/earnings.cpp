@@ -25,7 +25,7 @@ bool Earnings_Module::IsServerFailure(int code) {
   return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-static constexpr int64_t unknown = -1;  // in place of a count: the server has refused the list that has the item
+static constexpr int64_t unknown = -1;  // in place of a count: the last list with this item was refused or lost
 
 static bool IsListRefused(int item) {
   if (Player_Module::IsCoin(item)) return false;

@@ -1,7 +1,7 @@
 // Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
-// or what an ad pays for. Each is requested until the server has credited it, through lost connections and log-outs,
-// and it is credited only once. Rewards of runs are also stored on this device, as the system may end the client at any
-// time.
+// or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
+// log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
+// client at any time.
 //
 // A feature uses Earn in place of ProtoController::Ask, and adds the items that the request brings:
 //   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);

@@ -10,10 +10,10 @@ class Neutral_Module : public Module<Neutral_Module>, public CreatureFeeding {
     int soil = 0;            // the number of a farm plot, if it can be fertilised now
     int animal = 0;          // the type of an animal of the ranch
     int person = 0;          // a person's id in the NPC table
-    int NeutralMonster = 0;  // the entity id of a wild animal
+    int NeutralMonster = 0;  // the entity id of a wild animal; always 0 in a team
     bool hasTarget = false;  // the context button has an entity to act on
   };
-  // Call it when one of these values changes:
+  // Call it when one of these ids changes:
   //   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, 2001);
   void StandsAt(int ModuleData::*kind, int id);
 

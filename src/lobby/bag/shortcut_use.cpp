@@ -22,7 +22,7 @@ namespace {
 
 // Of iUseType. FoodOfPeace can't be eaten during a fight.
 enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, FoodOfPeace };
-constexpr int traveller = 2001;    // an NPC who takes food along on his journeys
+constexpr int traveller = 2001;    // an NPC, Tumeimei. She takes food along on her journeys
 constexpr int firstAnimal = 3000;  // NPCs from this id on are animals, which take no gifts
 
 int UseTypeOf(const PropData& item) {

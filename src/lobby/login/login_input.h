@@ -6,8 +6,9 @@
 #include "config/common_text.h"
 
 struct LoginInput {
-  static bool IsInputPhone(const std::string& text);          // a 1 and ten more digits
-  static bool IsInputAccountValid(const std::string& text);   // 6 to 18 letters, digits and "_"; a Latin letter first
+  static bool IsInputPhone(const std::string& text);  // a 1 and ten more digits
+  // 6 to 18 letters of any script, digits and "_". The first one is a Latin letter.
+  static bool IsInputAccountValid(const std::string& text);
   static bool IsInputPasswordValid(const std::string& text);  // 6 to 20 characters
   static bool IsInputPhoneNumValid(const std::string& text);  // 11 characters, and no Latin letter
   static bool ShowError(ECommonText text);                    // always returns false

@@ -56,8 +56,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnNoticeShown();  // it won't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // forgets everything of this player, and leads back to the login window
-  // True if the server has restarted during a run, and no longer knows this player's login. He may finish the run. Then
-  // he has to log in again, because the server wouldn't pay for another run.
+  // True if the server has forgotten this player's login during a run, for example by a restart. He may finish the run.
+  // Then he has to log in again, because the server wouldn't pay for another run.
   bool IsForgotten() const { return isForgotten; }
   // True for the error codes of a server that doesn't know the player's login.
   static bool KnowsNobody(int code);

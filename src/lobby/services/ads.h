@@ -66,7 +66,7 @@ class RIZeRezeded {
 
   static inline LoadState CurState = LoadState::NotStart;
   static inline PlayCallback AdPlayCb;    // of the ad that is shown; empty: none, or its reward has come
-  static inline PlayCallback NeedResend;  // of an ad that has paid, waits for the server; empty: none
+  static inline PlayCallback NeedResend;  // of an ad that has ended while the server was out of reach; empty: none
   static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
 };
 

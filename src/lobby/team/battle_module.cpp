@@ -178,7 +178,7 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
 
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
   const int stage = gameClockState.stage, layer = gameClockState.layer;
-  constexpr int map = 0;  // the server doesn't number the maps of a run
+  constexpr int map = 0;  // the maps of a run have names, but no numbers
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
     request->MemPos = uint8_t(GetMemPos());

@@ -170,7 +170,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
-  bool sendsStatus = false;     // changed toggles are sent. False while OnFill() sets them
+  bool sendsStatus = false;     // true for the captain, except while OnFill() sets the toggles
   Ref<RunningRoutine> goodbye;  // waits to replace this window by the list of rooms
 
   void OnInitBefore() override { letsPointerThrough = true; }

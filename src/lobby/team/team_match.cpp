@@ -239,8 +239,9 @@ void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
   }
   const auto* const own = Own();
   if (!own || own->cMemPos != notice->MemPos) return kickOffs.push_back(notice);
-  // The player himself is out. That counts like a lost connection: OnOffLine() enters the room again, and the battle
-  // asks him to leave. While the scene loads, EnterBattle() finds the closed connection at its end.
+  // The player himself is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room
+  // again. While it loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
+  // player is asked to leave.
   if (stage == Stage::Enters) return GameUdpClient::RudpDestroy();
   X2MBridge::Post(NMEvent_UDPOffLine{});
 }

@@ -360,8 +360,9 @@ Routine TeamUp_Module::DropInvitationLater(Invitation invitation) {
   GetModule().DropInvitation(invitation.push);
 }
 
-// Outside the town, the invitation waits until the player comes home. A friend has one invitation at a time. If the
-// player can see it, it stays, and a second one is ignored. Otherwise the second one replaces it.
+// Outside the town, the invitation waits for the player to come home, until its time is over. A friend has one
+// invitation at a time. If the player can see it, it stays, and a second one is ignored. Otherwise the second one
+// replaces it.
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
@@ -449,6 +450,7 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
 }
 
 // True for requests that change the hero, his weapons or his team. A run must not start before their replies.
+// An invitation that the player declines (Action 1) changes nothing.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
   constexpr E_MSG_ID all[] = {E_MSG_ID_WEAPON_PLAT_PICK,
                               E_MSG_ID_SELECT_ROLE,

@@ -58,7 +58,7 @@ void GameUpdatePanel::ShowTexts() {
   SetShowProgress(State != STATE::NONE);
 }
 
-// "5MB/20MB". The first number is never below 0.1.
+// "5MB/20MB", or "0.1MB/5.0MB". Downloads of up to 10 MB have decimals, and begin with 0.1.
 std::string GameUpdatePanel::DownloadInfo() {
   constexpr float MiB = 1024 * 1024;
   const float downloaded = std::max(float(DownloadedBytes) / MiB, 0.1f), total = float(TotalBytes) / MiB;

@@ -63,7 +63,7 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;
-  const auto list = Make<TBFileData>();
+  const auto list = Make<TBFileData>();  // the list of packs that this device has
   list->sFileName = "ResUpdate.cfg";
   list->sCRC = LowerCase(Digits(_config.GetConfigCrc()));
   request->vecFileData = {list};

@@ -17,7 +17,7 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   // onComplete(true): there are new bundles now.
   void CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage, int versionNumber,
                            std::function<void()> onStartDownload = {});
-  void ShowTips();  // asks the player whether to start the download
+  void ShowTips();  // asks the player whether to start the download. Nothing calls it yet
   void StartUpdate();
   int InstalledVersion() const;  // of the bundles; 0: not known, and then nothing is updated
 
@@ -25,8 +25,8 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   int NewResourceVersion = 0;  // of the bundles in the newest pack
 
   // --- nothing here calls these
-  // True if the installed bundles are too old. "1000:7,1001:9": version 1000 of the game needs version 7 of the
-  // bundles.
+  // True if the installed bundles are too old. "1000:100000007,1001:100100009": version 1000 of the game needs version
+  // 100000007 of the bundles.
   bool CheckResourceCRC(const std::string& forced) const;
   static void clearConfigFile();
   static uint32_t GetLocalConfigFileCrc();

@@ -28,7 +28,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void Refresh() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
-  void RefreshIfStale();  // when the player looks into the warehouse
+  void RefreshIfStale();  // requests the list again if the last one was refused
   void SendStoreUpReq();  // buys the next level
 
   // --- nothing here calls these

@@ -1,5 +1,5 @@
-// The weapons that the hero carries, and those that the lobby server grants him, for instance as a gift. Weapons never
-// lie in the bag: the hero gets a granted weapon as if he had picked it up.
+// The weapons that the hero carries, and those that the lobby server grants him, for instance as a gift. A granted
+// weapon doesn't come into the bag: the hero gets it as if he had picked it up.
 #pragma once
 
 #include <vector>

@@ -143,7 +143,7 @@ void WeaponPlatform_Module::OnHeroChange() {
   if (IsArmed()) Rearm([](Player&) {});
 }
 
-// True if the hero only carries the weapon with which each hero begins. The server need not know it.
+// True if the hero only carries the weapon that he has begun with. The server need not know it.
 static bool IsFirstWeapon(const std::vector<int>& list) {
   const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   const auto row = hero ? CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID) : nullptr;

@@ -19,7 +19,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   enum class Bar {
     NoTown,    // there is no town
     Unknown,   // the town is new: its hero waits for the server's list
-    Doubted,   // they had, but the server may have given him others since. Its list is requested
+    Doubted,   // they had, but the server may have given him others since. Its next list decides
     Changing,  // the hero is getting other weapons, in several steps
     Known,     // yes. Each change is reported to the server
   };
@@ -58,7 +58,8 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void SendWeaponPlatPickReq(int slot);  // the player takes the weapon on this slot
 
  private:
-  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }  // the hero has got the server's weapons
+  // The hero has the server's weapons, or is getting them.
+  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
   void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int fightsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);

@@ -160,7 +160,7 @@ void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResW
 // --- unlocking a formula, and making its item
 
 void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock) {
-  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // if it is unlocked by now, he would buy a weapon unasked
+  if (isUnlock && GetModuleData().mayHaveUnlocked) return;  // if it is unlocked by now, he would pay for an item
   if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
     return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
   }

@@ -14,7 +14,7 @@
 struct TFormula;
 
 enum class eFormulaState {
-  eLocked,     // a condition is missing
+  eLocked,     // the workshop's level or a person's favour is too low
   eCanUnlock,  // the player can pay to unlock it
   eUnLocked,
 };
@@ -47,12 +47,12 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   std::vector<MakeCondition> ConditionsOf(const TFormula& formula);
   eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);  // in the list of this level
   eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula);
-  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, which has a price in coins
+  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, with a price of its own
   std::string_view PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula);
   static const char* NameOf(E_WORKSHOP_TYPE type);  // "": unknown type
   static void OpenWorkShopPanel(E_WORKSHOP_TYPE type);
 
-  // Shows the building at work, with smoke, and calls `act` on the logic core after delayActTime seconds.
+  // Shows the building at work for 1.3 s, with smoke, and calls `act` on the logic core after delayActTime seconds.
   void PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime = 0, std::function<void()> act = {});
   void WorkshopAniFinish(E_WORKSHOP_TYPE type);     // ends the building's animation
   void OnWorkshopMergerFlyAniFinish(int unlocked);  // the item has arrived. -1: its formula wasn't new

@@ -1,5 +1,5 @@
-// The window of a workshop. One page has its level, and the price and the formulas of the next one. The other page
-// lists all formulas, which the player can unlock and use.
+// The window of a workshop. One page has its level and the next one, with their formulas, and the price of the next
+// one. The other page lists all formulas, which the player can unlock and use.
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
