@@ -219,7 +219,7 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
       float(pingAvg.size());
 }
 
-// The server misses some packets. All later ones are sent again, too: a server may drop what comes before its turn.
+// The server misses some packets. Those that follow are sent again, too: a server may drop what comes before its turn.
 void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
   if (packet.loss_ids.empty()) return;
   const auto number = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };

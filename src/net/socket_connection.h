@@ -43,7 +43,7 @@ class SocketConnection : public Object {
   // way: both sides have received all bytes that the other one has sent, and no thread here is still busy with some.
   // -1: the server doesn't know this connection.
   bool HasSettled(int64_t receivedByServer, int64_t sentByServer) const;
-  int OwnPort() const;  // the local one; 0: there is no socket yet
+  int OwnPort() const;  // the local one; 0: there is no socket
 
   MsgDecoder decoder;                                        // of the received bytes
   IpAddress Address() const;                                 // the server's

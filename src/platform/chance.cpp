@@ -8,10 +8,10 @@ namespace {
 
 std::atomic<uint64_t> seed = std::random_device{}();
 std::atomic<uint32_t> seedCount = 0;    // how often Seed() was called
-std::atomic<uint32_t> threadCount = 0;  // that have drawn their first number since then
+std::atomic<uint32_t> threadCount = 0;  // threads that began to draw since the last Seed()
 
 std::mt19937& Source() {
-  thread_local const uint32_t thread = threadCount++;  // so that threads draw different numbers
+  thread_local const uint32_t thread = threadCount++;  // a part of the seed: each thread has its own sequence
   thread_local uint32_t seededFor = ~0u;               // the seedCount that the source was made for
   thread_local std::mt19937 source;
   if (seededFor != seedCount) {

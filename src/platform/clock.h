@@ -1,4 +1,5 @@
-// The only source of time. The headless game and tests replace the machine's clock by a ManualClock.
+// The game's source of time. The headless game and tests replace the machine's clock by a ManualClock. Only sockets and
+// downloads (platform/net) always wait in real time.
 #pragma once
 
 #include <atomic>

@@ -11,6 +11,6 @@ int BeansOf(const LMEvent_OnGameOver& run, int maps);  // maps: how many maps th
 // The items as the window's icons show them: in stacks of the bag's size, and at most 30 stacks of each item.
 // tickets: ad tickets that the player got during the run.
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets);
-// The items that the player gets in the end, with the beans as one of them. An activity may multiply all of it.
-// beanTimes: 2 after an ad, otherwise 1.
+// The items that the player gets in the end, with the beans as one of them. An activity may multiply both.
+// beanTimes: 2 after an ad, otherwise 1. The ad adds the beans only once more, also if an activity has doubled them.
 std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes);

@@ -19,7 +19,7 @@ void BaseEntityView::BindView(Ref<BaseEntity> entity) {
 void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   EntID = entity->ID;
   BaseEntSelf = std::move(entity);
-  // An entity that isn't in the table can't move, so its own place can be read here.
+  // An entity that isn't in the table can't move, or has ended. So its own place can be read here.
   const ShownEntity* const shown = Shown();
   LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
   LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();

@@ -1,8 +1,9 @@
 // The base of all views. A view is a component of a scene object, and shows one entity of the battle. The logic moves
 // entities only 15 times a second, so the view glides from place to place.
 //
-// MarlGameViewMgr binds a view to its entity, and unbinds it when the entity has ended. Most views then return to a
-// pool and show another entity later. So UnbindView() has to remove all that BindView() has made.
+// MarlGameViewMgr binds a view to its entity, and unbinds it when the entity has ended. Views of bullets, effects,
+// monsters and pickups then return to a pool and show another entity later. So UnbindView() has to remove what belongs
+// to the old entity.
 #pragma once
 
 #include <string_view>
@@ -26,7 +27,7 @@ class BaseEntityView : public Component, public ViewSettings {
   // An override may call the base. Or it calls OnBaseBindView() first, and TellBound() when the view is complete.
   virtual void BindView(Ref<BaseEntity> entity);
   virtual void UnbindView();  // overrides call the base last, since it may destroy the scene object
-  virtual void OnCache();     // the view is about to return to its pool, or to be destroyed
+  virtual void OnCache();     // before the view returns to its pool, or MarlGameViewMgr destroys it
   virtual void SetActive(bool active) { GetNode().SetActive(active); }
   virtual void SetScale(float scale) { SetScale(Vector3{scale, scale, scale}); }
   virtual void SetScale(Vector3 scale) { GetNode().local.scale = scale; }

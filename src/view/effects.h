@@ -1,5 +1,5 @@
-// Components of effect templates, which let an effect move, pulse and end by itself. They all start when the effect
-// becomes active, and their time is scaled with the game's speed.
+// Components of effect templates, which let an effect turn, grow, pulse and end by itself. Their time is scaled with
+// the game's speed. No template has AutoRotate, AutoScale or BillboardSprite yet: they wait for the art.
 #pragma once
 
 #include <optional>

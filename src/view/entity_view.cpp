@@ -66,7 +66,7 @@ void EntityView::UnbindView() {
   BaseEntityView::UnbindView();
 }
 
-// --- the bar. All entities but monsters have one, but only those of heroes are ever visible, and only in a battle.
+// --- the bar. Only those of heroes are ever visible, and only in a battle
 
 bool EntityView::IsSliderSeen() const {
   return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&

@@ -32,7 +32,7 @@ class ViewPool : public Object {
   Weak<Lent> Get(const std::string& key);
   void Cache(Weak<Lent> object);           // takes an object back, and all lent objects below it
   static bool GiveBack(const Node& node);  // to the pool that has lent it. False: no pool has
-  void Release();                          // destroys all objects and ends the pool
+  void Release();                          // destroys the objects in the pool, and ends it
 
  protected:
   explicit ViewPool(std::size_t perCount) : perCount(perCount) {}

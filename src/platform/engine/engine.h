@@ -49,7 +49,7 @@ class Engine {
 
   // --- hooks of components
 
-  using Components = std::vector<Ref<Component>>;  // sorted by Component::wakeNumber
+  using Components = std::vector<Ref<Component>>;
   static void Guard(const char* name, Component& component, void (Component::*hook)());  // reports what it throws
   static void Wake(Component& component);
   static void StartComponents();
@@ -59,8 +59,8 @@ class Engine {
   // --- state
 
   static inline std::vector<Ref<Node>> roots;
-  static inline bool someNeedLayout = false;  // Node::needsLayout
-  static inline Components awake, starting, updating, lateUpdating;
+  static inline bool someNeedLayout = false;                         // Node::needsLayout
+  static inline Components awake, starting, updating, lateUpdating;  // all but `starting`: by Component::wakeNumber
   static inline uint64_t lastWakeNumber = 0;
   static inline bool someDestroyed = false;  // of the components in these lists
   static inline std::vector<Ref<RunningRoutine>> routines;

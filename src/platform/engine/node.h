@@ -137,9 +137,9 @@ class Node : public Object {
 
   // --- lists
   //
-  // A list gives its widgets their places at the end of the frame, if one of them was added, removed, moved, shown or
-  // hidden, or if a text has changed that decides about a size. Other changes of sizes aren't noticed: the code that
-  // makes them calls LayOutLater().
+  // A list gives its widgets their places at the end of the frame, if one of them was added, removed, shown, hidden or
+  // put elsewhere in the list, or if a text has changed that decides about a size. Other changes of sizes aren't
+  // noticed: the code that makes them calls LayOutLater().
 
   void LayOutLater();  // all lists on and below this node
   void LayOut();       // those that wait for the end of the frame, now

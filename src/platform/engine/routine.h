@@ -25,7 +25,7 @@ class RunningRoutine;
 // true.
 struct Wait {
   std::function<bool()> over;
-  // True: `over` is called at the end of the frame, after everything else, and in this frame already.
+  // True: `over` is called at the end of the frame, after LateUpdate, and in this frame already.
   bool endOfFrame = false;
 };
 Wait NextFrame();

@@ -26,7 +26,7 @@ struct Vector3 {
   float Length() const;
   Vector3 Normalized() const;  // zero for the zero vector
   // The vector on the way to the target: 0 is this one, 1 the target. Lerp moves its tip along a straight line. Slerp
-  // turns it evenly, and changes its length evenly. Shares outside of 0 to 1 are cut, also below.
+  // turns it evenly, and changes its length evenly. Shares outside of 0 to 1 are cut, also those of a Quaternion.
   Vector3 Lerp(Vector3 target, float share) const;
   Vector3 Slerp(Vector3 target, float share) const;
 };

@@ -8,7 +8,8 @@
 class GMTool_Module : public Module<GMTool_Module> {
  public:
   struct ModuleData {
-    bool mHeroNoAttack = false, mDiasbleDialog = false;  // nothing reads these three
+    // Commands set these three, but nothing reads them.
+    bool mHeroNoAttack = false, mDiasbleDialog = false;
     float mSpeedUp = 1;
   };
   static bool SendAddItemToWarehouse(int item, int count);  // false: the player hasn't logged in

@@ -52,7 +52,7 @@ class CommonFunction {
 
   // --- nothing here calls these
   static int GetCurRoomID(int stage, int level) { return 100000 + stage * 1000 + level; }
-  static std::string GetUnitStr(int64_t number);  // 1234 becomes "1.23K"
+  static std::string GetUnitStr(int64_t number);  // 1234 becomes "1.23K"; in China, 10000 is a unit
   static std::string PackFunc(std::string_view funcName, const std::vector<TextArg>& args);
   static std::string PackCallback(std::string_view callbackName, std::string_view retStr);
   static std::string PackUIClick(std::string_view panelName, std::string_view widgetName);

@@ -9,7 +9,7 @@
 // these are only names, and some are wrong: the bridge to which an event is posted decides where it goes.
 enum class eFakeEventIdDefs {};
 
-// The base of each event's struct. If two events have the same number, event.cpp doesn't compile.
+// The base of each event's struct. If two keys have the same number, event.cpp doesn't compile.
 template <const eFakeEventIdDefs& key>
 struct EventKey {
   static constexpr eFakeEventIdDefs Key = key;

@@ -28,7 +28,7 @@ inline constexpr eFakeEventIdDefs M2L_EcoMonster_Feed{30}, M2L_EcoMonster_Docile
 struct LMEvent_NPCHintStateChange : EventKey<EventId::L2M_NPCHintStateChange> {
   int EntityID = 0;
   NPCHintState HintState{};
-  Ref<TUserTaskInfo> TaskInfo;               // his task for the player; null: none
+  Ref<TUserTaskInfo> TaskInfo;  // his task for the player; null: none
 };
 struct LMEvent_NPCShowTalk : EventKey<EventId::L2M_NPCShowTalk> { int EntityID = 0; };
 struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
@@ -38,9 +38,9 @@ struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
 struct LMEvent_DailyBoxOpen : EventKey<EventId::L2M_DailyBoxOpen> {};
 struct LMEvent_NPCInfoChange : EventKey<EventId::L2M_NPCInfoChange> { int EntityID = 0; Ref<TBaseNpcInfo> Info; };
 struct LMEvent_MoveLobbyObj : EventKey<EventId::L2M_LobbyObjFly> {
-  Ref<BaseEntityView> View;                  // stops following its entity
+  Ref<BaseEntityView> View;  // stops following its entity
   TSVector TargetWorldPos;
-  float FlyTime = 0;                         // s
+  float FlyTime = 0;  // s
 };
 struct LMEvent_OnWorkShopPlayAniFinish : EventKey<EventId::L2M_OnWorkShopPlayAniFinish> {
   E_WORKSHOP_TYPE ShType{};
@@ -80,9 +80,9 @@ struct MLEvent_NpcInfoUpdate : EventKey<EventId::M2L_NpcInfoUpdate> { int NpcID 
 struct MLEvent_NpcTalkEnd : EventKey<EventId::M2L_NpcTalkEnd> { int NpcID = 0; };
 struct MLEvent_PropShopCreate : EventKey<EventId::M2L_PropShopCreate> {
   int64_t PlayerUin = 0;
-  std::optional<PropData> propData;          // empty: clears the shelf
+  std::optional<PropData> propData;  // empty: clears the shelf
   TSVector Position;
-  int OwnerId = 0;                           // the shop object
+  int OwnerId = 0;  // the shop object
 };
 struct MLEvent_TaskStateToCurNPC : EventKey<EventId::M2L_TaskStateToCurNPC> {
   int NPCID = 0;

@@ -1,4 +1,5 @@
-// The views of bullets. They return to a pool, and keep the model that their first bullet gave them, also in its size.
+// The views of bullets. Each BulletBaseView returns to a pool, and keeps the model of its first bullet, also in its
+// size.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -30,7 +31,7 @@ class BulletBaseView : public BaseEntityView {
 
 class BulletView2000000 : public BulletBaseView {  // a part of it, RootHide, is only visible during the flight
  public:
-  float AutoDeactiveTime = 0;  // s, how long RootHide stays visible after that
+  float AutoDeactiveTime = 0;  // s, how long RootHide stays visible on the entity
   void BindView(Ref<BaseEntity> entity) override;
   void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};

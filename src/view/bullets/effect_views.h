@@ -55,7 +55,7 @@ class EffectViewTrailRenderer : public EffectView {
   bool isResetAtFirst = false;
 };
 
-// Particles whose scale changes their width, but their height only if ScaleY is set.
+// Particles whose scale changes their width, but their height only if ScaleY is set. No template has this class yet.
 class EffectParticleView : public BaseEntityView {
  public:
   using BaseEntityView::SetScale;

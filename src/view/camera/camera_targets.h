@@ -18,7 +18,7 @@ class CamFollowTarget : public Component {
   float Factor = 0.1f;           // the share of the remaining way that the camera moves in a rendered frame
   Vector3 Offset;                // from the target to the camera; zero: the distance to the first target is kept
   float MoveFac = 1;             // below 1: the camera is slower until it has reached a new target
-  bool disableToSetPos = false;  // set by a scene whose camera never moves
+  bool disableToSetPos = false;  // true: the camera never moves. No scene sets it
 
  private:
   void Update() override;

@@ -149,7 +149,8 @@ void SkillBtns::OnNews(const Notification& news) {
          if (who && who->IsSelf) self.ShowEffect();
        }},
   };
-  const bool bringsNothing = news.Body.Is<std::monostate>();  // hides the button for the combination of two weapons
+  // Without data, BATTLE_UI_SYNTHESIS_CHANGE_STATE hides its button. All others are ignored then.
+  const bool bringsNothing = news.Body.Is<std::monostate>();
   if (bringsNothing && news.Name == N::BATTLE_UI_SYNTHESIS_CHANGE_STATE) Show(Synthesis, false);
   const auto found = handlers.find(news.Name);
   if (found != handlers.end() && !bringsNothing) found->second(*this, news.Body);

@@ -192,7 +192,7 @@ void PlayerView::SetPlace(Vector3 position) {
   GetNode().SetWorld(world);
 }
 
-// The hero can't walk: he is stunned, or the battle waits while the camera shows a boss.
+// The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
 static bool Stands(const ShownEntity& shown) { return shown.isDizzy || gameClockState.pauseAction; }
 
 // With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos

@@ -1,4 +1,4 @@
-// The bar over a hero: hit points with the shield behind them, energy, level and experience, buffs, and how far a
+// The bar over a hero: hit points and shield side by side, energy, level and experience, buffs, and how far a
 // weapon is charged. When the hero appears, it also shows the player's highest achievement for 3 s.
 #pragma once
 

@@ -50,7 +50,7 @@ class CGameObjFoodView4001 : public OfferedView {  // an item
   Cells<Node> QualityEffList{this, "effectparent/quality", 5};
 };
 
-class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down on its stand
+class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void OnCache() override;

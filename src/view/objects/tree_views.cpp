@@ -47,7 +47,8 @@ bool CRoomObjGoodViewBreakBase::OnBlow(const LMEvent_GoodBreakStateChange& event
 }
 
 void CRoomObjGoodViewBreakBase::OnPressTip(int code) {
-  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };  // other codes are the id of the tool that is needed
+  // Other codes are the id of the tool that is needed. The logic sends only these and CannotBeTaken.
+  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };
   constexpr const char* needs = "我可能需要一把{0}才行！";
   if (code == NeedsAxe) return Say(Format(needs, "斧头"));
   if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));
