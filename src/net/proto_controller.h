@@ -76,7 +76,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // once for its price and once for an ad.
   template <class Request>
   static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
-    const auto isOtherAsked = [&] {
+    const auto isOtherAsked = [&] {  // flips the field, and the second call flips it back
       request.*isForAd = !(request.*isForAd);
       return IsAsked(id, request);
     };

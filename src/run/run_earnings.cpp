@@ -7,6 +7,7 @@
 #include "lobby/reward/common_reward_module.h"
 #include "shell/events/battle.h"
 
+// 30 beans for each finished map, and one for each 4 gold. A run that is lost ends on a map that isn't finished.
 int BeansOf(const LMEvent_OnGameOver& run, int maps) {
   const int count = 30 * maps + run.Golds / 4 - (run.bWin ? 0 : 30);
   return run.CoinAddPercent > 0 ? (count * (1 + run.CoinAddPercent)).Floor() : count;

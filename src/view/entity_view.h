@@ -79,6 +79,7 @@ class EntityView : public BaseEntityView {
   Weak<HpSlider> mHpSlider;
 
  private:
+  // weapon: null for ShowWeapon(), whose models are never replaced by others.
   void CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon);
   void ClearWeaponGo(const WeaponShown& weapon);
   Node* MountOf(std::size_t index) const;

@@ -129,7 +129,7 @@ class MarlGameViewMgr : public Object {
   static Ref<Sprite> GetTrophyIcon(std::string_view name);
   static Ref<Sprite> GetGrayIsWhite(std::string_view name);  // a background in the window of achievements
   static Ref<Sprite> GetCurrencyIcon(int coinType);          // a CoinType; others: gold coins
-  static Ref<Sprite> GetTaskStateBg(int state);
+  static Ref<Sprite> GetTaskStateBg(int state);  // an E_TASK_STATE: red until the task is finished, then green
   static void SetQualityFrame(Image* image, int qualityLevel);
   static void SetQualityBg(Image* image, int qualityLevel);
   static std::string ItemNameFormat(std::string_view name, int quality);  // with a tag for the quality's color

@@ -55,7 +55,7 @@ const Quality& QualityOf(int level) {
                                        {"bg_icon_04", "store_panel_detail_04", "#B59DED"},
                                        {"bg_icon_05", "store_panel_detail_05", "#DDA214"},
                                        {"bg_icon_05", "store_panel_detail_05", "#F2F2F2"}};
-  constexpr int first = 2;
+  constexpr int first = 2;  // the quality of the first row in `better`
   return level >= first && level < first + int(std::size(better)) ? better[level - first] : plain;
 }
 

@@ -131,7 +131,7 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
     }
     const Child<Node>* const mounts[] = {&mask->RightWeapon, &mask->LeftWeapon, &mask->CenterWeapon,
                                          &mask->CenterWeapon1};
-    Node& mount = **mounts[std::min(i, std::size(mounts) - 1)];
+    Node& mount = **mounts[std::min(i, std::size(mounts) - 1)];  // a model for the back is shown in the middle, too
     GameCommonFuns::DestroyChildren(&mount);
     Node& weapon = original->Clone(&mount);
     GameCommonFuns::SetParentNormal(weapon, mount);

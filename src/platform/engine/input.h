@@ -31,7 +31,7 @@ struct Input {
   static inline HandlerList<Vector2> onPress;                   // each press, before the components get it
   static Node* UnderPointer(int finger = 0);                    // the node that got its last event; null: none
   static bool IsCovered(const Node& target, Vector2 position);  // true: a press would not reach the node
-  static inline bool pointerGoesDown = false;                   // for CatchesPointer; false: the pointer moves
+  static inline bool pointerGoesDown = false;  // for CatchesPointer: a press, or its end. False: a move
 
   static inline float unit = 1;               // pixels in a unit of the windows' layout
   static constexpr float dragThreshold = 10;  // units, and pixels at least: a shorter way is no drag

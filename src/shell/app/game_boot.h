@@ -25,7 +25,7 @@ class CGameBoot : public Component, public CGameBootState {
   static SharedRandom& Randoms();
 
   // --- any thread
-  static uint64_t AddTaskInMainThread(Action task);  // runs it in the next frame. Returns its id
+  static uint64_t AddTaskInMainThread(Action task);  // runs it in the next Update(). Returns its id
   static bool IsInMainThead();
 
   // --- scenes. If another scene is still loading, the new one follows when that is done. The callback is called when

@@ -18,8 +18,8 @@ inline constexpr eFakeEventIdDefs M2N_StartUDPConnect{7}, M2N_StopUDP{8}, M2N_Di
 struct NMEvent_UDPPacket : EventKey<EventId::N2M_UDPPacket> { int msgID = 0; Ref<TarsStruct> msgBody; };
 struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> {
   enum Link {
-    Lost,    // for good: the server has ended the connection or removed the player
-    Silent,  // nothing has come for 8 s
+    Lost,    // for good: the connection has ended, the player was removed, or his device is too far behind
+    Silent,  // nothing has come for 8 s, or there is no connection when the battle has loaded
     Frozen,  // packets come, but no frames of the battle
     Back     // Silent or Frozen is over
   } link = Lost;

@@ -222,6 +222,7 @@ bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
   const ShownEntity* const shown = Shown();
+  // Far from the hero's real place, the view is drawn back a little with each step.
   if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !AttacksOnTheWay(*animator)) {
