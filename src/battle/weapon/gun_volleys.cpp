@@ -29,7 +29,7 @@ Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 
 }  // namespace
 
-// The action also runs if the hero has lost the weapon or left the battle by then, but not in another map.
+// The action also runs if the hero has lost the weapon by then, but not in another map.
 void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {

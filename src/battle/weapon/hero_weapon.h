@@ -37,7 +37,7 @@ class HeroWeapon : public Object {
   HeroWeapon();
   ~HeroWeapon() override;
   virtual void OnPickUp() {}
-  virtual void OnThrow();  // the hero no longer carries the weapon, whatever the reason
+  virtual void OnThrow();  // the hero no longer carries it; not called when its world ends
   virtual void OnAttack() {}
   virtual void OnDispose() {}
   virtual void OnInitialize();
@@ -85,7 +85,7 @@ class HeroWeaponRemote : public HeroWeapon {
   // One bullet of a volley: `index` steps to the right of startAngle, and with a random spread.
   void CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
                        bool showEff = true);
-  // Neither makes a bullet while a beam burns.
+  // These two make no bullet while a beam burns.
   void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);  // and repeats it for the bonus Bullet_QuickShoot
   Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);           // a single one, from where the hero stands now
   FP GetStartAngle(int bulletNum) const;                              // of the first bullet of a fan: see FirstOfFan

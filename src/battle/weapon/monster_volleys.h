@@ -13,7 +13,7 @@ class CWeaponBulletCreater {
   void BatchCreateBullets(int64_t count, FP rotaoffset);  // side by side, all in one direction
   void CreateSideBullets(int64_t count);                  // a fan of so many to the left, and one to the right
   void CreateLRBullets(int64_t count);                    // a row of so many to the left, and one to the right
-  FP GetRectifiedAngle(FP angleOffset) const;             // a random spread, which the owner's accuracy narrows
+  FP GetRectifiedAngle(FP angleOffset) const;             // a spread, narrowed by the owner's accuracy
 
   Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos = {}, FP rota = 0);          // without spread and target
   Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos = {}, FP rota = 0);  // with both

@@ -12,7 +12,7 @@
 // The moments of an attack, as the clips of the weapon's owner reach them.
 struct CWeaponEventActionData {
   HandlerList<> Act_FightStart;     // the wind-up begins
-  HandlerList<> Act_FightStartEnd;  // the wind-up has ended, and the weapon has fired
+  HandlerList<> Act_FightStartEnd;  // the wind-up has ended, after the shot, if there is one
 
   // --- nothing here raises these
   HandlerList<> Act_FightEndEnd;  // the last clip of the attack has ended
@@ -72,7 +72,7 @@ class WpObj_Base : public Object {
   static Ref<WpObj_Base> CreateWeapon(int weaponID);  // null for the id 0
 
   Entity* EntSelf = nullptr;  // owns this
-  Weak<Entity> EntTarget;     // each bullet gets it; null: they fly without a target
+  Weak<Entity> EntTarget;     // the bullets of a volley get it; null: they have none
   CWeaponDataMgr& DataMgr() { return _DataMgr; }
   CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
 

@@ -186,14 +186,15 @@ class HeroWeapon81105 : public HeroWeaponRemote {
 
 // --- guns that aim in their own way
 
-class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan follows an enemy of its own
+class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan follow the enemies in turn
   void OnAttack() override {
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroWeaponRemote::OnAttack();
     int n = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const ShotOrigin origin = OriginNow();
-    // The fan is as wide as its last volley without an enemy. Before the first one, all bullets leave in one direction.
+    // The angle between two bullets is that of the last volley without an enemy. Before the first such volley, all
+    // bullets leave in one direction.
     const FP start = GetStartAngle(n);
     for (int j = 0; j < n; ++j) {
       const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
@@ -421,8 +422,8 @@ class HeroWeapon90013 : public HeroWeaponNear {
   }
 };
 
-// If the weapon is ready, an attack calls a helper instead of swinging. The helper stays for 17 s. After another 5 s
-// the weapon is ready again.
+// If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
+// doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
 class HeroWeapon90015 : public HeroWeaponNear {
   static constexpr int m_charId = 160001, m_activeFxId = 4000262, m_disableFxId = 4000263, m_wpActiveFxId = 4000302;
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s

@@ -96,7 +96,8 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   for (auto weapon = weapons.begin(); weapon != weapons.end(); ++weapon) {
     if (!*weapon) continue;
     const bool replaced = own && weapon == given;  // no other one with the same ID: he may have bought those
-    // His own weapon becomes the main one. If it takes no other one's place, the last of the others does.
+    // His own weapon becomes the main one. If it replaces none, he doesn't get it, and the last of the others becomes
+    // the main one.
     const WeaponNormal& taken = replaced ? *own : **weapon;
     wanted.push_back({taken.ID, taken.Part->PartId, replaced, own ? replaced : taken.IsMainWeapon});
   }

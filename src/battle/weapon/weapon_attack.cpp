@@ -1,8 +1,9 @@
 // When the weapons of a hero attack, and what that costs: cooldowns, energy, targets, beams and queued shots.
 //
-// A shot takes this way: Player::FrameTick calls Attack(). Shooting() starts the clip "AttackPrev". The clip raises
-// "AttackPrevEnd", and PushAttackBullet() queues the shot. TickShootList() hands it to the weapon's HeroWeapon, which
-// makes the bullets (gun_volleys.cpp). Charges are in weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
+// A shot takes this way: Player::FrameTick calls Attack(). Shooting() starts a shooting state, such as "AttackPrev"
+// (entity/shooting_states.cpp). For each shot, the state raises "AttackPrevEnd", and PushAttackBullet() queues the
+// shot. TickShootList() hands it to the weapon's HeroWeapon, which makes the bullets (gun_volleys.cpp). Charges are in
+// weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -208,8 +209,8 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
   if ((!weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire) || weapon.isOnCD) return false;
 
-  // The cooldown also starts if the hero has too little energy. While he uses his bare hands, a secondary weapon has
-  // none.
+  // The cooldown also starts if the hero has too little energy. While he uses his bare hands, a secondary weapon
+  // doesn't fire, and so it starts no cooldown.
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost();
@@ -314,7 +315,7 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
 
 // --- queued shots
 
-// "AttackPrevEnd": the clip has reached the moment of the shot. The argument is the weapon.
+// "AttackPrevEnd": the hero's shooting state releases a shot. The argument is the weapon.
 void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
   PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
 }

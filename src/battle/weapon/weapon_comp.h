@@ -32,7 +32,8 @@ struct WeaponPick {
   bool playSound = false;
 };
 
-// "He" is the hero.
+// "He" is the hero. WeaponSlots explains his main weapon, a lent one and his bare hands. Besides, he may have a
+// secondary weapon: it has no slot, and comes with some weapons that he carries, but doesn't hold.
 class CWeaponComp : public BaseComponent, public WeaponSlots {
  public:
   static constexpr int HandWeaponID = 90006;  // bare hands are a melee weapon
@@ -55,15 +56,16 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData() && weaponData->UID == CurData()->UID;
   }
-  std::vector<Ref<TWeapon>> GetWeapons() const;  // what he owns, as the server lists weapons; the main one last
-  void ReportWeapons() const;                    // tells the main core what he carries now
-  WeaponShown Shown(const WeaponNormal* weapon) const;
+  std::vector<Ref<TWeapon>> GetWeapons() const;         // what he owns, as the server lists weapons; the main one last
+  void ReportWeapons() const;                           // tells the main core what the player's own hero carries
+  WeaponShown Shown(const WeaponNormal* weapon) const;  // what the views know of a weapon
 
-  // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up another one or change slots
-  WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // null: a skill has lent him a weapon
-  enum class AfterLoss { EmptyHand, NextWeapon };
-  void DestroyMainWeapon(TSVector createPos, AfterLoss then = AfterLoss::EmptyHand);  // its part drops at createPos
-  void DestroyAllWeapon();
+  // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up, switch or combine any
+  WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // the new main weapon; null: he has a lent one
+  enum class AfterLoss { EmptyHand, NextWeapon };                  // NextWeapon: he takes that of the first slot
+  // The weapon is gone, and its part drops near createPos.
+  void DestroyMainWeapon(TSVector createPos, AfterLoss then = AfterLoss::EmptyHand);
+  void DestroyAllWeapon();                        // nothing drops
   void ChangeWeapon();                            // to the next slot, by the player's button
   void ChangeWeapon(int index);                   // to this slot
   bool Replace2NewWeapon(int oWpUuid, int wpId);  // in the same slot, with its part. False: he has no such weapon
@@ -74,9 +76,9 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void KeepSkill(int skill);  // he has learnt it himself now: no weapon takes it away again
 
   // --- what happens to its hero
-  bool LimitDead();  // true: a weapon gave itself for the dying hero's life (entity/hero_death.cpp)
-  void OnGotoNextMap();
-  void OnRoleDead();
+  bool LimitDead();         // true: a weapon gave itself for the dying hero's life (entity/hero_death.cpp)
+  void OnGotoNextMap();     // tells his weapons
+  void OnRoleDead();        // tells them, too. Then OnFall() follows
   void BreakOff();          // a stun: ends beams and swings, and forgets queued shots
   void OnFall();            // dead or removed: also ends the areas around him that hurt
   void OnStandUp();         // revived: these areas come back
@@ -84,9 +86,10 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
   // --- weapons at the start (starting_weapons.cpp)
   static int GetRoleInitWeaponId(int charId, int lv);  // -1: no such hero
+  // The player has chosen another hero, who takes over the weapons of the old one.
   void OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> beReplaceWeapons);
 
-  // --- parts (weapon_parts.cpp). A partId of 0 removes the part
+  // --- parts (weapon_parts.cpp). A partId of 0 removes the part. Succ: done, or possible
   static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
     return CheckInstallWeaponPartCond(CurData().Get(), partId);
@@ -100,23 +103,24 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::shared_ptr<const WeaponComPoseFormula> GetWeaponComPoseFormulas(int weaponId) const;
   void OnSythesisWeapon();  // by OfferedFormula
 
-  // --- attack (weapon_attack.cpp). The hero's tick calls the first three, in this order
+  // --- attack (weapon_attack.cpp). The hero's tick calls OnLongPress(), and then Attack() or ExitAttack()
   void OnLongPress(WeaponData* weaponData, bool isPressing);  // lights and ends the beams of lasers that charge
-  bool Attack();
-  void ExitAttack(WeaponData* weaponData);  // the trigger is free again: ends the beam
+  bool Attack();                                              // also with a secondary weapon that shoots along
+  void ExitAttack(WeaponData* weaponData);                    // ends the beam, and the effect of a charge
 
   FP GetCD(const WeaponData* weaponData) const;           // s between two attacks
   FP GetAttackSpeed(const WeaponData* weaponData) const;  // 0 while he uses his bare hands
   void UpdateFinalSpeed(WeaponData& weaponData) const;    // of a weapon in his hand
   FP GetAttackRange(const WeaponData* weaponData) const;  // of his bare hands while he uses them
   FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }
-  bool CheckMP(const WeaponData* weaponData) const;  // he has the energy for an attack
+  bool CheckMP(const WeaponData* weaponData) const;  // he has the energy, and the stored shot, for an attack
   bool CostMP(WeaponData* weaponData);               // takes that energy. False: he has too little, and keeps it
   bool CheckAttackHand() const;                      // he can strike with bare hands: the trigger was pressed just now
   bool IsAllowLongPress(const WeaponData* weaponData) const { return !weaponData || weaponData->IsAllowLongPress(); }
   void UpdateAttackTarget(WeaponData* weaponData);  // finds a target, and turns the hero to it
+  // The beam of a weapon, or without weaponData the bullet of a skill.
   Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos,
-                                         WeaponData* weaponData = nullptr);  // null: a skill's
+                                         WeaponData* weaponData = nullptr);
 
   // --- melee (weapon_swings.cpp)
   bool AttackSword(WeaponData* weaponData, bool ignoreCD = false);           // starts a swing or a combo
@@ -124,15 +128,16 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void AttackFx(WeaponData& weapon, const SwingHit& swingHit);               // adds a hit to the swing
   void ClearHitInfos(WeaponData& weaponData);                                // ends all hits of the swing
 
-  // --- charge (weapon_charge.cpp)
+  // --- charge, also "Cumulate" or "Xuli" (weapon_charge.cpp)
+  // Both set the weapon's CumulateVal, and show it to the player. The second one is for guns that charge by shooting.
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
-  void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);  // if it charges by shooting
-  void OnCumulateTimeUpdate();
+  void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
+  void OnCumulateTimeUpdate();  // shows how a melee weapon grows with its charge
   void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
   // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
   void ChargeForSpell(const WeaponData& weapon, bool on);
-  void SendChangeCostMpView(const WeaponNormal* weaponData);
-  void SendChangeWeaponScale(const WeaponData& weapon, float scale);
+  void SendChangeCostMpView(const WeaponNormal* weaponData);          // shows what an attack costs now
+  void SendChangeWeaponScale(const WeaponData& weapon, float scale);  // shows a melee weapon larger; 1: as it is
 
   // --- nothing here calls this
   void OnCumulateWeaponChange();
@@ -142,17 +147,17 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   int SlotCount() const;                            // what he can carry
   void OnceViewExists(std::function<void()> send);  // now, or when the hero's view is bound
 
-  // --- changes: from one call of the player to all that follows
-  void OnSelected(const Change& change);                                   // another slot, or another weapon in it
-  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // another weapon in his hand, or none
-  void OnSecondaryWeaponChanged(bool pickOnMap);                           // another secondary weapon, or none
-  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);              // what a weapon brings in both cases
-  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
+  // --- what follows a change. Each change of the main weapon calls OnMainWeaponChanged()
+  void OnSelected(const Change& change);                                     // another slot, or another weapon in it
+  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);    // another weapon in his hand, or none
+  void OnSecondaryWeaponChanged(bool pickOnMap);                             // another secondary weapon, or none
+  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);                // what a weapon brings in both cases
+  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);  // it made room for a new one
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);  // only of the main weapon
-  void PutAway(WeaponNormal& weapon);      // ends all that it does in his hand; he may still carry it
+  void PutAway(WeaponNormal& weapon);      // ends all that it does while in use; he may still carry it
   static void Lose(WeaponNormal& weapon);  // he no longer carries it: ends the helpers and effects that it has called
-  void ChangeAnims(const WeaponNormal* weapon);
-  void ClearSecondaryWeapon(WeaponNormal* weapon);
+  void ChangeAnims(const WeaponNormal* weapon);     // his clips with this weapon; null: with none
+  void ClearSecondaryWeapon(WeaponNormal* weapon);  // the one that this weapon has brought
   void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
   bool IsLocked();  // a skill has lent him a weapon. Also tells the player so
   void RefreshSkills(WeaponNormal& weapon);
@@ -160,44 +165,50 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
   void RemoveColliderAI(WeaponNormal& weapon);
   void CreateColliderAI(WeaponNormal& weapon);  // areas around him that hurt, if the weapon has any
-  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
-  void SetFxData(WeaponData& weapon);  // reads the effects of its swings
+  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);  // true: it comes into use
+  void SetFxData(WeaponData& weapon);                                          // reads the effects of its swings
 
   // --- each logic frame
-  void UpdateWeaponData(WeaponNormal* weapon);      // all of the four below, for weapons in use
+  void UpdateWeaponData(WeaponNormal* weapon);      // the next four, for the main and the secondary weapon
   void TickWeaponData(WeaponData* weapon);          // hits of swings, and the cooldown
   void TickCumulateBullet(WeaponData& weapon);      // stored shots
   void TickLaserState(WeaponData& weapon);          // the price of a beam
   void TickShootList(WeaponData& weapon);           // queued shots
   void UpdateWeaponDataAction(WeaponData& weapon);  // starts and ends the hits of swings
 
-  // --- attacks
-  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);
-  bool Shooting(WeaponNormal& weapon);
-  bool NearAttack(WeaponData& weapon);
-  bool AttackNoneWeapon();                              // with bare hands
-  void AttackNoMP(WeaponData& weapon);                  // the same, when there is no energy for the weapon
-  void SwitchHand(const WeaponData* weapon, bool bIn);  // true: to bare hands; false: to the weapon
-  void SwitchSpeed(const WeaponData* weapon);
-  bool StartCharge(WeaponData& weapon);  // true: the charge clip runs, and nothing is left to do
+  // --- attacks (weapon_attack.cpp)
+  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);  // chooses one of the next three
+  bool Shooting(WeaponNormal& weapon);                         // with a gun
+  bool NearAttack(WeaponData& weapon);                         // with a melee weapon (weapon_swings.cpp)
+  bool AttackNoneWeapon();                                     // with bare hands
+  void AttackNoMP(WeaponData& weapon);                         // the same, when there is no energy for the weapon
+  void SwitchHand(const WeaponData* weapon, bool bIn);         // true: to bare hands; false: to the weapon
+  void SwitchSpeed(const WeaponData* weapon);                  // of his attack clips
+  bool StartCharge(WeaponData& weapon);                        // true: the charge clip runs, and nothing is left to do
+
+  // --- swings (weapon_swings.cpp)
   bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);  // a single swing
   bool AttackPhase(WeaponData& weapon);                                     // a combo
-  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);
+  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);            // the hits of a single swing
   void PlayAtkBodyEffect();
-  void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);
-  void OnCumulateTriggerAttack(WeaponData& weapon);
+  void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);  // bullets that a swing throws
+  void OnCumulateTriggerAttack(WeaponData& weapon);                              // those after a long charge
+
+  // --- aim, clips and shots (weapon_attack.cpp)
   void FaceTarget();
   void ForceAnim(const char* state);
-  void OnAttack(const std::string& eventString, int nType, const EventArgs& args);  // the clip releases a shot
-  void PushAttackBullet(WeaponData* weapon);                                        // queues it
+  void OnAttack(const std::string& eventString, int nType, const EventArgs& args);  // his state releases a shot
+  void PushAttackBullet(WeaponData* weapon);                                        // queues the shot, or fires at once
 
-  // --- beams and charges
-  void EnterLaserAttack(WeaponData& weapon);
-  void ExitLaserAttack(WeaponData* weapon);
-  void CreateBullet(WeaponData& weapon);  // the beam
-  void OnCumulateFull(FP);
-  void CreateXuliEffect(WeaponData& weapon);  // shows a charge at the muzzle
-  void DisposeXuliEffect(WeaponData& weapon);
+  // --- beams (weapon_attack.cpp)
+  void EnterLaserAttack(WeaponData& weapon);  // lights the beam
+  void ExitLaserAttack(WeaponData* weapon);   // ends it
+  void CreateBullet(WeaponData& weapon);      // the beam itself
+
+  // --- charges (weapon_charge.cpp)
+  void OnCumulateFull(FP);                     // of a skill: see ChargeForSpell
+  void CreateXuliEffect(WeaponData& weapon);   // shows a charge at the muzzle
+  void DisposeXuliEffect(WeaponData& weapon);  // hides it
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
   void ResumeSpellCharge();
   void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum);

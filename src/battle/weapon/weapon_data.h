@@ -124,7 +124,7 @@ class WeaponData : public Object {
   bool EnableContinue() const;       // his attribute Bullet_QuickShoot repeats each bullet
   bool IsTraceTarget() const;        // bullets follow the hero's target
   bool IsRandomOrder() const;        // the bullets of a volley leave in a random order
-  bool IsIgnoreCD() const;           // shots leave with the hero's clip, and never wait for a cooldown
+  bool IsIgnoreCD() const;           // shots start no cooldown, and aren't queued
   bool GetPickWeaponAttack() const;  // fires at once when the player changes to it
   bool NeedAttackEnd() const;        // the clip "AttackEnd" follows the last shot
   bool IsAllowMove() const;          // the hero can walk during a combo; true for guns
@@ -153,8 +153,8 @@ class WeaponData : public Object {
   int GetBulletInterval() const;  // ms between the bullets of a volley; 0: all at once
   int GetFireOffset() const;      // cm that each bullet moves the hero forward; below 0: recoil
   int GetReviveHpVal() const;     // HP that a dying hero gets in exchange for the weapon; 0: none
-  // The ring of bullets around a hero: its first and its largest radius in mm, and how many ms it takes to widen.
-  // False: the weapon has no row.
+  // The ring of bullets around a hero: its first and its largest radius in mm. The larger the duration, the more slowly
+  // it widens. False: the weapon's row is missing.
   bool TryGetInitAttackRange(int& init, int& max, int& duration) const;
 
   // --- energy ("MP")
@@ -168,7 +168,7 @@ class WeaponData : public Object {
   int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
   int GetBulletNum() const;                       // of a volley, as the row has it
   int BulletsPerShot() const;                     // GetBulletNum(), or what the charge has stored
-  std::vector<int> GetPreloadBullets() const;     // whose views are loaded while the weapon is in use
+  std::vector<int> GetPreloadBullets() const;     // whose views are loaded when the weapon comes into use
   std::vector<TSVector> GetOffsetPos() const;     // its muzzles, from the hero: right, up, forward
   std::vector<TSVector> GetBulletOffset() const;  // for each bullet of a volley, from its muzzle
   std::shared_ptr<ExtraBulletData> GetExtraBulletID() const;                // thrown by swings; null: none
