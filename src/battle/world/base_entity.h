@@ -28,7 +28,7 @@ class BaseEntity : public Object, public IRollbackAble {
   Ref<LogicGo> GoLogic;             // the body. null: nothing touches the entity
   Ref<BaseEntityView> BaseEntView;  // null before the main core has bound a view, and after the end
   bool IsActive = true;             // false: the view is switched off
-  bool ForceResistBullet = false;   // bullets end on this entity
+  bool ForceResistBullet = false;   // bullets of other sides end on this entity
   bool ReboundBullet = false;       // bullets of the other side fly back from this entity
   bool StandsStill = false;         // needs no ticks, and views need not follow it
   FP DelayDisposeTime = 2;          // s after which a follower of this entity is disposed. 0: only with this entity
@@ -56,7 +56,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void CallStart();
   virtual void FrameTick();   // once per logic frame. It may dispose the entity: test IsDisposed() after a call
   virtual void OnBindView();  // the main core has bound a view: at any time after CallAwake()
-  virtual void DisposeAll();  // ends the entity, by the next five steps. May be called twice: each step acts once
+  // Ends the entity, by the next five steps. May be called twice. Then OnDispose() runs again, and must do no harm.
+  virtual void DisposeAll();
   virtual void Dispose();
   virtual void DisposeCustom();   // releases the view
   virtual void DisposeLogicGo();  // takes the body out of the physics
@@ -81,14 +82,15 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void SetActive(bool bActive);
   void SetScale(FP scale);
   void SetScale(TSVector scale);
-  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, nothing hits it or stops at
-  // it.
+  // Has no effect on an entity without a body. andBody: as long as the entity is hidden, others can walk through
+  // it, and heroes don't aim at it. Bullets that reach it still hit it.
   void SetHide(bool bHide, bool andBody = true);
   bool IsHidden() const { return hidden; }
   void SyncViewPos();                                     // the view jumps to the entity instead of moving there
   void OnAddCacheFuncList(std::function<void()> action);  // calls the action now, or as soon as a view is bound
 
-  // --- followers: entities that end with this one, or earlier, such as an arrow that sticks in a monster
+  // --- followers, such as an arrow that sticks in a monster. They end with this entity or earlier, see EndWithHost and
+  // DelayDisposeTime
   void AddFollowEntity(BaseEntity& ent);
   void RemoveFollowEntity(BaseEntity& ent);
   void DisposeFollowEntities();

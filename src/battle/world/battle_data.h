@@ -1,5 +1,5 @@
-// What a run brings: CBattleData belongs to a hero, and has his gold, his bag and his kills. CGameData has the life bar
-// of the boss.
+// What a run brings: CBattleData belongs to a hero, and has his gold and his bag. CGameData has the life bar of the
+// boss.
 #pragma once
 
 #include <deque>
@@ -29,15 +29,15 @@ class CBattleData {
   explicit CBattleData(Player& player) : player(player) {}
   ~CBattleData();
 
-  int KillMonsterCount = 0;
+  int KillMonsterCount = 0;                     // of the whole team. Only this device's own hero has it
   CreateInfo Npc, Cage;                         // Level 0: no task places anybody
   std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;  // how much each of the townspeople likes the player
   int GetNpcFavoLevelById(int npcID) const;     // 0: the player doesn't know this person
 
   // --- what the hero gains and loses
   // Alone, it counts at once. In a team, all devices have to make the change in the same frame. So the first call only
-  // queues it. It travels to the server with the player's next input, and comes back in a frame. Then each device calls
-  // the same function with fromFrame, and that makes the change.
+  // queues it. It travels to the server with one of the player's next inputs, and comes back in a frame. Then each
+  // device calls the same function with fromFrame, and that makes the change.
   void PickGold(int num, bool fromFrame = false);
   void PickExp(int num, bool fromFrame = false);
   void PickMp(int num, bool fromFrame = false);  // energy
@@ -59,10 +59,11 @@ class CBattleData {
   FP GetGold() const { return _nGetGold; }
   const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
   const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }  // for the warehouse at home
-  // What the hero has more than at the start (gained_items.cpp). keepPlace: with the slots in the bag. Otherwise
-  // Locaposint is the wear of the item.
+  // What the hero has more than at the start, and his loot (gained_items.cpp). keepPlace: Locaposint is the slot in the
+  // bag. Otherwise it is the wear of the item. Loot keeps its own Locaposint.
   std::vector<PropData> GainedItems(bool keepPlace) const;
-  // A copy that also has what is still on its way through the server. A run may end before it comes back.
+  // A copy that counts items and gold that are still on their way through the server, gained or lost. A run may end
+  // before they come back.
   CBattleData Settled() const;
 
   // --- the queues of a team's battle. Each of these operations travels with one of the next inputs.

@@ -43,8 +43,8 @@ class EventMgr : public IMgr {
   std::recursive_mutex syncObj;
 };
 
-// Nothing here listens to these events, although they are raised: OnCreatePlayer, PLAYER_DESTROYED, EnterBossRoom,
-// Entity_OnCustomCollisionExit, Miss, Move, SkillEnd, ShootEnd and LastDivide.
+// Nothing here listens to these events, although they are raised: OnPlayerPing, OnCreatePlayer, PLAYER_DESTROYED,
+// EnterBossRoom, Entity_OnCustomCollisionExit, Miss, Move, SkillEnd, ShootEnd and LastDivide.
 
 // --- on the game's bus
 

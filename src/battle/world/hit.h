@@ -31,7 +31,7 @@ enum class BuffNewType;
 struct CAttackBulletData {
   Row<TWeapon_weapon> weaponCfg;
   Ref<BulletBaseEntity> bulletObj;
-  std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes the attacker's attributes for this hit only
+  std::shared_ptr<const std::vector<GoodData>> goodCfg;  // attributes of the attacker for this hit. Only tests set it
   bool endsBullet = false;                               // set by the damage formulas: the bullet must not fly on
 };
 
@@ -81,7 +81,7 @@ struct HpChange {
   int num = 0;                                // HP: BeHit() takes them away, BeHitAdd() adds them
   FP backRatio = 0;                           // adds to the speed of the push, see Entity::HitBackRatio
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
-  bool bNeedFight = true;                     // hurts monsters only during a fight
+  bool bNeedFight = true;                     // only heroes and traps are hurt outside of a fight
 };
 
 enum class GameBattleActType {

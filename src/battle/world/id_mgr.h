@@ -1,4 +1,5 @@
-// Run-time ids of entities, weapons and bodies. An id is unique in this process, and is never used again.
+// Run-time ids of entities and weapons. An id is unique in this process, and is never used again. A body has the id of
+// its entity.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// How the main core learns of the battle's entities. After each pass of the logic core it gets a table that says where
-// all entities are, and then the events about new ones. So a view finds its entity in the table from the beginning.
+// How the main core learns of the battle's entities. After each pass of the logic core it gets a table of all entities
+// that can move, and then the events about new ones. So a view finds its entity in the table from the beginning.
 #pragma once
 
 #include <vector>

@@ -26,8 +26,9 @@ class TimerSystem : public ISystem {
   void AddToUpdater(Handler<FP> func);
   void RemoveFromUpdater(const Handler<FP>& func);
 
-  // Calls the action once, in the first frame in which the delay (s) has passed, but not before the next call of
-  // FrameTick(). If several are due in a frame, the last added is called first. Returns a token for RemoveDelay().
+  // Calls the action once, in the first frame in which the delay (s) has passed. This may be the present frame, unless
+  // another delayed action adds it. If several are due in a frame, the last added is called first. Returns a token for
+  // RemoveDelay().
   uint64_t AddDelayToTrrgger(Action actionTrig, FP delay);
   uint64_t AddDelayToTrrgger(Handler<FP> actionTrig, FP delay);
   void RemoveDelay(uint64_t token);

@@ -7,7 +7,7 @@
 
 class WorldQueries {
  public:
-  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // living enemies. For a monster: all heroes
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // living enemies: monsters or heroes
   std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);   // those on its side, and the entity itself
 
   // The next two return the nearest first. exceptEnt: is left out. null: nobody is.
