@@ -67,7 +67,8 @@ class BattleDropObject : public Object {
   int ItemCount = 0;
   bool ItemCanOperate = true;  // false: an item that is only shown. See CGameObjFoodEntity4001::CanOperate
 
-  static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});  // null: a buff
+  // Null: buffs and unknown types can't drop.
+  static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, const DropDetails& details = {});
   static Ref<BattleDropObject> CreateItem(int id, const DropDetails& details = {});  // a weapon or another item
   // The entries of a cell that can be read, and whose item, skill or box exists. Boxes and stalls leave out the others,
   // so that no player pays for nothing.

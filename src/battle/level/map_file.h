@@ -72,6 +72,6 @@ struct LevelMap {
 };
 
 // A cell may be a pit: this draws one of its monsters by chance, in the order of the file. If the file is damaged, this
-// logs an error and returns nothing. A room whose name or layers can't be used is logged and left out. `file` is for
-// the log.
+// logs an error and returns nothing. A room is logged and left out if its name is wrong or taken, or if it has no layer
+// of objects. `file` is for the log.
 std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID, std::string_view file = "a map");

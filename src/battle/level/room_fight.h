@@ -21,9 +21,9 @@ class RoomFight {
   void End();                                            // opens the doors, and shows the other rooms again
   void WalkTo(int room);                                 // makes it the current room, without a fight
 
-  // Hides an entity of another room during a fight, or shows it again. Monsters and bullets can't be hit then. Walls
-  // and things stay solid, so that a hero who is pushed through a door can't leave the map. An entity that was hidden
-  // before the fight stays so after it.
+  // Hides an entity of another room during a fight, or shows it again. Hidden monsters and bullets let others pass, and
+  // heroes don't aim at them. Walls and things stay solid, so that a hero who is pushed through a door can't leave the
+  // map. An entity that was hidden before the fight stays so after it.
   void Cover(BaseEntity& entity, bool cover);
 
  private:

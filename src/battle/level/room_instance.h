@@ -87,7 +87,8 @@ class CRoomInstance : public Object {
   // Free map cells in a similar square, which grows until it has one; empty: the room has none. Also gives the map cell
   // of the place.
   std::vector<Vector2Int> GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const;
-  // Free map cells on the edge of the square, and at least `offset` cells from the sides of the room.
+  // Free map cells that are `size` columns or rows away, on the edge of a square around the place, and at least
+  // `offset` cells from the sides of the room.
   std::vector<Vector2Int> GetRoundSideEmpty(TSVector pos, int size, int offset) const;
 
   // A random free cell. If there is none nearby, these return the place itself, unless they say otherwise.
@@ -101,7 +102,7 @@ class CRoomInstance : public Object {
   // offset 0: a random one.
   Vector2Int RandomPosCenterVec(int offset) const;
   TSVector RandomItemSide(const BaseEntity& entity) const;                    // two cells away
-  Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;  // a map cell on the edge of the square
+  Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;  // a cell of GetRoundSideEmpty()
   // From rangemin to rangemax cells away, or farther; none free: anywhere.
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 

@@ -1,6 +1,6 @@
-// Which room lies behind which door, for the room map on the screen. This is a tree that begins with the start room. If
-// a room can be reached in two ways, it is in the tree twice, and has no rooms below it the second time. A finished
-// tree never changes, so each thread may read it.
+// Which room lies behind which door, for the room map on the screen. This is a tree that begins with the start room. A
+// door may lead to a room that is in the tree already, such as the door back. Then the room is added again, without
+// rooms below it. A finished tree never changes, so each thread may read it.
 #pragma once
 
 #include <memory>

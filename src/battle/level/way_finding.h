@@ -1,5 +1,5 @@
-// Finds the shortest way across a room. All devices of a team have to find the same one, so the order in which cells
-// are tried must not change.
+// Finds a short way across a room, nearly always the shortest. All devices of a team have to find the same one, so the
+// order in which cells are tried must not change.
 #pragma once
 
 #include <vector>
