@@ -59,7 +59,7 @@ struct EffectArgs {
   std::shared_ptr<std::vector<int>> buffs;          // a circle or sector gives them instead of damage. null: it hurts
   int targetMask = 0;                               // whom it looks for: bits of EffectEntity::Target
   int debuffID = 0;                                 // a buff for those who are hurt. 0: none
-  bool resistBullet = false;                        // bullets end on it
+  bool resistBullet = false;                        // bullets of other sides end on it
   int fxID = 0;                                     // its row in the effect table. 0: none
   bool reboundBullet = false;                       // bullets of the other side fly back from it
   int critDebuffID = 0;                             // a buff for critical hits of a box or a capsule. 0: none
@@ -141,7 +141,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     return nullptr;
   }
 
-  // --- create entities (world_factory.cpp). The entity is in the world at once, and starts in the next frame.
+  // --- create entities (world_factory.cpp). The entity is in the world at once. CallStart() comes before the next
+  // round of ticks, but never for parts of bosses.
   static int GetTypeID(int entID);  // the config id whose class this id shares: 10201 and 10299 share that of 10200
   // Finds the class by the config id. Null, and an error in the log: this kind has no class for the id.
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
@@ -207,7 +208,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
 
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // never loop over it: its order is random
   std::map<int, Ref<BaseEntity>> IDEntDic;                                 // by run-time id
-  std::vector<Ref<BaseEntity>> EntityToStart;                              // CallStart() comes in the next frame
+  std::vector<Ref<BaseEntity>> EntityToStart;                              // wait for CallStart()
   std::set<std::pair<Pauses, int>> pauses;                                 // with the run-time id of the boss. 0: none
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
