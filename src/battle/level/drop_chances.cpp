@@ -129,6 +129,7 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::v
   const int roll = random.Range(0, 10000);  // also drawn for ForEach, which doesn't use it
   int sum = 0;
   return Create(strs, from, uin, [&](int weight) {
+    // With <=, an entry of weight 0 still drops once in 10,000.
     if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;
     sum += weight;
     return roll < sum ? Choice::eTakeAndStop : Choice::eGoOn;

@@ -12,7 +12,7 @@ enum class EGameObjFoodType {  // the config id of the pickup
   eExp = 3001,
   eItem = 4001,
   eWeapon = 4002,
-  eMg = 5001,
+  eMg = 5001,  // energy
   eSkill = 6001,
   eBox = 7001
 };

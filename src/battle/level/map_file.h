@@ -12,6 +12,7 @@
 #include "platform/fixed.h"
 
 enum class ERoomType { eRoomStart, eMonster, eRoomEnd, eBoss, eEvent, eShopping };
+// What stands on a cell. MonsterEco: animals that can be tamed. No id stands for an Event or a Tower.
 enum class ERoomObjType { Empty, Goods, Monster, Boss, Event, Tower, MonsterEco, Assist, NeutralTrap };
 
 // One number for each cell.
