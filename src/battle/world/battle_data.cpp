@@ -218,7 +218,7 @@ void CBattleData::AddAttrFrame(const std::string& sAttr) {
   }
   operation->oper = parts[1] == "-" ? 2 : 1;
   constexpr int most = std::numeric_limits<int>::max() / 1000;
-  operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -most, most) * 1000;
+  operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -most, most) * 1000;  // in thousandths
   FrameOprateAttr.push_back(operation);
 }
 

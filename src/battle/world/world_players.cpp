@@ -22,7 +22,7 @@
 
 namespace {
 
-// Where heroes stand, as seen from the start of a map.
+// Where heroes stand, relative to the start of a map. In a battle, x is to their right, and z ahead.
 using Places = std::span<const TSVector>;
 constexpr TSVector bornPlaces[] = {
     {2, 0, 0},                                    // one hero

@@ -27,7 +27,7 @@ class WorldPlayers {
   void CreateDynamicNpc(bool isTeamMode);                           // townspeople of tasks (level/task_guests.cpp)
   // Where the hero at this index stands, as seen from the start: x to the right, z ahead.
   TSVector GetPlayerPos(int index);
-  TSVector GetPlayerPosByLobby(int index);  // the same in the town
+  TSVector GetPlayerPosByLobby(int index);  // in the town: along the world's axes
 
   // --- changes
   void OnChangeHero();   // the player has chosen another hero: he takes the place of the old one
