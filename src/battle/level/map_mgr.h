@@ -35,7 +35,7 @@ class CMapMgr : public IMgr {
   std::string MapName;                             // such as "OldRoad"
   int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
   bool TutorialEnds = false;                       // the player has finished it: a normal map is next
-  int ThemeID = 1;                                 // how this map looks
+  int ThemeID = 1;                                 // how this map looks, and what monsters its pits have
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
   int CurRoomIndex = 0;  // the room that a hero has entered last. Only Fight() sets it

@@ -79,9 +79,9 @@ class Drawing {
   std::map<char, Letter> letters;
   std::vector<Room> rooms;
   std::vector<std::string> rows;
-  std::string grid;
+  std::string grid;  // "_0_0_1_2": ends the name of the first room
   std::size_t width = 0;
-  bool drawing = false;
+  bool drawing = false;  // the line "map" has come: the others are rows of cells
 };
 
 void Drawing::Line(std::string_view line) {

@@ -17,6 +17,7 @@ CRoomGrid::CRoomGrid(const CellGrid& rects) : _fW(rects.Width()), _fH(rects.Heig
       const int id = rects(x, y);
       const bool isBorder = x == 0 || y == 0 || x == _fW - 1 || y == _fH - 1;
       const bool isFlat = id == 10406 || id == 10407 || id == 10600;  // mud and water
+      // Walls have ids below 10100, and things from 10200 on.
       nodes.push_back({isBorder || (id >= 1000 && id < 10100), id >= 10200 && id <= 13999 && !isFlat, x, y});
     }
   }
