@@ -28,8 +28,8 @@ class HeroState : public AniFSMState {
   }
 };
 
-// Shoots as long as fire is held. The first shot comes at once. While the hero stands, the clip then runs to its end,
-// and from there on a shot comes after each cooldown of the weapon. While he walks, this holds from the first shot on.
+// Shoots as long as fire is held: the first shot comes at once, the second one when the clip has run once, and then one
+// after each cooldown. Weapons without AllowLongPress shoot once for each press, and the state ends after the last one.
 class AttackContinus : public HeroState {
  public:
   AttackContinus(const char* name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity)
@@ -75,7 +75,8 @@ class AttackContinus : public HeroState {
         Attack();
       }
     }
-    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));  // the run lasts until it may shoot
+    // The first tick of a hero who stands: the clip's run takes at least one cooldown.
+    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
   }
 
   void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }  // no boomerang may be out
@@ -90,23 +91,24 @@ class AttackContinus : public HeroState {
   }
 
  private:
-  void TrigShoot() {  // fire was pressed
+  void TrigShoot() {  // the first shot, and without AllowLongPress each shot
     ReleaseShot();
     PrevEnterPhaseTick = CurFrame();
     // At the first shot, _timeAni is still that of the last time when he was in this state.
     ExitPhaseTime = Now() + Max(_timeAni, 0.2_fp);
   }
 
-  void Attack() {  // fire is held, and the cooldown is over
+  void Attack() {  // each shot of held fire after the first one
     if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
     ReleaseShot();
+    // While he walks, the view may show the clip of the other direction. Its state is of this class, too.
     if (auto& seen = static_cast<AttackContinus&>(Shown()); !seen.IsLoopAnim) seen.ShowClip();
     UpdateNextAttackTime();
   }
 
   void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon().Get()); }
 
-  // false: he is about to leave the state, which also sets _tickAniPlayEnd to 0.
+  // false: the caller leaves the state next, and the next Enter() sets all four again.
   void SetContinus(bool continuous) {
     startsLate = !continuous;
     IsInContinus = continuous;
@@ -133,7 +135,8 @@ class AttackContinus : public HeroState {
     }
   }
 
-  // Some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). It ends with his shots.
+  // Some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). He loses all of it when he
+  // leaves the state, even if he only starts or stops walking.
   void TickAttrs() {
     const auto weapon = CurWeapon();
     if (!weapon || weapon->GetAddAttrMaxTime() == 0) return;
@@ -153,17 +156,20 @@ class AttackContinus : public HeroState {
     EntSelf.DataEntity->Hold(std::exchange(lstEffs, {}), -1);
   }
 
-  const bool InitIsInContinus;  // IsInContinus at the beginning: he walks
-  const bool IsLoopAnim;        // the view repeats the clip. false: each shot starts it again
-  bool IsInContinus = false;    // shots follow the cooldown, and not the clip
+  const bool InitIsInContinus;  // he walks: IsInContinus is true from the start
+  const bool IsLoopAnim;        // false: each Attack() starts the clip again
+  bool IsInContinus = false;    // false: he stands, and the clip's first run isn't over
   bool AllowLongPress = true;   // false: the weapon needs a press for each shot
-  bool EnterNextPhase = false;  // fire was held or pressed during the clip: he goes on
-  FP NextAttackTime;            // by Now(), as the next two. 0: none
-  FP ContinueFirstAttackTime;   // the first shot after IsInContinus has begun
-  FP ExitPhaseTime;             // with a weapon that needs presses: he stops then
-  int PrevEnterPhaseTick = 0;   // the logic frame of the last press that counted
-  FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;  // s, for TickAttrs()
-  std::vector<GoodData> lstEffs;                               // what TickAttrs() has added
+  bool EnterNextPhase = false;  // fire was held during the clip. AniEnd() takes this for held fire
+  // Times by Now(). The first two are for held fire, and 0 means that none is due. The third one is for weapons without
+  // AllowLongPress.
+  FP NextAttackTime;           // the next Attack(), a cooldown after the last one
+  FP ContinueFirstAttackTime;  // the first Attack(), at the end of the clip's first run
+  FP ExitPhaseTime;            // the state ends, unless fire is pressed before
+  int PrevEnterPhaseTick = 0;  // logic frame. In the next two, held fire doesn't set EnterNextPhase
+  // For TickAttrs(), in s: how long he has shot, when the bonuses stop growing, and the time since the last bonus.
+  FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;
+  std::vector<GoodData> lstEffs;  // all bonuses that TickAttrs() has added
 };
 
 // "AttackEnd": the hero recovers from a shot, and can't walk.
