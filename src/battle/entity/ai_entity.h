@@ -10,7 +10,7 @@ class AIEntity : public Entity {
   AIEntity();
   ~AIEntity() override;
 
-  static constexpr int restAtFirst = 1000;  // ms that the entity stands still after it has appeared
+  static constexpr int restAtFirst = 1000;  // ms that a monster stands still if it appears during a fight
   int RoomIndex = -1;                       // -1: in no room
   int ActionMode = 0;                       // 1: a boss has let it out, and it begins with a leap
   Ref<::CallManager> CallManager;           // counts the monsters that this one summons. null once DisposeAI() has run
@@ -45,7 +45,7 @@ class AIEntity : public Entity {
   bool TickAndMove();
   void DropLocal();            // its drops appear around it
   void LeaveAfterDeath();      // followers, buffs and body go one after the other, within 4 s
-  void LeaveAlive();           // at once, without drops and without a death
+  void LeaveAlive();           // at once, without drops, clip or scene
   bool removesCorpse = false;  // the next tick removes the body from the physics, and heroes can walk there
 
  private:

@@ -17,7 +17,7 @@ bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::ranges::find(names, name) != names.end();
 }
 
-// The states that may follow a state. "Dead", "Skill01" to "Skill06" and "RAW" aren't listed: they may follow each one.
+// The states that may follow a state. "Dead", "Skill01" to "Skill06" and "RAW" may follow each one, listed or not.
 struct Link {
   std::string_view from;
   std::initializer_list<std::string_view> to;
@@ -193,7 +193,7 @@ void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
   Ref(_curState)->OnFrameTick(deltaTime);
 }
 
-// A dead entity can only get up.
+// From "Dead", an entity can only get up.
 bool AniFSMMachine_entity::DeathAllows(std::string_view nameState) const {
   return CurStateName() != "Dead" || nameState == "Idle";
 }

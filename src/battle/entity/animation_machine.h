@@ -31,7 +31,7 @@ class AniFSMMachine_entity : public Object {
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;
   int CurStateNumber() const;  // the same on all devices. -1: the machine hasn't run yet
-  // Both return false if the change is refused. A dead entity can only be forced into "Idle".
+  // Both return false if the change is refused. From "Dead", an entity can only be forced into "Idle".
   bool ChangeState(std::string_view nameState);  // if the tables of animation_machine.cpp allow it
   bool ForceState(std::string_view nameState);   // from each state
   // The history state is what comes back after an attack, a hit or a stun: "Run" if the entity walks, else "Idle".
@@ -53,7 +53,8 @@ class AniFSMMachine_entity : public Object {
     std::string aniClipName;
     FP speed = 1;
     bool isResume = false;  // at its end, the history state comes back. false: the machine stays in "RAW"
-    bool canAbort = false;  // each state may follow early. false: only death, skills and forced states may
+    // Each state may follow early. false: only "Dead", "Skill01" to "Skill06", another raw clip and forced states may.
+    bool canAbort = false;
     std::function<void()> begin;
     std::function<void(FP percent)> ani;  // each frame. percent: the part that has been played, from 0 to 1
     std::function<void()> end;

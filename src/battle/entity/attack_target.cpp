@@ -106,7 +106,7 @@ Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
   return nearest;
 }
 
-// --- invisibility: monsters have no target until it ends
+// --- invisibility: monsters don't aim at the entity until it ends
 
 void Entity::SetInvisible() {
   if (!std::exchange(IsInvisible, true)) SetViewInvisible();

@@ -23,7 +23,7 @@ enum class Stays {
 };
 
 struct StepRules {
-  bool throughEntity = false;  // true: heroes don't stop the step
+  bool throughEntity = false;  // true: heroes and their helpers don't stop the step
   bool slipping = true;        // true: the entity slides along what stops the step
 };
 
@@ -172,7 +172,7 @@ class Entity : public BaseEntity, public IAttackable {
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);  // false: the entity doesn't have this buff
   void RemoveAllBuffs();
-  void AddDebuff(int id) { DebuffList.push_back(id); }  // its bullets bring this buff to whom they hit
+  void AddDebuff(int id) { DebuffList.push_back(id); }  // its bullets give this buff to those they hit
   void RemoveDebuff(int id);
   const std::vector<int>& GetDebuffList() const { return DebuffList; }
   void AddPassiveSkill(int skillID);
@@ -213,7 +213,7 @@ class Entity : public BaseEntity, public IAttackable {
   TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                       TSVector offsetBullet2, int index) const;
   void OnMoveSpeedUpdate();  // its attributes have changed
-  // Moves the entity by delta in duration seconds, through everything. It stops one frame's step before the end.
+  // Moves the entity by delta in duration seconds, through everything. It stops up to one frame's step short.
   void GuideMove(TSVector delta, FP duration, std::function<void()> finishCb);
   // bShow: the entity appears waitTime + 0.2 seconds later. Otherwise it vanishes at once, and finishCb comes after
   // waitTime seconds. It can't walk meanwhile.

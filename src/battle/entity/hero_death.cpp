@@ -109,7 +109,7 @@ void Player::OnRevive() {
 }
 
 void Player::ReviveInAlone() {
-  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // the button was tapped twice
+  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // he has revived or given up already
   StandUp(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;
   X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);

@@ -97,7 +97,7 @@ void Entity::BeHit(const HpChange& hit) {
   SetHittedBack();
 }
 
-// The entity charges or prepares an attack, or is a hero who attacks. A hit doesn't make it flinch then.
+// The entity charges or prepares an attack, or is a hero who attacks. BeHit() doesn't make it flinch then.
 bool Entity::IsBusy() const {
   if (IsInCumulateState || (TypeEntity == ETypeEntity::Hero && AnimComp && AnimComp->IsAttacking())) return true;
   return AnimComp && AnimComp->AniFSMMachine && AnimComp->AniFSMMachine->IsPreparing();
@@ -164,7 +164,7 @@ CAttackedData Entity::GetHittedData() {
   return data;
 }
 
-// A bullet makes all but heroes flinch even while they prepare an attack, and so breaks it off.
+// A bullet also makes monsters flinch while they prepare an attack, and so breaks it off. Heroes and bosses go on.
 void Entity::SetHitted(const CAttackedData* data) {
   if (data && !data->GetPlayHitted()) return;
   if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();

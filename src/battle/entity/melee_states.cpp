@@ -31,8 +31,8 @@ class HeroSkill : public AniFSMState {
     }
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
     PhaseCnt = comp.GetCurWeaponData()->GetPhaseCnt();
-    // A combo that was interrupted, such as by a hit, goes on with the same phase. The weapon may have changed: then it
-    // begins anew if the new one has fewer phases.
+    // A combo that was interrupted, such as by a stun, goes on with the same phase. The weapon may have changed: then
+    // it begins anew if the new one has fewer phases.
     OnEnterPhase(CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? CurPhase : 0);
   }
 

@@ -118,7 +118,7 @@ class Player : public Entity {
   void ShowRevived();
 
   std::unique_ptr<CBattleData> _BattleData;
-  PropData curFellTool;                      // the last tool that he used. Id 0: none yet
+  PropData curFellTool;                      // the last choice of IsCanHitBreak(). Id 0: none yet
   Ref<CRoomObjGoodEntityBreakBase> felling;  // the tree or ore that the running stroke is for. null: none runs
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;          // ms that are left of MakeSelfViewFollowEnt()

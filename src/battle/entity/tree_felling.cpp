@@ -24,7 +24,7 @@ int Player::IsCanHitBreak() {
   const auto* const target = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(OptTarget.Get());
   if (!IsCanFell() || !target) return impossible;
   const auto& tools = target->FellItemList;
-  if (tools.empty()) return 0;
+  if (tools.empty()) return 0;  // the strokes still wear the tool that he used before
   const auto& table = CDTMgr::Instance().DT_Item;
   const auto fits = [&](const TItem& row, int use) {
     return row.iUseType == use && std::ranges::find(tools, row.iID) != tools.end();
