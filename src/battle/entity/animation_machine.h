@@ -134,7 +134,9 @@ class AniFSMState : public Object {
   void ResetSpeedAdjust() { _speedAdjust = 1; }
   void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
 
-  FP Time() const;  // s that a run takes
+  // s that a run takes: of SetTime() if the clip is still the same, else of the clip at its Speed().
+  FP Time() const;
+  // s. Holds for the run that is on. Later runs take the clip's time again, unless the state reads Time().
   void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }
 
   virtual void Enter();

@@ -120,7 +120,7 @@ Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani) {
 
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
   // A cell is "1|1|1|1|1|1|1|1|1|1": the speeds of Idle, Run, Hitted, AttackPrev, AttackEnd, nothing, Call, nothing,
-  // Continuous and Dizzy.
+  // Continuous and Dizzy. The two attack states ignore theirs: see the constructor of AniFSMState.
   std::vector<FP> speeds;
   if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity.IDType)) {
     speeds = CellDecimals(row->sActionSpeed, '|');

@@ -34,8 +34,8 @@ class Entity : public BaseEntity, public IAttackable {
 
   // --- components. Only heroes have the last four
   Ref<AnimatorComp> AnimComp;
-  Ref<::PassiveSkillComp> PassiveSkillComp;
-  Ref<::BuffComp> BuffComp;
+  Ref<::PassiveSkillComp> PassiveSkillComp;  // empty in the game: passive skills are in SkillAgent
+  Ref<::BuffComp> BuffComp;                  // empty in the game: buffs are in the controller CBuffMgr
   Ref<::MoveComp> MoveComp;
   Ref<CWeaponComp> WeaponComp;
   Ref<::SkillComp> SkillComp;
@@ -46,7 +46,7 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<CEntityData> DataEntity;      // HP, energy ("MP") and attributes. null: CallAwake() hasn't run yet
   Row<TCharacter_Char> Data_table;  // null: the table lacks this entity's id
   int RowWeapon() const;            // the id of the weapon in Data_table. 0: none
-  Ref<CSkillAgent> SkillAgent;      // its passive skills
+  Ref<CSkillAgent> SkillAgent;      // its passive skills, and the ids of its active ones
   Ref<WpObj_Base> Weapon;           // of monsters and traps; a hero's weapons are in WeaponComp
   Ref<CWalkCtrl> WalkCtrl;          // null: a hero, who walks by MoveComp
   Ref<AttackControl> AttackCtrl;    // where it faces

@@ -15,7 +15,7 @@ enum class MoveDirType;
 
 class MoveComp : public BaseComponent, public IGEventListener {
  public:
-  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops it
+  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops it, and after jumps
   void AddActionPlayerMove(Handler<Player&> callback) { ActionPlayerMoveCallBack.Add(callback); }
   void RemoveActionPlayerMove(const Handler<Player&>& callback) { ActionPlayerMoveCallBack.Remove(callback); }
   void InvokePlayerMove();

@@ -17,7 +17,8 @@ void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args)
   const CAttributeBase& attribute = *DataEntity->attribute;
   if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);  // heals
   const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
-  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;  // 0 draws nothing
+  // 0 % draws nothing. Otherwise the chance is a little higher: with 30 %, 31 of the 100 numbers give energy.
+  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
   const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
   if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
 }

@@ -95,7 +95,7 @@ void MonsterEntity::OnDead() {
   later(5, [](MonsterEntity& boss) {
     boss.mWorldMgr->Resume(Pauses::Fall, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
-    if (boss.mWorldMgr->PauseAction()) return;  // another scene runs: a second boss has died
+    if (boss.mWorldMgr->PauseAction()) return;  // another scene runs, such as that of a second boss
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
   later(1, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });

@@ -23,9 +23,8 @@ class HeroState : public AniFSMState {
   Player& Hero() const { return static_cast<Player&>(EntSelf); }
   CWeaponComp& WpComp() const { return *EntSelf.WeaponComp; }
   Ref<WeaponNormal> CurWeapon() const { return WpComp().GetCurWeaponData(); }
-  void ReleaseShot() {  // CWeaponComp listens to this event, and fires as soon as the weapon is ready
-    EntSelf.DispatchEvent("AttackPrevEnd", 0, {EventArg(CurWeapon())});
-  }
+  // CWeaponComp fires at this event, as soon as the weapon is ready. Despite its name, no clip has to end before.
+  void ReleaseShot() { EntSelf.DispatchEvent("AttackPrevEnd", 0, {EventArg(CurWeapon())}); }
 };
 
 // Shoots as long as fire is held: the first shot comes at once, the second one when the clip has run once, and then one
