@@ -62,7 +62,7 @@ class MonsterEntity : public AIEntity {
   ~MonsterEntity() override;
 
   bool IsBoss = false;
-  bool IsCrazy = false;                      // a boss rages, since he has little HP left
+  bool IsCrazy = false;                      // a boss rages, since the HP bar of the fight is low
   bool playAnimWhenDead = true;              // false: it dies without a sound and without the clip "Dead"
   FP deadDelay;                              // s from its death to its drops. Bosses have 3 s of their own
   static constexpr int FXID_BOMB = 4000212;  // explodes at a dead boss

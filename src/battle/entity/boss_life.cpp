@@ -1,4 +1,5 @@
-// The HP bar that all bosses of a fight share, and the rage of a boss who has little HP left.
+// The HP bar of a boss fight, and the rage of bosses while the bar is low. It begins with the HP of the boss who has
+// the entrance. If there are other bosses, hits on them lower it, too.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -50,7 +50,7 @@ class AttackContinus : public HeroState {
 
   void Exit() override {
     UnloadAttrs();
-    WpComp().ShootFuncList.clear();
+    WpComp().ShootFuncList.clear();  // queued shots are lost
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
     if (Name == "AttackPrev") EntSelf.Stay(Stays::Shoots, false);
