@@ -1,5 +1,5 @@
-// The player's daily bounties: tasks with rewards, on a board in the town. The server gives up to five of them each
-// day. Also sends the player's gifts to the town's people.
+// The player's daily bounties: tasks with rewards, on a board in the town that has room for five. Also sends the
+// player's gifts to the town's people.
 #pragma once
 
 #include <map>

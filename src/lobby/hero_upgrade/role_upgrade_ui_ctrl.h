@@ -14,8 +14,8 @@ class RoleUpgrade_UICtrl {
   std::string defaultSKL_Name, awakenSKL1_Name, awakenSKL2_Name;
   std::string defaultSKL_Desc, awakenSKL1_Desc, awakenSKL2_Desc;
 
-  void UpdateAwakenData(
-      std::string_view skillCell);  // such as "2001|2002|2003". Skills that it lacks stay as they were
+  // Reads a cell such as "2001|2002|2003". Skills that it lacks stay as they were.
+  void UpdateAwakenData(std::string_view skillCell);
   void UpdateDefaultSkill(Image& icon, Text& name, Text& desc) const;
   void UpdateAwakenSkill() {}
   static void UpdateWeapon(int weapon, Image& icon);

@@ -319,7 +319,7 @@ void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
                              AfterTalk afterTalk) {
   if (!answer) return;
   afterTalk.SendAway();
-  // In the run of the talk, the items lie before the hero. Otherwise a window in the town shows them.
+  // In the run of the talk, the hero gets the items there. Otherwise a window in the town shows them.
   if (CGameBootState::IsBattleState() && afterTalk.IsSceneThere())
     DropAward(answer->vecRewards);
   else

@@ -46,8 +46,8 @@ void NPCTips::OnNews(const Notification& news) {
     GuideToFirstTask();
 }
 
-// The scene begins when the player sees the town. If the person with the task comes later, he stays hidden until this
-// event.
+// The person with the first task stays hidden until this event starts the scene. So it is posted when the player sees
+// the town, and again when tasks arrive after that.
 void NPCTips::GuideToFirstTask() {
   constexpr int first = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(first);

@@ -13,8 +13,8 @@
 
 struct TPastureItem;
 
-// The label over an animal. While the hero stands at the animal, it shows its name and state; after a meal, it shows
-// for 3 s whether the animal liked the food.
+// The label over an animal. While the hero stands at the animal, the label shows the animal's name and state. When he
+// offers food, it shows for 3 s whether the animal likes that.
 class RL_Lobby_AnimalState : public Component {
  public:
   void SetTarget(Node& animal);

@@ -24,7 +24,7 @@
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
 
-// --- what a press opens: the last column of battle/town/houses.inc
+// --- what a press does: the last column of battle/town/houses.inc
 
 namespace {
 

@@ -1,5 +1,5 @@
-// The views of the town's houses, boards and racks: their names, and the window that a press opens.
-// battle/town/houses.inc has a row for each of them.
+// The views of the town's houses, boards and racks: their names, and what a press does. battle/town/houses.inc has a
+// row for each of them, but none for the box with the daily award.
 #pragma once
 
 #include "platform/engine/animator.h"

@@ -36,7 +36,8 @@ Node& Put(Node& parent, const std::string& name, float x = 0, float z = 0) {
   return node;
 }
 
-// A person appears at (x, z), and patrols between there and a point `length` to the right.
+// A person appears at (x, z), and patrols between there and a point `length` to the right. 3001 stands for all animals:
+// they appear at its place, but patrol where the traveller (2001) does.
 struct Person {
   int id;
   float x, z, length;
@@ -64,7 +65,8 @@ void BuildTownScene() {
   Node::Create("LobbySceneMgr").Add<LobbySceneMgr>();
   Node& houses = Node::Create("Entrance");
   for (const Place& place : entrances) Put(houses, place.name, place.x, place.z);
-  for (const char* const shelf : {"50015", "50016", "50017"})  // shown until the merchant likes the player enough
+  // The locks on the merchant's shelves. Their views show them until he likes the player enough.
+  for (const char* const shelf : {"50015", "50016", "50017"})
     Node::Create("lock", &houses.Child(shelf)).SetActive(false);
   Node& rim = Node::Create("MapEdges");
   for (const Place& place : edges) Put(rim, place.name, place.x, place.z);
