@@ -1,5 +1,5 @@
-// Reads cells of the game's data that have several values, such as "2;30|3;40". Leaves out a damaged value, and logs it
-// once for each cell. CDTMgr has functions that throw instead.
+// Reads cells of the game's data that have several values, such as "2;30|3;40". Damaged cells and entries are left
+// out, and logged once. CDTMgr has functions that throw instead.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct CellItem {
 };
 std::vector<CellItem> CellItems(std::string_view cell);  // of prices and rewards: "kind;id;count|kind;id;count"
 
-// The number in a cell; 0 if it is empty.
+// The first number of a cell; 0 if the cell is empty or damaged.
 inline int CellNumber(std::string_view cell) {
   const auto numbers = CellNumbers(cell, '|');
   return numbers.empty() ? 0 : numbers[0];

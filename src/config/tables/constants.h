@@ -15,7 +15,7 @@
 
 LOOKUP(CDT_Exp_Exp, TExp_exp, "CDT_Exp_Exp GetItemByID Error ")
 
-// Nothing here uses these tables.
+// Nothing here uses this table.
 LOOKUP(CDT_Preload_Load, TPreload_load, "CDT_Preload_Load GetItemByID Error ")
 
 struct CDT_Global : ConfigTable<TGlobal> {

@@ -119,7 +119,7 @@ struct CDT_NPC2005 : CDataTableBase {
   Sheet<TNPC2005> GetAllData() const { return DataTableMgr::Instance().GetAllNPC2005(); }
 };
 
-struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // a task may have several rows
+struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // found by iTaskId, not by iID
   CDT_TaskInfo() : ConfigTable("CDT_TaskInfo GetItemByID Error ") {}
 
   // --- nothing here calls these

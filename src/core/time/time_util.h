@@ -15,7 +15,7 @@ class TimeUtil {
   static DateTime GetDataTimeByTimestamp(int64_t seconds);
   static int64_t GetTimestampByDataTime(DateTime date);
   static int64_t GetTimestamp(DateTime date);  // Unix time in ms of a date in UTC+8
-  static int64_t GetLocationTimeStamp();       // now
+  static int64_t GetLocationTimeStamp();       // now, in seconds
 
   static std::string ConvertSecsToTime(int seconds);          // 01:02:05; leaves out whole days
   static std::string ConvertSecsToTimeString(int seconds);    // 25:01:01
