@@ -27,7 +27,7 @@ void AchievementTabs::Awake() {
   row->axis = LayoutAxis::Horizontal;
   for (std::size_t i = 0; i < tabs.size(); ++i) {
     tabs[i].button->onClick = [this, i] { Choose(int(i)); };
-    tabs[i].GetNode().SetActive(i == 0);
+    tabs[i].GetNode().SetActive(i == 0);  // the others need a category
   }
   tabs[0].label->text = "全部";
   for (const TAchiType& category : CDTMgr::Instance().DT_AchiType.GetAllBy()) {
@@ -72,7 +72,7 @@ struct Achievement_AwardItem : Component {  // an award in the list
     haveGotAward->SetActive(MuseumData().IsClaimed(award));
     btnGetAward->GetNode().SetActive(!MuseumData().IsClaimed(award));
     label->text = MuseumData().IsReached(award) ? "领取" : "未达成";
-    // A gray button still works: the server's refusal then tells why.
+    // Without enough honour, the gray button still works: the server's refusal then tells why.
     btnGetAward->SetEnabledLook(MuseumData().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);

@@ -230,7 +230,7 @@ void Farm_Module::Oprate(int soil) {
     case EN_SOIL_STATUS_USEING:
     case EN_SOIL_STATUS_HUAFEI:
     case EN_SOIL_STATUS_GROWN:
-      if (!plot->IsRipe()) {
+      if (!plot->IsRipe()) {  // asks whether to remove the crop
         App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { GetModule().Clear(soil); });
         return;
       }

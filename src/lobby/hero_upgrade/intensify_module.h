@@ -30,6 +30,7 @@ class IntensifyPower_Module : public Module<IntensifyPower_Module> {
   const UpgradeData* Next(int hero);  // the step to the next class; null: none
   bool IsHighest(int hero);
 
+  // Asked: the server has the request. Impossible: nothing happens. The player only sees a hint for the other three.
   enum class Rise { Asked, Locked, TooHigh, TooPoor, Impossible };
   Rise Raise(int hero);  // asks the server to take the price of the next class
   // Raises the class if the server has taken the price since the last call. Call it before the classes are shown.

@@ -129,7 +129,7 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   for (const auto& step : CellEntries(hero.sStrengthen, 2)) {
     const auto row = tables.DT_Character_Strength.GetItemByID(step[1]);
     if (!row) continue;
-    // Skills have ids above 1. The first step with one counts.
+    // Despite their names, these two columns have skill ids; up to 1: none. The first step with a skill counts.
     const auto take = [&](Awakening& awakening, int skill, int unlockLvl) {
       if (awakening.unlockLvl == 0 && skill > 1) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};
     };

@@ -38,7 +38,7 @@ class NpcTask_Panel : public CPanelBase {
     NpcID = NPCTask_Module::GetModule().GetModuleData().CurNpcID;
     lines = Lines();
     LetWalk(false);
-    CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);
+    CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // closes the list at the side
   }
   void OnClose() override { LetWalk(true); }
   void LetWalk(bool on) const {  // the person stands still during the talk

@@ -45,7 +45,7 @@ class Relation_Panel : public CPanelBase {
 
   static constexpr float sideways = -35;  // degrees
   int npc = 0;
-  Ref<TNotifyNpcFavorChanage> change;  // the old and the new level; null: it couldn't be read
+  Ref<TNotifyNpcFavorChanage> change;  // the old and the new level; null: missing or damaged
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<Text> TxtName{this, "TxtName"};
   Child<FavourBar> bar{this, "own:bar"};

@@ -31,7 +31,7 @@ void RL_Lobby_Randland::ShowWhatIsKnown() {
 void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal) {
   switch (news) {
     case E_MSG_UpdateAllAnimals:
-      Own().ShowOrHideSelf(true);
+      Own().ShowOrHideSelf(true);  // a visit has hidden them
       return animal ? Own().UpdateAnimal(animal) : Own().UpdateAllAnimals(GetNode());
     case E_MSG_UpdateShitNum: return Own().UpdateAllShit(GetNode());
     case E_MSG_AddNewAnimals: return Own().AddAnimal(animal, GetNode());

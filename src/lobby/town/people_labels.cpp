@@ -65,6 +65,7 @@ void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
   const float width = Text_Name->PreferredWidth();
   Rectangle& ground = Image_BG->GetNode().Require<Rectangle>();
   ground.SetSize({runs ? longest : width + margins, ground.Size().y});
+  // A long line begins at the left end of the bubble, and LateUpdate() moves it on.
   Text_Name->GetNode().local.position.x = runs ? width / 2 - float(Text_Name->fontSize * oneLine) / 2 + margins : 0;
 }
 
