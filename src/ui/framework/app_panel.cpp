@@ -23,8 +23,9 @@ void App_Panel::ForgetClient() {
 
 // --- open and close
 
-// The town and the battle close each other's windows. Rewards wait until the player is in the town, and rewards from
-// the town's people also wait for each other.
+// The window of the battle closes those of the town. WindowID_Main would close those of the battle, but nothing here
+// opens it: they close with their scene. Rewards wait until the player is in the town, and rewards from the town's
+// people also wait for each other.
 void App_Panel::ShowWindow(PanelType id) {
   if (id == PanelType::WindowID_Invaild) return;
   if (id == PanelType::WindowID_Main) CloseGameIn();

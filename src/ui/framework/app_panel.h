@@ -89,7 +89,7 @@ class App_Panel : public Singleton<App_Panel> {
 
   PanelType mCurrentCurrencyID = PanelType::WindowID_Invaild, mBeforeCurrencyID = PanelType::WindowID_Invaild;
   int mMaskCount = 0;
-  // Open windows. An id is listed again each time that somebody asks for the open window.
+  // Open windows. An id is listed again each time that ShowWindow() is called for the open window.
   WindowIds mInGameList, mOutGameList;  // of the battle, of the town
   WindowIds mAllList;                   // these, and the windows that both have
   std::deque<PanelType> mCacheQueue;    // rewards from the town's people; the first one is open, the others wait

@@ -26,7 +26,7 @@ void CControlBase::OnInit() {
     ViewObj->SetActive(true);
     ViewObj->SetIndex(std::size_t(-1));  // in front of the other windows
   } else {
-    cached.panel = {};  // somebody else has destroyed the nodes
+    cached.panel = {};  // the nodes don't exist yet, or were destroyed
     const Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/" + window.UI_Prefab_Path);
     if (!model) return;
     ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));

@@ -31,7 +31,7 @@ class CControlBase : public Object {
   void Notify(const Notification& news);  // passes the notification on to the panel
   void OnInit();                          // builds the window, or shows it again
   void OnDispose();                       // hides the window
-  void OnAskedAgain();                    // somebody wants to open the window, which is open already
+  void OnAskedAgain();                    // ShowWindow() was called for the open window
   CPanelBase* ctrl();                     // initialises the panel first. Null: the template is missing
 
   static Node* GetParent(std::string_view controlName);   // the node that a new window is put on

@@ -21,7 +21,7 @@ enum class LayerType {
 };
 
 struct GamePanelList {
-  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // a battle closes the windows of the lobby, and vice versa
+  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // the scenes of a window. eOther: not in App_Panel's lists
   struct WindowData {
     PanelType id;
     const char* ClassName;  // of its control; null: events may name the id, but it has no window

@@ -18,7 +18,7 @@ class DynamicAtlas {
   DynamicAtlas(int size, std::string name) : DynamicAtlas(size, size, std::move(name), {}) {}
   DynamicAtlas(int width, int height, std::string name, DynamicPack::FreeRectChoiceHeuristic method);
   bool Insert(const Texture& source);                    // false: there is no room for it
-  void Apply() { isApplied = true; }                     // from now on, the inserted pixels are drawn
+  void Apply() { isApplied = true; }                     // only a mark: Insert() has copied the pixels
   std::optional<SourceInfo> Get(std::string_view name);  // the first one of that name
   SourceInfo Get(std::size_t index);
 

@@ -6,7 +6,7 @@
 
 // --- one tip
 
-// The state that a tip shows, and the one in which it vanishes. At the end of that, the clip sends "OnMiss".
+// A tip has two states: it is shown, and it vanishes. At the end of the second one, the clip sends "OnMiss".
 static Ref<AnimationController> MakeController() {
   const auto vanish = Make<AnimationClip>();
   vanish->length = 0.3;

@@ -32,7 +32,7 @@ class FloatTipsCtrl : public Component {
 
 class FloatTipsManager : public Component {
  public:
-  static FloatTipsManager* Instance();                            // null: the scene has no "PanelTop"
+  static FloatTipsManager* Instance();                            // null: "PanelTop" doesn't exist yet
   static void Show(std::string value1, std::string value2 = "");  // ignored while the same value1 is shown
   static void ShowSkill(int skillId);                             // name and description
   static void ShowImmediately(std::string value1, std::string value2, float time);  // s; replaces the current tip

@@ -54,7 +54,7 @@ void TextData::Change() {
 
 void TextData::Place(double share) const {
   const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
-  const double way = std::sin(share * std::numbers::pi / 2);  // fast first, then slower
+  const double way = std::sin(share * std::numbers::pi / 2);  // of the old text: fast first, then slower
   Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
   // At the end, the old text moves above the new one, and waits for the next step.
   Other().GetNode().Require<Rectangle>().SetAnchoredPosition(at(share < 1 ? -way : 1));

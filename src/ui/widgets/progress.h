@@ -91,7 +91,7 @@ class ProgressAnimationControl : public Object {
   enum class Step { Fills, LevelUp, End };
   void Tell(Step step);
 
-  static constexpr int topLevel = 10;  // its bar is always full
+  static constexpr int topLevel = 10;  // Play() always fills its bar
   ProgressTransfer mTransfer;
   float currentaddvalue = 0;  // what the last Play() adds in all
   Weak<Tween> seq;

@@ -41,7 +41,7 @@ class SpecialScreenAdapter : public Component {
 // Keeps its node, with texts and buttons, away from the notch.
 class SafeAreaRootAdapter : public SpecialScreenAdapter {
   void ProcessSpecialScreen(SpecialScreenType type, SafeArea area) override;
-  static inline float _matchWidthOrHeight = 0;  // of the canvas; with a notch, it is 1: scaled by the height alone
+  static inline float _matchWidthOrHeight = 0;  // the canvas's own value. With a notch, the canvas has 1
   bool isSetUp = false;
 };
 

@@ -9,8 +9,8 @@
 #include "shell/app/layers.h"
 
 void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);  // otherwise: the material if it isn't grey
-// Puts the children of a list side by side, in centred rows. columns 0: as many as the template has, or 10 if it has
-// none; 10 fit on each screen.
+// Puts the children of a list side by side, in rows that are centred as a whole. columns 0: as many as the template
+// has, or 10 if it has none; 10 fit on each screen.
 void StandInRows(Node& list, int columns = 0);
 
 // Draws its node over or under the widgets around it.

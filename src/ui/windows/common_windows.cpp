@@ -7,10 +7,11 @@
 #include "ui/windows/questions.h"
 #include "ui/windows/stage_title.h"
 
-// Covers the screen with "please wait", so that the player presses nothing until an ad or the like appears.
+// Covers the screen with "please wait", so that the player presses nothing until an ad has ended, or while its reward
+// waits for the lobby server.
 class Mask_Panel : public CPanelBase {
   void OnOpen() override {
-    constexpr double patience = 15;  // s; the ad may never appear
+    constexpr double patience = 15;  // s; the end of the ad may never be reported
     Run(After(patience, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask); }));
   }
   Child<Text> words{this, "own:words", "请稍候"};

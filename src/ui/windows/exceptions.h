@@ -1,5 +1,5 @@
 // For testers: collects the call stacks of exceptions, shows the last one above all windows, and saves all of them in a
-// file. Nothing reports exceptions to it by itself.
+// file. Nothing here reports exceptions to it.
 #pragma once
 
 #include "core/framework/module.h"
