@@ -13,8 +13,7 @@
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
-// The window may have been destroyed when an ad ends. So the callbacks of ads use no part of the window, only the
-// module.
+// The window may have been destroyed when an ad ends. So the callbacks of ads use no part of it.
 static Shop_Module& Shop() { return Shop_Module::GetModule(); }
 static void TellUnfinished() { FloatTipsManager::Show("播放未完成"); }
 

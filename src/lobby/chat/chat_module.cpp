@@ -70,7 +70,7 @@ void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& ans
   if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
 }
 
-// The server always sends the whole conversation, so this replaces the old one.
+// Each reply has the conversation from its start, and not only new messages. So this replaces the old one.
 void Chat_Module::AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages) {
   GetModuleData().FriendChatContDic[friendID] = messages;
   CUIFrame::SendNotification(News::Friend_UpdateChatContent);

@@ -16,10 +16,11 @@ class Chat_Module : public Module<Chat_Module> {
     // The order of the friends: those with unread messages first, then by the time of the newest message.
     std::map<int64_t, std::pair<bool, int64_t>> ranks;
     double lastSendMsgTime = -1e9;          // s, by Time::Real
-    std::map<int64_t, std::string> unsent;  // by friend: the text that the server has refused or not received
+    std::map<int64_t, std::string> unsent;  // by friend: the last text that was refused or got no reply
   };
 
   // Sends what the player has typed. False: it is empty, too long or too soon after the last one, and a tip says so.
+  // Also false, but without a tip, if friendID isn't a friend.
   bool Write(int64_t friendID, const std::string& typed);
 
   bool SendFriendMsgReq(int64_t friendID, const std::string& typed);  // false: not a friend

@@ -73,7 +73,7 @@ void Chat_Panel::Fill() {
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
     line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
   });
-  // Puts a text that the server hasn't taken back into the field, so that the player can send it again.
+  // If the server has not accepted a text, the field shows it again, so that the player can send it once more.
   if (InputCtrl->text.empty()) {
     if (const auto unsent = Chat().GetModuleData().unsent.extract(CurSelectFirendID)) InputCtrl->Set(unsent.mapped());
   }

@@ -115,7 +115,7 @@ void Friend_Module::SendGetApplyListReq() {
   ProtoController::Ask(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants);
 }
 
-// True while the player's answer is on its way to the server. A list from before still has the applicant.
+// True until the server has replied to the player's answer. A list from before still has the applicant.
 static bool IsAnswered(const Ref<TSimpleProfile>& applicant) {
   const auto player = Make<TFriendAccountID>();
   player->uUin = applicant->uUin;

@@ -42,7 +42,7 @@ struct Friend_Item : Component {
     Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundOneFriend());
     Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundOneFriend());
 
-    const auto stranger = Make<TFriendAccountID>();  // without the platform: the server needs only these two
+    const auto stranger = Make<TFriendAccountID>();  // no platform, as in IsAnswered() of friend_module.cpp
     stranger->uUin = player.uUin;
     stranger->iZoneID = player.iZoneID;
     Btn_AcceptFriend->onClick = [stranger] { Friends().SendAgreeForFriendReq(stranger); };
@@ -84,7 +84,7 @@ class Friend_Panel : public CPanelBase {
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
   bool showsFound = false;       // `strangers` has the search result; false: the applicants
-  int64_t CurrRomeFriendId = 0;  // the friend whom the player is asked about, before he is deleted
+  int64_t CurrRomeFriendId = 0;  // the friend to delete if the player confirms it
   Ref<RunningRoutine> fetching;  // FetchConversations()
 
   void OnInitialize() override {
@@ -200,7 +200,7 @@ class FriendVisit_Panel : public CPanelBase {
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
       if (!host) return ProtoErrorTip::ShowTips(-41);
       Visit().SendReqVisitFriend(host);
-      ShowQuestion(false);
+      ShowQuestion(false);  // last: SendReqVisitFriend() has called OnAskedAgain()
     };
   }
   void ShowQuestion(bool on) {  // false: shows the way back

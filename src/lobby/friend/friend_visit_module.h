@@ -1,5 +1,5 @@
-// A visit to a friend. The player stays in his town, but it shows the farm, the ranch, the museum and the weapons of
-// the friend. The player can't use anything there: the things of the town check TownRun::visitsFriend.
+// A visit to a friend. The player stays in his town, but it shows the farm, the ranch and the museum of the friend, and
+// an empty weapon rack. The player can't use anything there: the things of the town check TownRun::visitsFriend.
 #pragma once
 
 #include "core/framework/module.h"
@@ -10,7 +10,7 @@
 class FriendVisit_Module : public Module<FriendVisit_Module> {
  public:
   struct ModuleData {
-    Ref<TFriendAccountID> host;  // the friend whom the player was last asked about
+    Ref<TFriendAccountID> host;  // the friend whom the player last chose for a visit
     int64_t awaited = 0;         // the friend whose home was requested. 0: the reply came, or the player went back
     bool InFreindLobby = false;  // a visit, from the server's reply on, even if it refuses
   };

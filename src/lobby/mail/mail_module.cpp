@@ -25,8 +25,8 @@ void Mail_Module::LightRedPoint() {
 
 // --- the list
 
-// For sorting: unread mails first, then by time, the latest first. A mail that is read keeps its place until the next
-// list.
+// For sorting: first the unread mails, then those that were read, then the claimed ones; in each group, the latest mail
+// first. A mail that is read or claimed keeps its place until the next list.
 static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
   return {mail->iStatus, -int64_t(mail->iSendTime)};
 }

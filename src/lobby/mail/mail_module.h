@@ -24,14 +24,14 @@ class Mail_Module : public Module<Mail_Module> {
   void SendGetMailListReq();
   void SendReadMailReq(int mailID, int mailType);
   void SendGetMailAccessoryReq(int mailID, int mailType);  // claims the mail
-  void SendBatchGetMailAccessoryReq(int mailType);         // claims all mails
+  void SendBatchGetMailAccessoryReq(int mailType);         // claims all mails of this type
   void SendDelMailReq(int deleteMailID, int type);
   void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // a type for each mail
   bool Delete(const std::set<int>& mails);  // false: keeps some, which aren't claimed
   Routine AskNowAndThen();                  // requests the list every 30 s; runs while the player is in the town
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
-  TMailData* Find(int mailID);  // null: it was deleted
+  TMailData* Find(int mailID);  // null: not in the list
   E_MAIL_STATUS StatusOf(const TMailData& mail);
 
   // --- nothing here calls these

@@ -21,7 +21,9 @@ class RealName_Module : public Module<RealName_Module> {
   enum { MayGoOn = 1, MayNot };  // iType of a notice: whether the player may go on playing
   // True: a notice for a minor. False: for a player whose age isn't known, who can go on after the check.
   static bool IsLimit(const TMsgNotifyAnti& notice);
-  void Accept();  // the player has read the notice. Logs him out if his time is over, or opens the check
+  // The player has pressed ok in the notice, which closes. A minor whose time is over is logged out. A player whose age
+  // isn't known gets the check.
+  void Accept();
 
   void Refresh();
   void SendQueryRealNameInfo();

@@ -61,7 +61,8 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
   ProtoController::AskOnce(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
 }
 
-// The moment in so many seconds, by Time::Real. At least one second: the windows request a new list then.
+// The moment in so many seconds, by Time::Real. At least one second from now, since the open windows request a new list
+// at that moment.
 static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
@@ -212,7 +213,7 @@ void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsg
   OnBought(request, answer);
 }
 
-// The request has ended without this reply, so the item is on its shelf again. Show() refreshes the shelves.
+// If the request has ended without this reply, the item is on its shelf again. So Show() refreshes the shelves.
 void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
   if (answer->iRet != 0) return;
   if (GetModuleData().unanswered.contains(answer->iSaleId))

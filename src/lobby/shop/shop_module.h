@@ -48,7 +48,8 @@ class Shop_Module : public Module<Shop_Module> {
     bool showsTickets = false;                       // true: a window shows the tickets for the ad
   };
   void PlaySdkAd(const AdCalls& calls);
-  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has a special offer that the player hasn't seen
+  // EN_SALE_TYPE_AD: the ad shop has a special offer that the player hasn't seen. Always false for other types.
+  bool CheckAlert(EN_SALE_TYPE saleType);
   // A special offer of the ad shop: paid with tickets, and cheaper than usual or in demand.
   static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
 
@@ -72,7 +73,8 @@ class CommonShop_Module : public Module<CommonShop_Module> {
   void Refresh();                                     // requests the goods on his shelves
   void SendReqBuySaleItem(int iSaleId, bool isFree);  // isFree: the player has watched an ad for it
   static bool IsAsked(int sale);                      // a purchase waits for its reply; the item is on no shelf
-  // A reply to a purchase whose request has ended already. It may also belong to Shop_Module.
+  // A reply that came to no request of this module: the request has ended already, or a request of Shop_Module got the
+  // reply. The purchase may be one of Shop_Module, too.
   void OnLate(const Ref<TMsgResBuySaleItem>& answer);
 
  private:

@@ -1,5 +1,5 @@
-// The bar at the side, in the town and in battle. It has two lists, which can be unfolded: friends who can be invited
-// into the player's room, and the player's tasks.
+// The bar at the side, in the town and in battle. It has two lists, which can be unfolded: the player's friends, whom
+// he can invite into his room while they are online, and his tasks.
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
@@ -68,7 +68,7 @@ class Friend_Invite_Panel : public CPanelBase {
   void OnOpen() override {
     Unfold(false);
     TaskPanel->CountTasks();
-    // In the town, the tasks are unfolded from the start, unless the player is in a room.
+    // In the town, the tasks are unfolded from the start, if there are any and the player isn't in a room.
     showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
   }
 

@@ -22,9 +22,9 @@ class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
     bool AllCanGetRewardHasGet = false;  // today's reward was claimed, too
     std::vector<TaskInfo> TaskInfos;
   };
-  const TaskInfo* GetTaskInfoByDay(int day);  // null: not known yet
-  bool CheckRedNode();                        // a reward can be claimed today
-  // Not all days were claimed.
+  const TaskInfo* GetTaskInfoByDay(int day);  // null: not known yet, or no such day
+  bool CheckRedNode();                        // a reward can be claimed today, or this isn't known yet
+  // Not all days were claimed, or this isn't known yet.
   bool CheckOpen() { return GetModuleData().HasSignInDay < SignIn_MaxDayNum; }
   void LoginAutoPop();  // opens the window if a reward can be claimed
 
