@@ -212,6 +212,7 @@ void App_Panel::ShowMask(bool show) {
 // --- the objects of closed windows
 
 void App_Panel::Init() {
+  // Every 26 s, also while the game is paused.
   if (!purge) purge = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
 }
 

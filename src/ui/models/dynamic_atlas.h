@@ -1,4 +1,5 @@
 // An atlas that is filled while the game runs: one texture into which others are copied. It returns them as sprites.
+// Only a demonstration uses it (boot/demos).
 #pragma once
 
 #include <optional>

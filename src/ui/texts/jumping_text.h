@@ -80,7 +80,7 @@ class JumpingNumberTextCtrl : public Component, public JumpingStyle {
   JumpingDigits m_numTextList;
 };
 
-// A time: "005:00:09".
+// A time: "005:00:09". Nothing here uses it.
 class JumpingDateTextCtrl : public Component, public JumpingStyle {
  public:
   void Init();

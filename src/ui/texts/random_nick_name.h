@@ -1,4 +1,4 @@
-// Random names, for players who don't think of one.
+// Random names. A new player gets one as a proposal if the server has proposed none.
 #pragma once
 
 #include <string>

@@ -1,4 +1,5 @@
-// Texts with a gradient, and vertical texts. Both change the corners of the characters before these are drawn.
+// Texts with a gradient, and vertical texts. ModifyMesh() and TextVertical() change the corners of the characters, for
+// a host that draws them. Nothing here calls these two.
 #pragma once
 
 #include <span>

@@ -1,4 +1,5 @@
-// For phones whose screen has a notch: texts and buttons keep away from the notch, and backgrounds reach under it.
+// For phones whose screen has a notch: texts and buttons keep away from the notch, and backgrounds reach under it. No
+// window here has these components. Only TransformExtension is in use.
 #pragma once
 
 #include <map>
