@@ -25,7 +25,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   void SendQueryADCnt();
   void SendReqCostCnt(ShowTypeEnum kind);  // reports a watched ad; for Watch()
   bool CanPlayAd(ShowTypeEnum kind);
-  std::string GetAdCountInfo(ShowTypeEnum kind);  // "left today/limit", as a text for the player
+  std::string GetAdCountInfo(ShowTypeEnum kind);  // for the player: left today/limit; 1/1: no limit
   void AddAdCount();                              // for the debug tool: raises all limits by 1
 
   void ShowOffer(Offer offer);

@@ -50,7 +50,7 @@ struct Friend_Item : Component {
     Btn_AddFriend->onClick = [stranger] {
       if (Friends().IsFoundOneFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
       Friends().SendApplyForFriendReq(stranger);
-      App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);  // which nothing here opens
     };
     Btn_Home->onClick = [account = Friend_Module::AccountOf(player)] {
       FriendVisit_Module::GetModule().AskToVisit(account);
@@ -198,7 +198,7 @@ class FriendVisit_Panel : public CPanelBase {
     cancelBtn->onClick = backBtn->onClick = CloseIt;
     okBtn->onClick = [this] {
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
-      if (!host) return ProtoErrorTip::ShowTips(-41);
+      if (!host) return ProtoErrorTip::ShowTips(-41);  // the window was opened without AskToVisit()
       Visit().SendReqVisitFriend(host);
       ShowQuestion(false);  // last: SendReqVisitFriend() has called OnAskedAgain()
     };

@@ -252,7 +252,7 @@ void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
 // --- ads
 
 int Shop_Module::WatchAdGetTicketNum() {
-  constexpr int perAd = 2008;
+  constexpr int perAd = 2008;  // a row of the global table
   return CDTMgr::Instance().DT_Global.Number(perAd).value_or(0);
 }
 
