@@ -19,7 +19,7 @@ class ClientBoot : public CGameBoot {
   bool GoesOn() const override { return switches.size() > 1; }
   SceneLauncher* Launcher() const override { return launcher.Get(); }
 
-  static void OnBattleInited();  // the world of a scene is ready, that of the town, too
+  static void OnBattleInited();  // the world of a battle or of the town is ready
   static void OnLobbyInited() {}
   static void PrintDeviceInfo();
 
@@ -43,5 +43,5 @@ class ClientBoot : public CGameBoot {
   void TearDownLauncher();
 
   std::deque<SceneSwitch> switches;  // the first one is loading, the others wait
-  Weak<SceneLauncher> launcher;      // null: a scene without a hero, or a battle that failed to start
+  Weak<SceneLauncher> launcher;      // null: no world is running
 };

@@ -113,7 +113,7 @@ void LLogicCore::InitSubNodes() {
   LMDataOcean::mLogicThreadStarted = true;
 }
 
-// The world ends first: its listeners on the bridge still get the events of its end.
+// The world ends first: its people and objects still have to detach their listeners from the bridge.
 void LLogicCore::ShutdownSubNodes() {
   if (const auto game = GameMgr::Get(); game && game->NeedUpdate()) game->CallDestroy();
   X2LBridge::ShutdownStaticInstance();

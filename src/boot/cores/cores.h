@@ -1,5 +1,6 @@
 // The three cores, which are the roots of the logic trees. The main core (m_logic_core.h) is a component, and runs once
-// per rendered frame. The logic core owns the battle's world, and the network core the connection to the battle server.
+// per rendered frame. The logic core runs the world of a battle or of the town, and the network core sends and receives
+// the packets of the battle server.
 // These two run in passes, each on its own thread, or on the main thread as sub-nodes of the main core.
 #pragma once
 
@@ -18,7 +19,8 @@ enum class eDemoType { Demo1, Demo2, Demo3, Normal };
 enum class ePMGameNodeNameDefs { LLogicCore = 1, NLogicCore };
 enum class eLogicCorePriority { LLogicCore = 500, NLogicCore = 999 };
 
-// The state of the cores, for any thread. Each new scene overwrites it.
+// The state of the cores, for any thread. A new scene sets the mode, the demo and the thread ids again, but the
+// counters go on.
 struct LMDataOcean {
   static inline std::atomic<eDemoThreadMode> mCurThreadMode = eDemoThreadMode::L_M_N;
   static inline std::atomic<eDemoType> mCurDemo = eDemoType::Demo1;
@@ -81,7 +83,8 @@ class ThreadedLogicCore : public ObjLogicNode {
   Ref<BridgeNode> bridge;
 };
 
-// Runs the lock-step battle. The world begins with MLEvent_GameMgrAwake, and ends with this core at the latest.
+// Runs the world of a battle or of the town. It begins with MLEvent_GameMgrAwake, and ends with this core at the
+// latest.
 class LLogicCore : public ThreadedLogicCore {
  public:
   LLogicCore();
@@ -120,7 +123,7 @@ class DemoGameThread {
   ~DemoGameThread() { Stop(); }
   void Start(Ref<ThreadedLogicCore> inLogicCore);
   void Stop();                                                       // returns when the thread has ended
-  ThreadedLogicCore* LogicCore() const { return mLogicCore.Get(); }  // null: not started
+  ThreadedLogicCore* LogicCore() const { return mLogicCore.Get(); }  // null: not running
 
  private:
   Ref<ThreadedLogicCore> mLogicCore;

@@ -121,8 +121,8 @@ static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
 }
 
-// A reward in a team's battle belongs to the own player. Only this device knows of it. So the random draws that choose
-// it are taken back: on all devices the next draws have to be the same.
+// In a team's battle, only the device of the rewarded player gets this event. So the reward travels with his next
+// input, and the random draws that choose it are taken back: on all devices, the next draws have to be the same.
 static void GiveInTeam(const std::vector<std::string>& drops) {
   CBattleData& run = Host().BattleData();
   RandomMgr& random = RandomMgr::Get();
@@ -209,7 +209,7 @@ static bool Callback(const LMEvent_Callback& evt) {
   return true;
 }
 
-// --- animals that the hero feeds or calms. Not in a team: the other devices wouldn't know of it
+// --- animals that the hero feeds or tames. Not in a team: the other devices wouldn't know of it
 
 // The living animal; null: gone, or in a team's battle
 static MonsterEntity* Creature(const Ref<Entity>& entity) {

@@ -60,7 +60,7 @@ static bool OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
   return true;
 }
 
-// The player gives a person an item for a journey. Nothing is sent if the person is away, or just leaving.
+// The player gives a person an item, which sends her on a journey. Nothing is sent if she is away, or just leaving.
 static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
   const NPCEntity* const npc = GetNpc(evt.EntityID);
   if (!npc || !npc->IsCanOprate()) return true;

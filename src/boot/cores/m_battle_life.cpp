@@ -29,9 +29,9 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   return true;
 }
 
-// The connection to a team's battle was interrupted or lost, or is back. Tells the player once; both buttons of that
-// window leave the battle. Nothing is shown outside of a battle, or when its result is open: then
-// the player doesn't need the others any more.
+// A team's battle was interrupted or lost, or goes on. As long as it is interrupted, a window tells the player, and
+// both of its buttons leave the battle. It doesn't open outside of a battle, nor over the result of a run: then the
+// player doesn't need the others any more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
   if (evt.link == NMEvent_UDPOffLine::Back) {

@@ -53,8 +53,8 @@ static bool OnEggForBag(const LMEvent_EggForBag& evt) {
   return true;
 }
 
-// The player has answered an offer of the town: he has watched an ad for it, or pays the ordinary price. `price` is the
-// one that he has read. If a refresh costs something else by now, nothing is sent.
+// The player has answered an offer of the town: he has watched an ad for it, or takes it without one. `price` is the
+// price that he has read. If he pays for a refresh and it costs something else by now, nothing is sent.
 static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   const bool watched = answer == OptStatusEnum::ShowADSuccess;
   if (!watched && answer != OptStatusEnum::NormalOpt) return;
