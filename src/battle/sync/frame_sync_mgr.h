@@ -26,7 +26,8 @@ class FrameSyncMgr : public IMgr {
   // while nothing is rendered, as during a phone call.
   static void OnRenderedFrame();
   static void EndRendering();
-  // Starts the clock. Later calls do nothing. timeStart: in 100 ns since 1601, UTC; 0: now
+  // The battle has begun, and its next frame is due in 66 ms. Later calls do nothing. timeStart: when it began, in 100
+  // ns since 1601, UTC; 0: now
   void StartGame(int64_t timeStart = 0);
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
@@ -53,7 +54,7 @@ class FrameSyncMgr : public IMgr {
 
   static constexpr int framesKept = 2000;
   FrameDataMgr dataMgr{framesKept};
-  int64_t lastFrameTimeMs = 0;  // up to here, time has become frames
+  int64_t lastFrameTimeMs = 0;  // when the last logic frame was due
   int64_t lastStepMs = 0;       // when the world was last stepped; WatchFrames() starts it anew
   FP lastIputFrameTimeMs;       // of UpdatePreSendInput()
   int mClientFrameID = 0;       // the next frame whose input is captured

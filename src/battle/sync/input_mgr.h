@@ -18,7 +18,8 @@ class InputMgr : public IMgr {
 
   // --- nothing here calls these
   static void Execute(const InputCmd& cmd, PlayerInput& entity);  // reads the command; a Failure if it is damaged
-  static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
+  // True if the input does nothing. Long presses and operations on entities aren't looked at.
+  static bool IsEmptyImput(const TPlayerInputData* playerInput);
 
  private:
   PlayerInput held;        // what goes on without a new sample: stick and long press, but no taps

@@ -101,7 +101,7 @@ class Serializer {
 };
 
 // Reads a buffer that belongs to the caller and has to outlive the reader. Reading past the buffer's end throws a
-// Failure, and the position stays where it was.
+// Failure. Then the position stays where it was, except after records: it stays behind the fields that were read.
 class Deserializer {
  public:
   Deserializer() = default;

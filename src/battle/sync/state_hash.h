@@ -8,7 +8,7 @@
 
 class WorldMgr;
 
-// Adds up everything that the rest of the battle depends on. Each class adds its own state in AddTo(StateHasher&).
+// Adds up the numbers of the battle's state. Entities, bullets and buffs add theirs in AddTo(StateHasher&).
 //
 // Each number is multiplied by its own weight. All weights are odd, so a change of a single number always changes the
 // sum. A sum is fast, because a processor can do several multiplications at once.
