@@ -1,5 +1,5 @@
 // Opens bundles, which are files with many assets. A bundle may need others: then those are opened, too. A bundle is
-// open only once, and stays open until UnloadUnusedBundle() finds it unused. Main thread.
+// open only once. UnloadUnusedBundle() closes those that aren't in use. Main thread.
 //
 // Bundles come with the client's package. An update downloads newer ones into another folder: these are "external".
 #pragma once

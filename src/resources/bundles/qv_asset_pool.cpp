@@ -78,7 +78,7 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
   add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // the manifest's own bundle
 }
 
-// If the file is missing or damaged, the client goes on with the descriptions that it has.
+// A missing or damaged file doesn't stop the client.
 template <class Read>
 static void ReadDescription(const std::string& folder, const Read& read) {
   const std::string file = folder + GameEnvironment::Instance().assetConfigFile;

@@ -49,8 +49,8 @@ class HttpDownloadService : public Object, private ExceptionListener {
   static inline std::vector<std::string> ProxyList;
 
   // --- nothing here calls these
-  // Starts the same download again. The third restart in a row, or forceChangeProxy, uses the next address: the file's
-  // own one, and then those of ProxyList.
+  // Starts the same download again. The third restart without a complete fragment in between, or forceChangeProxy,
+  // uses the next address: the file's own one, and then those of ProxyList.
   void restartDownloadService(bool forceChangeProxy);
 
  private:
@@ -76,7 +76,7 @@ class HttpDownloadService : public Object, private ExceptionListener {
   Weak<HttpDownloadService> self;  // for the thread
   Weak<Timer> progressTimer;
   int run = 0;                       // the number of this start: callbacks of an earlier one are dropped
-  std::atomic<int> _retryTimes = 0;  // restarts in a row with the same host
+  std::atomic<int> _retryTimes = 0;  // restarts with this address since the last complete fragment
   std::size_t _proxyIndex = 0;
 
   // These belong to one start, and are set before its thread begins.

@@ -8,7 +8,7 @@
 #include "platform/net/http_stream.h"
 #include "resources/download/flagment_manager.h"
 
-// Callbacks of a download's threads. The errors are final: another try wouldn't help.
+// Callbacks of a download's threads. The first three end the download.
 class ExceptionListener {
  public:
   virtual ~ExceptionListener() = default;

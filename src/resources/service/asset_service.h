@@ -24,7 +24,7 @@ class AssetService : public BaseLoader {
                              const std::optional<AssetLoadCallback<T>>& callback = {}, bool cacheable = true) {
     return Load<T>(bundlePath, assetName, callback, {.cacheable = cacheable});
   }
-  // The same, but loads after the others.
+  // The same, but loads after the others, and the cache doesn't keep the asset.
   template <class T>
   Ref<LoadedAsset> LoadAssetBackground(const std::string& bundlePath, const std::string& assetName,
                                        const std::optional<AssetLoadCallback<T>>& callback = {}) {
@@ -53,7 +53,7 @@ class AssetService : public BaseLoader {
   // Opens a bundle, and calls back with its name, or with "Error".
   Ref<AssetBundleLoadRequest> LoadAssetBundle(const std::string& bundlePath,
                                               AssetBundleLoadRequest::AssetBundleLoadCallback callback);
-  // The record of an asset; null: it was never requested.
+  // The record of an asset; null: it wasn't requested, or was unloaded since.
   Ref<LoadedAsset> GetLoadedAsset(const std::string& bundlePath, const std::string& assetName);
   void loadLevel(const std::string& bundlePath, const std::string& sceneName);  // in place of the current scene
 
