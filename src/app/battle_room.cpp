@@ -113,7 +113,7 @@ void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& me
   Member* const member = Find(peer);
   if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) return EnterRoom(peer);
   if (!member) return;
-  if (member->out) {  // loaded for too long, and the client hasn't noticed its removal
+  if (member->out) {  // a client that still loads hasn't noticed its removal: tell it again
     if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS)
       server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member->pos));
     return;

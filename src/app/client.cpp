@@ -244,16 +244,17 @@ void Client::Frame() {
   TryToReconnect();
 }
 
-// Confirms the messages about a lost connection: "try again?", and that the battle's server has removed the player.
-// They can come at any time, and cover all other windows.
+// Confirms the messages about a lost connection: "try again?", or in a team's battle, that the player is disconnected.
+// Then he leaves that battle. They can come at any time, and cover all other windows.
 void Client::TryToReconnect() {
   constexpr int pause = 100;  // frames: without a server, the same message comes back at once
   if (untilRetry > 0) --untilRetry;
   if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
   Hand other([this] { Picture(); }, 1);  // a second finger, because the first one may hold something
   const auto texts = other.Read();
-  constexpr const char* isRemoved = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
-  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) && !std::ranges::count(texts, isRemoved))
+  constexpr const char* disconnected = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
+      !std::ranges::count(texts, disconnected))
     return;
   try {
     other.Press("确定");  // OK
@@ -282,7 +283,7 @@ bool Client::Fight(const std::function<bool()>& until) {
       windows->result = "stopped";
     }
     if (pilot.frames == framesToBuildALevel && pilot.maps == 0) throw Failure("no level to play in " + options.content);
-    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // the battle's server has removed him
+    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // he was disconnected from a team's battle
     if (Engine::quitRequested || (options.frames > 0 && before.frames + pilot.frames >= options.frames))
       windows->result = "stopped";
   }

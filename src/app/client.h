@@ -42,7 +42,7 @@ class Client {
   const Tell tell;
   const std::function<void()> settle;
   // Starts at the present date, which the log shows, and at a whole second. The client sends its hellos by the seconds
-  // of the day, and other replies that come with that to a hello are handled a rendered frame later. So each run has to
+  // of the day, and replies that arrive together with a hello's are handled a rendered frame later. So each run has to
   // start at the same part of a second.
   ManualClock clock{Clock::Get().UtcTicks() / 10'000'000 * 10'000'000};
   std::chrono::steady_clock::time_point nextPicture = std::chrono::steady_clock::now();  // in real time

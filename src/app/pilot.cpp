@@ -250,7 +250,7 @@ bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
   return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
 }
 
-// Presses the context button if it does something that he wants, and at most in each fifth frame.
+// In each fifth frame: presses the context button if it does something that he wants. False: not pressed.
 bool Pilot::Press(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;

@@ -1,5 +1,5 @@
 // A simple scripted player for a run. He fights the monsters of each room, takes what lies there, uses the things of
-// the room, and then goes on to the next room or through the portal. He answers with the stick and the buttons only.
+// the room, and then goes on to the next room or through the portal. He only uses the stick and the buttons.
 #pragma once
 
 #include <functional>

@@ -28,8 +28,9 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
   client.PushChange(NotifyType_Item, item);
 }
 
-// The place for new items: a stack with room for all of them, or else the first free place. Materials (sort types below
-// 4) may get a place on the shortcut bar. Tools and large items only get a box. Null: the bag is full.
+// The place for new items: a stack with room for all of them, or else the first free place. Food, seeds and materials
+// (sort types below 4) may get a place on the shortcut bar. Tools, weapon parts and others only get a box. Null: the
+// bag is full.
 Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);
@@ -142,7 +143,7 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
       const auto slot = isNewTool ? nullptr : PlaceFor(client.Account(), *item, *row);
       if (slot)
         Change(client, *slot, item->iItemCount);
-      else  // without room, it gets a place behind the last box
+      else  // a place for each new tool; without room, behind the last box
         client.server.Change(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }

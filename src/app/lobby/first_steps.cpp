@@ -57,7 +57,7 @@ void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // only for stati
 
 // --- the first hero
 
-// Puts presents for a new player into his warehouse and his mailbox.
+// Gives a new player some coins, items in his warehouse, and a mail with a present.
 void Welcome(LobbyServer& server, LobbyAccount& account) {
   constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
   server.Change(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);

@@ -49,7 +49,7 @@ struct LobbyAccount : Object, Notes {
   // The amount of a balance, or of an item in the bag. place: NotifyType_Store stands for the warehouse.
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
   int RoomInStore() const;  // items; below 0: the warehouse has more than its level allows
-  int RoomInBag() const;    // free boxes, without the places of the shortcut bar, which only the player fills
+  int RoomInBag() const;    // free boxes. Give() puts no new stacks on the shortcut bar
 
   const int64_t uin;
   std::string openId;                                     // empty: not registered, as in small tests

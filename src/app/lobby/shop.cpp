@@ -16,8 +16,8 @@ namespace {
 
 struct Purchases {            // of an account
   std::map<int, int> bought;  // counts by offer
-  int64_t day = 0;
-  int newAdLists = 3;  // how often the player can still renew the offers of the ad shop today
+  int64_t day = 0;            // of these counts
+  int newAdLists = 3;         // how often the player can still renew the offers of the ad shop today
 };
 Purchases& Of(LobbyClient& client) {
   auto& purchases = client.Account().Keeps<Purchases>();

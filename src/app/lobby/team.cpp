@@ -72,7 +72,7 @@ void Tell(LobbyServer& server, const TMatchRoomInfo& room, Change change, const 
   }
 }
 
-// Removes an account from its room. The next member becomes the captain. An empty room is dismissed.
+// Removes an account from its room. If it was the captain, the next member takes over. An empty room is dismissed.
 void Leave(LobbyServer& server, int64_t uin) {
   Room* const room = RoomOf(server, uin);
   if (!room) return;
