@@ -110,7 +110,7 @@ static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   return true;
 }
 
-// The hero stands next to another object, or to none: entityID 0.
+// The own hero's context button belongs to another object now, or to none: entityID 0.
 static bool OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;

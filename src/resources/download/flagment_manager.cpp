@@ -111,7 +111,7 @@ int FlagmentManager::getNetworkSpeed() {
 
 // --- the stored table
 
-constexpr int version = 2, fields = 5;  // of each fragment
+constexpr int version = 2, fields = 5;  // fields: the numbers that are stored of each fragment
 
 bool FlagmentManager::SerializeToFile(const std::string& path, int guid) const {
   std::vector<int> numbers = {version, guid};
