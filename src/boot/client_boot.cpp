@@ -78,6 +78,7 @@ void ClientBoot::Awake() {
   _Instance = this;
   SceneState = ESceneState::Lobby;
   ResourceMgr::root = this;
+  // Functions for the lower layers, which don't know the windows and views.
   CGameMgr::onPause = FloatTipsManager::Destroy;
   App_Panel::onUncover = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
   ToPlayer::Ask = [](std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel) {
@@ -86,6 +87,7 @@ void ClientBoot::Awake() {
   };
   ToPlayer::TakeBack = [](int question) { App_Panel::Instance().TakeBack(question); };
   ToPlayer::Tell = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
+
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
@@ -102,6 +104,7 @@ void ClientBoot::Awake() {
   if (Build::IsRelease()) PrintDeviceInfo();
 }
 
+// Writes facts about the device into the log. They are no errors, but the log only keeps errors.
 void ClientBoot::PrintDeviceInfo() {
   const DeviceInfo device = DeviceInfo::Read();
   Diagnostic::Error("设备名: {0}", device.name);

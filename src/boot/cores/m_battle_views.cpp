@@ -49,7 +49,7 @@ static void OnUnBindView(const LMEvent_UnBindView& evt) {
   Views().UnBindViewByID(evt.EntityID);
 }
 
-// The view fades out first, and then removes itself.
+// Only for beams: the view gets thinner first, and then removes itself.
 static void OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
   if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
 }

@@ -1,6 +1,6 @@
 // Loads assets from bundles, up to 16 at a time, and keeps the last ones in a cache. The client starts this service,
-// because Initialize() opens the bundles' manifests. But the game itself loads its assets by ResourceManager, and calls
-// nothing else here. Main thread.
+// because Initialize() opens the bundles' manifests. But the game itself loads its assets by ResourceManager.
+// Main thread.
 #pragma once
 
 #include <array>
