@@ -50,7 +50,7 @@ static void BuildPlayScene() {
 // The layers of the windows and labels. They stay from scene to scene.
 static void BuildScreen() {
   const CGameMgr& screen = CGameMgr::Instance();
-  constexpr float height = CGameMgr::DesignHeight;  // in units of the windows, on any screen
+  constexpr float height = CGameMgr::DesignHeight;  // in units of the layout: the same on all screens
   for (const char* const name : {"UIRoot", "PanelTop"}) {
     Node& layer = Node::Create(name);
     layer.KeepAcrossScenes();
