@@ -205,13 +205,14 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
 
 // --- the end
 
+// showDeadEff: with the sound and effect of its end. leave: removes the bullet, at once or in its next tick.
 void BulletBaseEntity::ReachWall(bool showDeadEff, Leave leave) {
   if (IsDeleate() || IsInProtecting) return;
   if (_DataMgr->DeadDelay <= 0) return EndAtWall(showDeadEff, leave);
   if (std::exchange(DelayEntered, true)) return;
-  MoveSpd = 0;  // it waits, without a collider
+  MoveSpd = 0;  // it waits where it is
   _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
-  DisposeLogicGo();
+  DisposeLogicGo();  // removes the collider
   DeadDelayCb = [this, showDeadEff, leave] {
     if (!IsDeleate() && !IsInProtecting) EndAtWall(showDeadEff, leave);
   };
@@ -220,10 +221,10 @@ void BulletBaseEntity::ReachWall(bool showDeadEff, Leave leave) {
 
 void BulletBaseEntity::EndAtWall(bool showDeadEff, Leave leave) {
   OnReachWall(showDeadEff);
-  IsReachWall = showDeadEff && !WallHitted;
+  IsReachWall = showDeadEff && !WallHitted;  // a bullet that stays may get here again, but shows its end once
   if (IsReachWall) OverAct();
   WallHitted = true;
-  if (!HitWallDispose()) {
+  if (!HitWallDispose()) {  // it only stops
     MoveSpd = 0;
     return;
   }

@@ -203,8 +203,9 @@ void CBulletMoveMgr::ResetLaser() {
 FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
   BaseEntity* const b = hit.gameObject->Entity();
   const int layer = hit.gameObject->Layer(), own = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
-  const bool matrixStops = CustomLayerCollisionMatrix::StopEachOther(own, layer);
+  const bool matrixStops = CustomLayerCollisionMatrix::StopEachOther(own, layer);  // by their layers
   const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  // Without HitWall, a wall is like any other body: see the last line.
   if (HitWall && b && (wall || b->ForceResistBullet)) {
     const bool friendly = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), b);
     return matrixStops || (b->ForceResistBullet && !friendly) ? hit.distance : FP(-1);

@@ -169,11 +169,11 @@ bool CBulletMoveMgr::CastHits(Step& step) {
     if (course != Course::On) return course == Course::Turns;
   }
   CrossTo(step, step.hits.empty() ? step.delta : mBullet->moveDir * _CastCurDis);
-  if (!step.hits.empty() && (mBullet->ThroughEntity || mBullet->IsInProtecting)) return true;
+  if (!step.hits.empty() && (mBullet->ThroughEntity || mBullet->IsInProtecting)) return true;  // flies on
   if (step.blocked)
-    CallReachWall();
+    CallReachWall();  // bounces or ends
   else if (!step.hits.empty() && !mBullet->CritThrough)
-    mBullet->CallReachWall(false);
+    mBullet->CallReachWall(false);  // without a wall: the bullet ends at its target
   return !step.blocked;
 }
 

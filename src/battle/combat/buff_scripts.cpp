@@ -14,8 +14,8 @@
 
 namespace {
 
-// Freezes the owner again and again, as the mIceExtraData of the source says. Nothing here sets that, so the owner is
-// never frozen.
+// Freezes the owner, which is a stun, again and again, as the mIceExtraData of the source (_EntTarg) says. Nothing here
+// sets that, so the owner is never frozen.
 class Freeze : public CBuffEffect {
  protected:
   void OnBegin() override {
@@ -33,6 +33,7 @@ class Freeze : public CBuffEffect {
     const bool freezes = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
     mLastTrigTime += interval;  // also without luck, the next attempt comes only after the interval
     const int64_t extra = _EntTarg ? _EntTarg->DataEntity->attribute->DizzyExtraTime.Value() : 0;
+    // The end of the stun. An attempt without luck still prolongs an earlier stun.
     mNextIceRemoveTime = Now() + FP::FromFloat(float(extra + mIceExtraData.mDizzyTime) / 1000.0f);
     if (!freezes) return;
     own.SetDizzyTime(Now());

@@ -29,8 +29,8 @@ struct Pair {  // a flat value and a percentage of one thing
 #define PAIR(name) \
   Pair { &Set::name, &Set::name##Percent }
 
-// The attributes for each iQuality and iBoiType of a character's row, from 1 on. The last pair also holds for all other
-// numbers.
+// The attributes for each iQuality and iBoiType of a character's row, from 1 on. Quality is the character's size, and
+// Boi its kind: human, wild, mechanical or elemental. The last pair also holds for all other numbers.
 constexpr Pair toQuality[] = {PAIR(HitToQualitySmall), PAIR(HitToQualityNormal), PAIR(HitToQualityBig),
                               PAIR(HitToQualityHuge), PAIR(HitToQualitySuperHuge)};
 constexpr Pair toBoi[] = {PAIR(HitToBoiHuman), PAIR(HitToBoiWild), PAIR(HitToBoiMachanical), PAIR(HitToBoiElement)};

@@ -64,15 +64,15 @@ void CEntityData::OnAddCurShield(int64_t value) {
 
 // --- over-shield: each heal beyond the maximum HP adds a layer, and each layer stops a hit
 
-static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool autoRelease) {
+static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool endsByItself) {
   constexpr int untilItHasPlayed = 2000;  // ms
   return {.pos = entity.Position(),
           .rot = entity.transform->GetRotation(),
           .effPath = std::string(fx->sPath),
           .caller = &entity,
-          .AutoDeletLogic = autoRelease ? untilItHasPlayed : 0,
+          .AutoDeletLogic = endsByItself ? untilItHasPlayed : 0,
           .followTarget = true,
-          .autoRelease = autoRelease,
+          .autoRelease = endsByItself,  // nothing reads it
           .fxID = fx->iFxID};
 }
 

@@ -552,7 +552,7 @@ struct AIBehaviorTree_120023 : MonsterTree {
   };
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     const TSVector position = Entity->Position();
-    if (auto* const weapon = DrawWeapon(12002302)) {
+    if (auto* const weapon = DrawWeapon(12002302)) {  // its bullet is the pool
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
     LeaveFlash(CSkillUtil::EffectPath(4000337), 2000);

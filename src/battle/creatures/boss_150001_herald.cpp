@@ -219,8 +219,8 @@ struct AIBehavior_move15000104 : AIBehavior_told {
   const FP warnTime, attackTime;  // s
 };
 
-// Skill 05: stands appear in a ring around the boss, one after the other. All are told to fire 1.2 s after the last one
-// has come, or at once if the boss is interrupted.
+// Skill 05: monsters that fire a beam ("stands") appear in a ring around the boss, one after the other. All are told to
+// fire 1.2 s after the last one has come, or at once if the boss is interrupted.
 struct AIBehavior_move15000105 : AIBehavior_told {
   AIBehavior_move15000105(::Entity& entity, FP angleInterval, FP genInterval, FP dis, int totalCount)
       : AIBehavior_told(entity),
@@ -230,7 +230,7 @@ struct AIBehavior_move15000105 : AIBehavior_told {
         genEffs(std::size_t(totalCount), Mark(entity, 4000176)) {}
   Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsGone(stand.Get()); });
-    Machine().ChangeState("Skill03");
+    Machine().ChangeState("Skill03");  // an animation; it has another number than the skill
     for (std::size_t i = 0; i < genEffs.size(); ++i) {
       if (i > 0) co_await For(genInterval);
       GenerateStand(int(i) * angleInterval, genEffs[i]);
@@ -256,7 +256,7 @@ struct AIBehavior_move15000105 : AIBehavior_told {
     const auto stand = room && IsInner(*room, place, 1) ? CallMonster(*Entity, 151001, place) : nullptr;
     if (!stand) return;
     standMonsters.push_back(stand);
-    mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);
+    mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);  // ms
   }
 
   const FP angleInterval, genInterval, distance;  // between neighbours: degrees, s; from the boss

@@ -1,5 +1,5 @@
-// An object that a hero uses: he stands within reach, and presses his context button. The houses and boards of the town
-// are of this kind, too.
+// An object that a hero uses: he stands within reach, and presses his context button (Oprate, in names). The houses and
+// boards of the town are of this kind, too.
 #pragma once
 
 #include <atomic>

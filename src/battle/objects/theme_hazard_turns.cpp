@@ -253,7 +253,7 @@ void CMechanismRoomMgr::FrameTick() {
   const bool active = std::ranges::any_of(WorldMgr::Get()->GetPlayers(), isNear);
   if (std::exchange(bIsMechanismActive, active) != active && m_mechanismMgrHeler)
     m_mechanismMgrHeler->SetActive(active);
-  if (!m_mechanismMgrHeler) CreateMechanisms();
+  if (!m_mechanismMgrHeler) CreateMechanisms();  // the first tick: no hero counts as near before his next step
   m_mechanismMgrHeler->FrameTick(m_MechanismLst);
 }
 

@@ -46,7 +46,7 @@ struct PassiveTargetFilterCfg {
   virtual PassiveTargetFilterType mType() const { return PassiveTargetFilterType::None; }
   virtual bool IsValid(const Entity&) const { return true; }
 };
-struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {  // lets those with any HP pass
+struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {  // in spite of the name: any HP will do
   PassiveTargetFilterType mType() const override { return PassiveTargetFilterType::HpPercent; }
   bool IsValid(const Entity& target) const override;
 };

@@ -8,7 +8,7 @@
 #include "battle/forward.h"
 #include "platform/fixed.h"
 
-struct GoodData;
+struct GoodData;  // a change of an attribute, such as "Attack + 10"
 
 struct CSkillUtil {
   // A part of a cell such as "3|500". If the cell has no such part, this logs an error and returns an empty text.

@@ -1,5 +1,6 @@
 // The people of the town. They stand, walk about and call out (walks.h). When the hero comes near, they stop and face
-// him, and he can talk to them. A player's task may also put a person into a battle, where he only stands.
+// him, and he can talk to them. A player's task may also put a person into a battle, where he only stands. In names,
+// Oprate is a press of the hero's context button.
 //
 // Events of the main core name a person by his config id, apart from MLEvent_NpcTalkEnd, which has the entity's ID. How
 // people look: lobby/town/people_views.h.

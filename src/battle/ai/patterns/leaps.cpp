@@ -81,8 +81,8 @@ Routine AIBehavior_move101103::Run() {
   constexpr FP delaytime = 0.3_fp;
   FindFreeSpot();
   Machine().ChangeState("Skill");
-  for (; Acted() < delaytime; co_await NextFrame()) Head(way);
-  Machine().ForceState("Call");
+  for (; Acted() < delaytime; co_await NextFrame()) Head(way);  // turns there
+  Machine().ForceState("Call");                                 // the animation of the leap
   while (!Fly(Acted() - delaytime)) co_await NextFrame();
   const int weapon = Entity->RowWeapon();
   if (weapon != 0) {

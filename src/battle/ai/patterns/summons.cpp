@@ -15,7 +15,7 @@
 
 using enum EAIBehaviorState;
 
-// --- quotas, and monsters that split
+// --- quotas, and monsters that split. uid: of a quota. idCall: the kind of monster, a config id
 
 int CallData::NumCanCall() const {
   return maxNumCall - CurNumCall >= perNumCall && maxNumAlive - CurNumAlive >= perNumCall ? perNumCall : 0;
@@ -38,7 +38,7 @@ bool CallManager::CanCall(int64_t uid) const {
 
 bool CallManager::GetCanCall(int idCall) const {
   const auto found = std::ranges::find(_dicCall, idCall, [](const auto& entry) { return entry.second.IDCall; });
-  return found == _dicCall.end() || found->second.CanCall();
+  return found == _dicCall.end() || found->second.CanCall();  // without a quota, there is no limit
 }
 
 void CallManager::Call(int64_t uid) {
