@@ -123,10 +123,11 @@ void CBulletShowMgr::BulletEffCreate() { ShowCreateEffect(mBullet->transform->Fo
 void CBulletShowMgr::ShowCreateEffect(TSVector offset) {
   const std::string_view kind = mBullet->WeaponCfg->sCreatePath;
   if (kind.empty() || mBullet->IsLaserBeam()) return;
-  X2MBridge::Post(LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", kind),
-                                        .pos = mBullet->Position() + offset,
-                                        .rota = mBullet->transform->GetRotation(),
-                                        .ExtraParam = kind == "8001" ? mBullet->DistanceRange : FP(0)});
+  X2MBridge::Post(
+      LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", kind),
+                            .pos = mBullet->Position() + offset,
+                            .rota = mBullet->transform->GetRotation(),
+                            .ExtraParam = kind == "8001" ? mBullet->DistanceRange : FP(0)});  // a beam's length
 }
 
 void CBulletShowMgr::BulletDeadEffCreate() {

@@ -37,7 +37,7 @@
 
 namespace {
 
-class Bullet1090001 : public BulletLaser {
+class Bullet1090001 : public BulletLaser {  // a single straight piece, which keeps its first direction
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
   bool CustomRotate() const override { return true; }
@@ -131,17 +131,17 @@ class Bullet2000001 : public BulletTracker {  // turns to an enemy near its owne
 
 // --- lasers and their segments
 
-class Bullet1010113 : public BulletSubLaser {
+class Bullet1010113 : public BulletSubLaser {  // hurts a target only after the first interval
   bool isTrihurtImmediately() const override { return false; }
 };
-class Bullet1010114 : public BulletSubLaser {
+class Bullet1010114 : public BulletSubLaser {  // narrower
   void CallAwake() override {
     BulletSubLaser::CallAwake();
     SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
   }
 };
 class Bullet1010116 : public BulletSubLaser {
-  FP DefaultHitInterval() const override { return 3; }
+  FP DefaultHitInterval() const override { return 3; }  // s
 };
 template <bool continues, bool ownRotation>
 class ShortLaser : public BulletLaser {  // ends at the first wall
@@ -159,7 +159,7 @@ class Bullet200032501 : public BulletSubLaser {  // each segment has a debuff of
 
 // --- bombs
 
-class Bullet1010013 : public BulletDelayBombHostDead {
+class Bullet1010013 : public BulletDelayBombHostDead {  // leaves its area when it ends
   BulletArea Area() const override { return AreaOf(4000240); }
   bool DisposeBomb() const override { return true; }
 
@@ -173,7 +173,7 @@ class Bullet1010013 : public BulletDelayBombHostDead {
 class Bullet1010014 : public Bullet1010013 {  // goes off where the target dies to which it sticks
   BulletArea Area() const override {
     BulletArea area = AreaOf(4000241);
-    area.CheckData = nullptr;
+    area.CheckData = nullptr;  // acts once
     return area;
   }
   bool LeaveGround() const override { return false; }
@@ -222,7 +222,7 @@ class Bullet2000335 : public BulletEndRangeBomb {
   BulletArea Area() const override {
     BulletArea area = BulletEndRangeBomb::Area();
     area.BuffIDs = {70016};
-    area.AutoDeleteTime = 100;
+    area.AutoDeleteTime = 100;  // ms
     area.AutoRelease = true;
     return area;
   }
@@ -270,10 +270,10 @@ class Bullet1010801 : public BulletBaseEntity {
     }
   }
 };
-class Bullet2000052 : public BulletAirplaneBomb {
+class Bullet2000052 : public BulletAirplaneBomb {  // hurts monsters within 30 units
   FP Radius() const override { return 30; }
 };
-class Bullet2000053 : public BulletAirplaneBomb {
+class Bullet2000053 : public BulletAirplaneBomb {  // only explodes, and leaves no area
   BulletArea Area() const override { return {}; }
   int FxNum() const override { return 1; }
   bool IsRandomSubBullets() const override { return false; }
@@ -357,7 +357,7 @@ class Bullet2000051 : public BulletThroughTrace {  // flies from one target to t
   FP TotalAngle() const override { return 360; }
   bool IsOpenInCurveAni() const override { return false; }
 };
-class Bullet2000328 : public BulletMoveReturn {
+class Bullet2000328 : public BulletMoveReturn {  // turns round after 10 units
   FP InitDis() const override { return 10; }
 };
 class Bullet2000336 : public ThrownWeapon<BulletMoveSeparate> {
@@ -375,7 +375,7 @@ class Bullet2000337 : public BulletMoveSeparate {  // after each 5 units, makes 
 class Bullet16000102 : public BulletMoveSeparate {  // makes several bullets at once, only at its start
   FP Interval() const override { return 0; }
   FP DeltaAngle() const override { return 72; }
-  FP EmitBulletNeedTime() const override { return 99; }
+  FP EmitBulletNeedTime() const override { return 99; }  // s
 };
 
 template <int fxID, int... buffs>
@@ -383,7 +383,7 @@ class GroundBomb : public BulletEndRangeBomb {
   BulletArea Area() const override {
     BulletArea area = BulletEndRangeBomb::Area();
     area.FxID = fxID;
-    area.AutoDeleteTime = 2000;
+    area.AutoDeleteTime = 2000;  // ms
     area.BuffIDs = {buffs...};
     area.CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 1});
     return area;

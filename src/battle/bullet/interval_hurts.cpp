@@ -116,7 +116,7 @@ void BulletHurtPath::TrigHurts() {
 
 bool BulletHurtPath::TriHurtEntity(Entity& entity) {
   if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return false;
-  StartTime = mWorldMgr->CurTime();
+  StartTime = mWorldMgr->CurTime();  // the next interval begins
   TrigHurt(entity);
   return true;
 }

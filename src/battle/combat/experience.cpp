@@ -35,7 +35,7 @@ void ExpData::Play(FP amount, Entity& entity) {
       currentvalue = total;
       return;
     }
-    CSoundMgr::LPlaySound(20034);
+    CSoundMgr::LPlaySound(20034);  // a new level
     // The window for choosing a talent. It shows the level that the hero has then: after two levels at once, the same
     // number twice.
     TimerSystem::Get()->AddDelayToTrrgger(

@@ -43,6 +43,7 @@ struct AIBehavior_move1034 : AIBehavior_told {
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s.
 
 struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
   BehaviorNode Build() override { return Pause(100); }

@@ -292,6 +292,7 @@ struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its 
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {

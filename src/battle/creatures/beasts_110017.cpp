@@ -290,7 +290,7 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and 
 struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for five seconds
   using AIBehavior_told::AIBehavior_told;
   Routine Run() override {
-    SetLayer(CLayerMgr::Bullet);
+    SetLayer(CLayerMgr::Bullet);  // hard to hit
     LeaveGround();
     AtEnd("bite", [this] { target = nullptr; });
     const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
@@ -401,6 +401,7 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {

@@ -324,6 +324,7 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {

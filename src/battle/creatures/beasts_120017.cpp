@@ -491,6 +491,7 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {

@@ -22,6 +22,7 @@ namespace {
 
 class Bullet13001001 : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
   void GoOff() override {
+    // About 60 degrees apart.
     constexpr Rotation rots[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
                                  {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
     for (const Rotation rot : rots) FireOfOwner(13001002, Position(), rot);
@@ -190,6 +191,7 @@ struct AIBehavior_move130013 : AIBehavior_told {  // runs at its target for a ti
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
   BehaviorNode Build() override {

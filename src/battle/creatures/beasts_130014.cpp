@@ -303,6 +303,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {

@@ -441,6 +441,7 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 2
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
 
 // Stands there until a hero comes near or hits it. Then it fires five homing shots, and wanders.
 struct AIBehaviorTree_140001 : MonsterTree {

@@ -147,7 +147,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
     AIBehavior_impact::Initialize();
     TakeUp(1500030401);
     Carry(Shoot());
-    SetLayer(CLayerMgr::Bullet);
+    SetLayer(CLayerMgr::Bullet);  // hard to hit
     LaterInRun(0.1_fp, [this] {
       if (State() != RUNNING) return;
       Entity->SetActive(false);

@@ -141,7 +141,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
   }
   void TakeOff() {
     LeaveGround();
-    SetLayer(CLayerMgr::Bullet);
+    SetLayer(CLayerMgr::Bullet);  // hard to hit
     SetSpeedFactor(7);
     Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
     StartWalk(false);

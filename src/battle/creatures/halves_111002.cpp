@@ -53,12 +53,13 @@ struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   void Initialize() override {
     Machine().ChangeState("Skill");
     SetExtraSpeed("AttackPrev", -0.4_fp);
-    SetLayer(CLayerMgr::Bullet);
+    SetLayer(CLayerMgr::Bullet);  // hard to hit
     AIBehavior_move100101::Initialize();
   }
 };
 
 // --- behaviour trees: what each monster does
+// Pause(1000) waits 1000 ms. Wander(3) takes 3 s.
 
 // The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first

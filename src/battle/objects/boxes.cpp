@@ -35,7 +35,7 @@ bool CRoomObjGoodEntity10300::TakeHits(int amount) {
   blood -= amount;
   if (blood > 0) return false;
   broken = true;
-  CSoundMgr::LPlaySound(20021);
+  CSoundMgr::LPlaySound(20021);  // the box breaks
   return true;
 }
 

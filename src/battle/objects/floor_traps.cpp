@@ -79,7 +79,7 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (!bNeedSwitch || now - _switchTime <= (_bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime)) return;
   _switchTime = now;
   _bTrapEnable = !_bTrapEnable;
-  OnAddCacheFuncList([this, trap = _bTrapEnable] {
+  OnAddCacheFuncList([this, trap = _bTrapEnable] {  // now, or when it has its view
     X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = trap});
   });
 }

@@ -167,6 +167,7 @@ void OfferedPickup::SetOprate(Player& player) {
   if (CanLookAd && !BattleRun::Get().team) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
+    // The pickup's view tells the player what is missing.
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(error, target, player.IsSelf);
   }
   SetCanAbsorbing(player);
@@ -264,6 +265,7 @@ bool CGameObjFoodEntity4001::FitsFor(Player& player) {
   const WeaponPartErr answer = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
   if (answer == WeaponPartErr::Succ) return true;
   if (!player.IsSelf) return false;
+  // The texts: the weapon has such a part already; the part doesn't fit this weapon; it can't be installed.
   X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
                                                   : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
                                                                                             : "武器配件安装失败"});
@@ -327,7 +329,7 @@ void CGameObjFoodEntity4001::OnOffered(Player& player) {
       X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
   }
   if (sendGuideEvtCount == 0 && IsGuided()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3);
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3);  // "take the axe"
     ++sendGuideEvtCount;
   }
 }
@@ -340,7 +342,7 @@ void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
 
 void CGameObjFoodEntity4001::OnTaken(Player& player) {
   if (IsGuided()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);  // "now you can fell trees"
     ++sendGuideEvtCount;
   }
   X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // the name stays until the item is with him

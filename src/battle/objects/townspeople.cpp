@@ -29,7 +29,7 @@ void CRoomObjGoodEntity10721::CallStart() {
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
-  OnAddCacheFuncList([this] {
+  OnAddCacheFuncList([this] {  // now, or when it has its view
     X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .icon = Item_Preview_Icon});
   });
   RoomEvent::CallStart();

@@ -56,7 +56,7 @@ void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
 void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {
   const int error = player.IsCanHitBreak();
   if (error == 0) return player.FellDown();
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);  // the view tells him why not
   Withdraw();  // at his next step, the hero gets the button again
 }
 
@@ -67,8 +67,8 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   const BattleRun& run = BattleRun::Get();
   constexpr int plainTree = 10303;
   if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
-      good_cfg->iBlood == CurBlood + 1) {  // the first blow
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);
+      good_cfg->iBlood == CurBlood + 1) {                                      // the first blow
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);  // hides the tutorial's hints
   }
   if (CurBlood > 0) {
     if (good_cfg) Drop(good_cfg->sDropItemMid, Rolls::Once, player);

@@ -121,7 +121,7 @@ void EffectEntity::TrigEffects() {
   each(TargetEntList, [this](Entity& target) { Buffs ? TrigBuff(target) : TrigHurt(target); });
   each(ExtraHurtTargetList, [this](Entity& target) { TrigHurt(target); });
   NextTrigTime = IntervalData && IntervalData->Enable ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
-  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(3);
+  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(3);  // counts as three hits
 }
 
 void EffectEntity::TrigBuff(Entity& target) {

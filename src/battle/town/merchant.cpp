@@ -21,7 +21,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-static constexpr int merchant = 2005;
+static constexpr int merchant = 2005;  // DIQI, in names
 
 // False: the player isn't his friend, or meets him in a run. Then he only talks.
 static bool TradesWith(const BattleRun& run) {
