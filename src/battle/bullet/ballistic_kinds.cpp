@@ -152,7 +152,7 @@ void CBulletMoveMgr::TickTracking() {
     if (cell != node) dir = {node.x - cell.x, 0, cell.y - node.y};  // rows go toward -z
   }
   _Angle = MathUtils::getAngle(dir);
-  if (delta.Length() > 0.5_fpf && e.y > 0) {
+  if (delta.Length() > 0.5_fpf && e.y > 0) {  // a target in the air: straight to it
     _Angle = MathUtils::getAngle(delta.Normalized());
     DestY = delta.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
   }

@@ -79,7 +79,7 @@ void Bullet15000303::OnTick() {
     if (IsGone(EntityOwn.Get())) DisposeAll();
     return;
   }
-  if (Abs(curAngle) > Abs(targetAngle)) {
+  if (Abs(curAngle) > Abs(targetAngle)) {  // it turns to the other side
     rotPositive = -rotPositive;
     curAngle = targetAngle;
     targetAngle = midAngle + rotPositive * offsetAngle();

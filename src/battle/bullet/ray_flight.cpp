@@ -252,7 +252,7 @@ void CBulletMoveMgr::TickTraceTarget() {
   if (delta.Length() > 0.5_fpf) {
     const TSVector way = delta.Normalized();
     _Angle = MathUtils::getAngle(way);
-    if (target.Position().y > 0) DestY = way.y * mBullet->MoveSpd * LogicFrameDeltaFP;
+    if (target.Position().y > 0) DestY = way.y * mBullet->MoveSpd * LogicFrameDeltaFP;  // it is in the air
     _UpdateMoveDir();
   }
   if (target.Position().y <= 0) delta.y = 0;

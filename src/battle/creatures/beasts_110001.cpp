@@ -94,7 +94,7 @@ class Bullet11001501 : public BulletBlow {  // a blow of 0.2 s, whatever its row
  public:
   void CallAwake() override {
     BulletBlow::CallAwake();
-    liveTime = 0.2_fp;
+    liveTime = 0.2_fp;  // s
   }
 
  protected:
@@ -156,7 +156,7 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings its blade, 
     PlayAttackAnimation(5.5_fp, 5.5_fp);
     Later(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
-      attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());
+      attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());  // ms
     });
   }
   const FP attackInterval;  // s from one swing to the next
@@ -292,7 +292,7 @@ struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its 
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
@@ -420,7 +420,7 @@ struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explod
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     if (auto* const weapon = DrawWeapon(11001302)) weapon->CreateBulletOne();
-    LeaveFlash("Prefab/Monster/Bullet/Monster_110013", 1000);
+    LeaveFlash("Prefab/Monster/Bullet/Monster_110013", 1000);  // ms
   }
 };
 

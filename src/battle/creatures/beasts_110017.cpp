@@ -72,7 +72,7 @@ class Bullet11002501 : public BulletBlow {  // a bite of 0.2 s. An event tells t
  public:
   void CallStart() override {
     BulletBlow::CallStart();
-    liveTime = 0.2_fp;
+    liveTime = 0.2_fp;  // s
   }
   void TrigHurt(IAttackable& target, int extraHurt) override {
     BulletBlow::TrigHurt(target, extraHurt);
@@ -163,7 +163,7 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side 
 };
 
 void ShowSized(Mark& mark, TSVector position, FP size) {  // for 1.5 s
-  mark.Show(position, 1500);
+  mark.Show(position, 1500);                              // ms
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
 
@@ -401,7 +401,7 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
@@ -423,7 +423,7 @@ struct AIBehaviorTree_110018 : MonsterTree {
     auto* const weapon = DrawWeapon(11001802);
     const FP size = pattern->m_EntitySize;
     if (const auto flash = WorldMgr::Get()->CreatePureEffect(4000310, Entity)) {
-      flash->PlayOnce(Entity->Position(), 1500);
+      flash->PlayOnce(Entity->Position(), 1500);  // ms
       flash->SetScale(TSVector::one * size);
     }
     if (!weapon) return;

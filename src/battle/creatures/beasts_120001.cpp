@@ -148,7 +148,7 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
     TakeUp(weapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
-    mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);
+    mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);  // ms
   }
   static constexpr int weapon = 12000101;
   Mark mAtkEff;
@@ -324,7 +324,7 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
@@ -375,7 +375,7 @@ struct AIBehaviorTree_120003 : MonsterTree {
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
   void Explode() {
     if (auto* const weapon = DrawWeapon(12000301)) weapon->CreateBulletOneInternal();
-    LeaveFlash("Prefab/Monster/Bullet/Monster_120003", 1000);
+    LeaveFlash("Prefab/Monster/Bullet/Monster_120003", 1000);  // ms
   }
 };
 

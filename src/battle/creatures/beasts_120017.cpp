@@ -103,7 +103,7 @@ class Bullet12002002 : public BulletLaser {  // a low beam for two seconds. Wall
   FP LaunchHeight() const override { return 0.5_fp; }
   void OnInitialize() override {
     BulletLaser::OnInitialize();
-    liveTime = 2;
+    liveTime = 2;  // s
   }
 };
 
@@ -116,7 +116,7 @@ class Bullet12002101 : public BulletBaseEntity {
     const auto row = EntityOwn && EntityOwn->Weapon ? EntityOwn->Weapon->DataMgr().WeapCfg : nullptr;
     if (row) range = CellDecimal(row->SAoeRange);
     enableOverDistance = false;
-    liveTime = 8;
+    liveTime = 8;  // s
   }
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
@@ -209,7 +209,7 @@ class Bullet12002501 : public BulletRunningBeam {  // a low and thin beam that r
   FP Width() const override { return 0.3_fpf; }
   void LoadEffect() override {}
   void OnAwaked() override {
-    liveTime = 0.8_fp;
+    liveTime = 0.8_fp;  // s
     BulletRunningBeam::OnAwaked();
   }
 };
@@ -275,7 +275,7 @@ class Bullet12003101 : public BulletBaseEntity {
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
-    const TSVector step = m_Dir * MoveSpd / 15, at = Position() + step;
+    const TSVector step = m_Dir * MoveSpd / 15, at = Position() + step;  // 15 frames a second
     const FP h = TSVector{at.x - m_StartPos.x, 0, at.z - m_StartPos.z}.Length();
     constexpr FP a = FP(-4) / 5;  // a hop is 5 m high and 5 m long
     const FP height = (a * h + 4) * h;
@@ -491,7 +491,7 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {
@@ -556,7 +556,7 @@ struct AIBehaviorTree_120023 : MonsterTree {
     if (auto* const weapon = DrawWeapon(12002302)) {  // its bullet is the pool
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
-    LeaveFlash(CSkillUtil::EffectPath(4000337), 2000);
+    LeaveFlash(CSkillUtil::EffectPath(4000337), 2000);  // ms
   }
 };
 

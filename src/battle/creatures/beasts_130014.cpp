@@ -222,7 +222,7 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters wi
     co_await NextFrame();
   }
   void Recover(const Monsters& monsters) {
-    doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);
+    doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);  // ms
     std::size_t healed = 0;
     for (const auto& monster : monsters) {
       if (IsGone(monster.Get()) || monster.Get() == Entity) continue;
@@ -303,7 +303,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
@@ -413,7 +413,7 @@ struct AIBehaviorTree_130023 : Summoner {
     const TSVector place = room.RandomPositionInRoom(2);
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(110031, place, Entity->transform->GetRotation());
     called.push_back(monster);
-    bigEffect.Show(place, 1500);
+    bigEffect.Show(place, 1500);  // ms
   }
   std::vector<Mark> bigEffects;  // where they appear
 };

@@ -136,7 +136,7 @@ class Bullet14000601 : public BulletBaseEntity {
     markEff = mWorldMgr->CreateEffect<PureEffectEntity>({.pos = EntityOwn->Position(),
                                                          .effPath = "Prefab/Monster/Bullet/Monster_140006_01",
                                                          .caller = EntityOwn.Get()});
-    if (markEff) markEff->PlayOnce(EntityOwn->Position() + offsetPos, 3000);
+    if (markEff) markEff->PlayOnce(EntityOwn->Position() + offsetPos, 3000);  // ms
   }
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -441,7 +441,7 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 2
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 // Stands there until a hero comes near or hits it. Then it fires five homing shots, and wanders.
 struct AIBehaviorTree_140001 : MonsterTree {

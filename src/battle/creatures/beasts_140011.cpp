@@ -83,7 +83,7 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
 struct AIBehaviorTree_140011 : MonsterTree {

@@ -87,7 +87,7 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02
   }
   void LastAct() override {
     Shoot();
-    bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);
+    bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);  // ms
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
@@ -166,7 +166,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
       AppearAt(room->NearestFree(
           CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()))));
     }
-    finishEff.Show(Entity->Position() + TSVector::up * 0.5_fp, 1000, Entity->transform->GetRotation());
+    finishEff.Show(Entity->Position() + TSVector::up * 0.5_fp, 1000, Entity->transform->GetRotation());  // ms
   }
 
   Mark finishEff;

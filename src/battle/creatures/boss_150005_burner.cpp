@@ -80,7 +80,7 @@ class Orb : public BulletAgainstHeroes {
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
-    liveTime = 10;
+    liveTime = 10;  // s
   }
   void OnMove() override {}
   void OnTick() override {
@@ -268,7 +268,7 @@ struct AIBehavior_move15000505 : AIBehavior_told {
   void Warning() {
     const CustomTSTransform& at = *Entity->transform;
     SetStrip(0);
-    warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());
+    warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());  // ms
   }
   void SetStrip(FP size) {
     zSize = size;

@@ -79,7 +79,7 @@ class Bullet15000602 : public BulletBaseEntity {  // skill 02: flies up to 30 de
     moveDir = (Rotation::Euler(0, angle, 0) * out).Normalized();
     transform->LookAt(Position() + moveDir);
     SetDir(transform->GetAngle());  // else its flight would turn the bullet back
-    liveTime = 99;
+    liveTime = 99;                  // s
   }
 };
 
@@ -88,7 +88,7 @@ class Bullet1500060301 : public BulletAgainstHeroes {  // one bullet of the wall
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
     moveDir = transform->Forward();
-    liveTime = 20;
+    liveTime = 20;  // s
   }
 };
 
@@ -98,7 +98,7 @@ class Bullet15000605 : public BulletAgainstHeroes {
  public:
   int Idx = -1;  // its place in the ring, from 0 to 11. -1: not set yet, and it stays in the middle
 
-  void OnInitialize() override { liveTime = 20; }
+  void OnInitialize() override { liveTime = 20; }  // s
   void OnMove() override {
     if (HasRotate) SetPosition(Position() + dir * 0.25_fp);
   }

@@ -145,11 +145,11 @@ struct AIBehavior_move1500070301 : AIBehavior_told {
     TakeUp(1500070301);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
-    risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());
+    risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());  // ms
     co_await For(Warnduration);
     WarningEff.Hide();
     co_await For(Launchduration);
-    fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());
+    fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());  // ms
   }
   void LastAct() override { ShootFrom(targetPos, Rotation::identity); }
 

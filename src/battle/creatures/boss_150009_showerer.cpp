@@ -162,7 +162,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     const Rotation rotation = m_BigBullet->transform->GetRotation();
     TakeUp(1500090402);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
-    bigEffect.Show(place, 1500);
+    bigEffect.Show(place, 1500);  // ms
   }
 
   Mark bigEffect;

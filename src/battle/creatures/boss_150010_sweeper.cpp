@@ -74,7 +74,7 @@ class Bullet15001005 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void CallStart() override {
     BulletBaseEntity::CallStart();
-    liveTime = 2.5_fp;
+    liveTime = 2.5_fp;  // s
   }
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);

@@ -178,7 +178,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
   bool GoesOn() override { return Target(); }
   void Strike(Mark& mark, TSVector place) {
     Machine().ChangeState("Skill03");
-    mark.Show(place, 800);
+    mark.Show(place, 800);  // ms
     Later(untilStrike, [this, place] {
       TakeUp(1500130302);
       ShootFrom(place, Entity->transform->GetRotation());

@@ -59,7 +59,7 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks up to 8 units from the target.
+// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away.
 
 struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, but not when its map ends
   BehaviorNode Build() override {

@@ -59,7 +59,7 @@ struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms. Wander(3) wanders for 3 s.
 
 // The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first
@@ -116,7 +116,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     CMapMgr::Get()->PutOnFreeCell(*whole);
     whole->DispatchEvent(EntityEvent::Combine, 0);
     Entity->SetIsDeleate(true);
-    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
+    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);  // ms
   }
 
   const int attacks;                                           // after each wander

@@ -148,7 +148,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and 
 using AIBehavior_move130003 = AIBehavior_move130001;
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s. Wander(3) takes 3 s.
+// Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s. Wander(3) wanders for 3 s.
 
 // A monster that comes with its room splits at once, before a player sees it. A monster that two halves have become
 // stays whole until it is killed, and then splits for the last time.

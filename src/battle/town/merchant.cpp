@@ -61,6 +61,7 @@ int CLobbyObjEntity50015::Offer() const {
   const auto him = std::ranges::find(run.npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
   const auto row = him == run.npcs.end() ? nullptr : CDTMgr::Instance().DT_NPC2005.GetDataByLevel((*him)->iLvl);
   const auto place = std::size_t(IDType - First);
+  // The better a friend the player is, the more shelves have goods (iGoodsNum).
   if (!store || !row || std::size_t(std::max(row->iGoodsNum, 0)) <= place || store->sales.size() <= place) return 0;
   return std::max(store->sales[place], 0);
 }

@@ -23,7 +23,7 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
   player.Stay(Stays::WalksIn);
   player.AllowAttack = false;
   player.AnimComp->ForceState("Run");
-  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {
+  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {  // in 3 s
     walker->Stay(Stays::WalksIn, false);
     walker->AllowAttack = true;
     walker->AnimComp->ForceState("Idle");

@@ -203,7 +203,7 @@ void AIBehavior_move120028::ReStart() {
 void AIBehavior_move120028::Vanish() {
   Hide();
   LaterInRun(0.05_fp, [this] {
-    moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation());
+    moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation());  // ms
     if (PureEffectEntity* const flash = moveEff.Effect()) flash->SyncViewPos();
   });
 }

@@ -212,7 +212,7 @@ void AIBehavior_move_DivideFrom150001::EachFrame() {
 }
 
 void AIBehavior_move_DivideFrom150001::LastAct() {
-  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
+  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
 }
 
 // --- a steered arc
@@ -305,7 +305,7 @@ void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
 }
 
 void AIBehavior_Parabola::LastAct() {
-  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
+  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
 }
 
 // --- a dive

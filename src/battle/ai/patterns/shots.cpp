@@ -57,7 +57,7 @@ Routine AIBehavior_move110012::Run() {
   CreateBullet();
   Later(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
-    attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());
+    attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());  // ms
   });
 }
 

@@ -142,7 +142,7 @@ Routine AIBehavior_move15000205::Run() {
     if (i > 0) co_await For(spawnInterval);
     const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
     if (const auto monster = CallMonster(*Entity, id, spawnPos[i])) {
-      spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);
+      spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);  // ms
     }
   }
 }

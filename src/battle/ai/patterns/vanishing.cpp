@@ -21,6 +21,6 @@ void AIBehavior_vanish::ComeBack(TSVector position) {
 }
 
 void AIBehavior_vanish::Flash(Mark& mark, bool isSeen) {
-  mark.Show(Entity->Position(), 1250);
+  mark.Show(Entity->Position(), 1250);  // ms
   LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
 }
