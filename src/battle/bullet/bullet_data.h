@@ -94,7 +94,7 @@ class CBulletDataMgr : public Object {
   // --- nothing here calls these
   bool GetInit() const { return _BInit; }
   void SetInit(bool value) { _BInit = value; }
-  bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }
+  bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }  // another leap is left
   void AddIntervalActionData(CBulletIntervalData data);
 
  private:

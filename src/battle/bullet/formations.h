@@ -13,10 +13,10 @@ class BulletPolygonForm : public BulletBaseEntity {
 
   virtual FP dis_Center2Vertex() const { return 1; }
   virtual bool ShowCenterBullet() const { return true; }  // false: the centre is invisible and touches nothing
-  virtual int VerticeCnt() const { return 3; }
-  virtual int BulletCntOnSegment() const { return 0; }  // between two vertices
-  virtual void MoveAsCenterOne();                       // each frame, for the centre
-  virtual void MoveAsNormal() { SetPos(); }             // each frame, for the others
+  virtual int VerticeCnt() const { return 3; }            // corners of the polygon
+  virtual int BulletCntOnSegment() const { return 0; }    // between two vertices
+  virtual void MoveAsCenterOne();                         // each frame, for the centre
+  virtual void MoveAsNormal() { SetPos(); }               // each frame, for the others
 
   void SetAsCenter();
   void SetCenterBullet(int index, BulletPolygonForm& center);  // joins it; the places are numbered around the polygon

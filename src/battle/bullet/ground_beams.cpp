@@ -64,7 +64,7 @@ void BulletRunningBeam::OnAwaked() {
   LoadEffect();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (!target) return Diagnostic::Error("Bullet15000201=>atktarget is null");
-  targetAngle = Min(PitchTo(EntityOwn->Position().DistanceTo(target->Position()) + 3), startAngle);
+  targetAngle = Min(PitchTo(EntityOwn->Position().DistanceTo(target->Position()) + 3), startAngle);  // 3 m behind it
   curAngle = startAngle;
   eulerAngle = {startAngle, transform->GetAngle(), 0};
   deltaAngle = (startAngle - targetAngle) / Max(liveTime, LogicFrameDeltaFP);

@@ -33,7 +33,7 @@ void Bullet11002001::ComputerAB(TSVector2 point1, TSVector2 point2) {
 void Bullet11002001::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   if (m_AllowMove) {
-    const TSVector at = Position() + m_Dir * MoveSpd / 15;
+    const TSVector at = Position() + m_Dir * MoveSpd / 15;  // 15 frames a second
     const FP height = ComputerY((TSVector2{at.x, at.z} - m_StartPos).Length());
     SetPosition({at.x, height, at.z});
     if (height < 0 || m_Dir == TSVector::zero) Land();

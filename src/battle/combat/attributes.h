@@ -139,7 +139,7 @@ class CAttributeBase : public Object, public AttributeValues {
   std::function<void(int64_t before)> OnHPUpdate, OnMPMaxUpdate;
   std::function<void(int64_t value)> OnAddCurrentShield, OnMpCostUpdate;
 
-  // --- by key (attribute_keys.cpp)
+  // --- by key (attribute_keys.cpp). Excute applies a change
   bool Excute(std::string_view type, int64_t value);  // "Attack", 30. false: unknown key
   bool Excute(const GoodData& goodData);
   bool Excute(std::string_view goodsString);  // "Attack + 30"

@@ -58,7 +58,7 @@ const Element* FindElement(std::string_view name) {
   return found != std::end(elements) ? &*found : nullptr;
 }
 
-// The attacker's bonus, and the victim's resistance.
+// The attacker's bonus, and the victim's resistance. v is negative for damage, so a bonus is subtracted.
 FP Added(const Set& set, Pair pair, FP v) {
   return (v - FP((set.*pair.value).Value())) * (1 + (set.*pair.percent).Value());
 }

@@ -131,7 +131,7 @@ class CEntityData : public Object {
 
   FP GetSpeed() const;  // units a second
 
-  // --- changes by key: those of CAttributeBase, and others such as "HPRecover". false: unknown key
+  // --- changes by key. Excute... applies those of CAttributeBase, and others such as "HPRecover". false: unknown key
   bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // a potion gives more
   bool ExcuteAttributes(const GoodData& good);
   bool ExcuteAttributes(std::string_view text);  // "Attack + 30"

@@ -84,7 +84,7 @@ class Bullet1500070402 : public BulletBaseEntity {
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
-    if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));
+    if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));  // 3 m a second
     for (Player* const player : mWorldMgr->GetPlayers()) {
       const auto known = PlayersInTriangleDic.find(player->ID);  // heroes who came later are never hurt
       if (known == PlayersInTriangleDic.end()) continue;
@@ -360,6 +360,7 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
     };
     return {
         {"15000701", Sequence({PlayClip("Attack2"), Pause(500), Leaf<AIBehavior_move15000701>(2)})},
+        // One monster every 0.25 s, four in all, around the boss.
         {"15000702", Sequence({PlayClip("Attack3"), Pause(700),
                                Leaf<AIBehavior_move15000205>(
                                    0.25_fp, 4, 0, std::vector{110017, 120014, 120015, 120016, 130013, 140008}, 8)})},

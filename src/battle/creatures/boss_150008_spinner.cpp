@@ -75,7 +75,7 @@ class Bullet15000805 : public BulletBaseEntity {
       transform->LookAt(m_TargetPosition);
     }
     const FP left = Position().DistanceTo(m_TargetPosition);  // a fast bullet must not fly past it, out of the room
-    SetPosition(Position() + m_MoveDir * Min(MoveSpd / 15, left));
+    SetPosition(Position() + m_MoveDir * Min(MoveSpd / 15, left));  // 15 frames a second
   }
   void OnDispose() override {
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::BulletDestory, 0, {Position(), transform->GetRotation()});

@@ -59,7 +59,7 @@ class Bullet1500090402 : public BulletBaseEntity {
     BulletBaseEntity::FrameTick();
     if (IsGone(this)) return;
     const TSVector at = Position();
-    if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);
+    if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);  // 15 frames a second
     SetPosition({at.x, 0, at.z});
     if (mWorldMgr->CurTime() < m_WaitTime) return;
     if (FireOfOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);

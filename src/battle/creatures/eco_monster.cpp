@@ -178,7 +178,7 @@ void AIBehaviorTree_EcoMonster::Feed(int feedID) {
 void AIBehaviorTree_EcoMonster::DropAfterFeed() {
   const auto& row = Self().m_SoldierData;
   if (!row) return;
-  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), false,
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
                                                       EDropItemFrom::eDefault, Served() ? Served()->PlayerUinID : 0);
   WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1);
 }

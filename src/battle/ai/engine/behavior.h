@@ -312,6 +312,7 @@ struct WeightedNode {
   int weight;
   BehaviorNode node;
 };
+// Draws one child for each run. A single child always runs, whatever its weight.
 BehaviorNode RandomOf(std::initializer_list<WeightedNode> children);
 inline BehaviorNode Repeat(int count, BehaviorNode child) { return Make<AIBehavior_repeat>(count, std::move(child)); }
 inline BehaviorNode Condi(std::function<bool()> condi) { return Make<AIBehavior_condi>(std::move(condi)); }

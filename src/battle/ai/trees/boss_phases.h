@@ -31,7 +31,7 @@ struct BossPhase {
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
-struct AIebehavior_BoosSkill {
+struct AIebehavior_BoosSkill {  // Boos, in names: a boss
   // Draws a string of the phase for these HP, in percent. The weights count as percents here. If their sum is below
   // 100, the first string also gets the rest.
   static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
