@@ -173,7 +173,7 @@ bool CBulletMoveMgr::CastHits(Step& step) {
   if (step.blocked)
     CallReachWall();  // bounces or ends
   else if (!step.hits.empty() && !mBullet->CritThrough)
-    mBullet->CallReachWall(false);  // without a wall: the bullet ends at its target
+    mBullet->CallReachWall(false);  // without a wall: the bullet ends at what it has hit
   return !step.blocked;
 }
 

@@ -163,7 +163,7 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side 
 };
 
 void ShowSized(Mark& mark, TSVector position, FP size) {  // for 1.5 s
-  mark.Show(position, 1500);                              // ms
+  mark.Show(position, 1500);
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
 

@@ -268,7 +268,7 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
   Skills CreateAIRoot() override {
     const auto dash =
         Leaf<AIBehavior_move15000102_Dash>(6, "Prefab/Monster/Bullet/Boss_150001_02_Canying", 1500010201, 1500010202);
-    AI_GenerateStand = Leaf<AIBehavior_move15000105>(45, 0.2_fp, 6, 8);
+    AI_GenerateStand = Leaf<AIBehavior_move15000105>(45, 0.2_fp, 6, 8);  // eight stands, 45 degrees apart
     return {
         {"15000101", Sequence({Leaf<AIBehavior_move15000101_move>(1, 4), GetActionRotateToEntity(),
                                Leaf<AIBehavior_move15000101>(4, 1)})},

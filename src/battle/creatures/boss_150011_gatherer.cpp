@@ -229,7 +229,7 @@ struct AIBehavior_move15001105 : AIBehavior_told {
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   Skills CreateAIRoot() override {
-    return {{"15001101", Leaf<AIBehavior_move15001101>(8, 0.8_fp, 0.5_fp, 9)},
+    return {{"15001101", Leaf<AIBehavior_move15001101>(8, 0.8_fp, 0.5_fp, 9)},  // eight bullets within 9 m
             {"15001102", Leaf<AIBehavior_move15001102>()},
             {"15001103", Leaf<AIBehavior_move15001103>()},
             {"15001104", Leaf<AIBehavior_move15001104>()},

@@ -70,7 +70,7 @@ MechanismRoomMgrHelper::MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP Alive
 
 Ref<MechanismRoomMgrHelper> MechanismRoomMgrHelper::For(EMechanismType type, const Ref<CRoomInstance>& room) {
   switch (type) {
-    case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);
+    case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);  // 3 s on, 8 s off
     case EMechanismType::EEarthCore:
     case EMechanismType::EBiohazard: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 9);
     default: return Make<MechanismDesertRoomMgrHelper>(room);

@@ -213,13 +213,13 @@ void MechanismEntityMagic::OnPlayerMove(Player& player) {
 void MechanismEntityMagic::SetWarn(bool on) {
   isWarning = on;
   if (on) return PlayEffect(WarnEffPath, true, warnInterval);
-  HurtHeroes(triggerRadius, 2, strikeBuff);  // the warning is over
-  PlayEffect("JiGuan_DianJi", true, 0.5_fp);
+  HurtHeroes(triggerRadius, 2, strikeBuff);   // the warning is over
+  PlayEffect("JiGuan_DianJi", true, 0.5_fp);  // the strike
 }
 
 void MechanismEntityMagic::SetLightningCircle(bool on) {
   isLightningCircle = on;
-  PlayEffect("JiGuan_DianQuan", on, -1);
+  PlayEffect("JiGuan_DianQuan", on, -1);  // the circle
   if (on) lightningCirHurtTime = mWorldMgr->CurTime();
 }
 
