@@ -76,7 +76,7 @@ void BulletBaseEntity::OnBindPhysics(int id) {
   const auto parts = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
   if (parts.size() >= 3) size = TSVector{parts[0], parts[1], parts[2]} / 1000;
   switch (WeaponCfg->iHurtShapeType) {
-    case 1: OnCreatePhxCapsule(id, size.y, size.x); break;
+    case 1: OnCreatePhxCapsule(id, size.y, size.x); break;  // length, radius
     case 2: OnCreatePhxBox(id, size); break;
     default: BaseEntity::OnBindPhysics(id);
   }

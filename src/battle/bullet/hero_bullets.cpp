@@ -47,7 +47,7 @@ class Bullet1090001 : public BulletLaser {  // a single straight piece, which ke
 // Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
 class Bullet1090301 : public BulletBaseEntity {
   void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
-    const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
+    const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
     const FP radius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
     FP d = col.Entity()->Position().DistanceTo(Position()) - radius;
     if (const auto* const box = col.gameObject->GetComponent<CustomTSBoxCollider>()) {

@@ -83,7 +83,7 @@ TSVector BulletHurtPath::GetDirection() const { return (EntityOwn ? *EntityOwn->
 
 FP BulletHurtPath::GetMaxRange() const {
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  return target ? EntityOwn->Position().DistanceTo(target->Position()) + 3 : FP(10);
+  return target ? EntityOwn->Position().DistanceTo(target->Position()) + 3 : FP(10);  // 3 m behind it
 }
 
 void BulletHurtPath::CallAwake() {
