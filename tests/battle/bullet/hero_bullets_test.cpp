@@ -96,7 +96,8 @@ TEST_F(WeaponBulletsTest, WidenARingWhileTheHeroHoldsTheTrigger) {
   ASSERT_THAT(members, testing::SizeIs(4));
   const auto width = [&](bool held) {
     for (int i = 0; i < 60; ++i) {
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = held, .touchState = held ? 5 : 0});
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isLongPress = held, .touchState = held ? int(InputUIEventType::LongPress) : 0});
       run.Step();
     }
     FP widest;

@@ -85,9 +85,9 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     const int mood = frame / 20 % 4;  // 0: he holds fire, 1 and 2: also taps it, 3: only taps it
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : Draw(4) == 0,
                                                      .isLongPress = mood == 0,
-                                                     .touchState = mood < 3 ? 3 : 0});
+                                                     .touchState = mood < 3 ? int(InputUIEventType::PressDown) : 0});
     run.stick = Draw(3) ? TSVector2() : TSVector2{Draw(3) - 1, Draw(3) - 1};
-    run.Step(1, Draw(12) == 0 ? 2 : Draw(9) == 0 ? 3 : 0);
+    run.Step(1, Draw(12) == 0 ? 2 : Draw(9) == 0 ? 3 : 0);  // 2: his skill; 3: changes weapons
     run.Forget();
   }
 

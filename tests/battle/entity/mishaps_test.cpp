@@ -24,8 +24,9 @@ struct Mishaps : testing::TestWithParam<unsigned> {
 
   void Press() {
     const bool fire = Draw(3) == 0;
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = fire, .isLongPress = Draw(5) == 0, .touchState = Draw(2) ? 3 : 0});
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fire,
+                                                     .isLongPress = Draw(5) == 0,
+                                                     .touchState = Draw(2) ? int(InputUIEventType::PressDown) : 0});
     run.stick = {Draw(3) - 1, Draw(3) - 1};
     run.Step(1, Draw(20) == 0 ? 1 + Draw(5) : 0);
     run.Forget();

@@ -31,6 +31,7 @@
 #include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "ui/framework/app_panel.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
 
@@ -441,7 +442,7 @@ TEST_F(HeroTest, StaysDeadWhenAStunEndsAndWalksAfterARevival) {
   EXPECT_EQ(State(hero), "Dizzy");
   for (int frame = 0; frame < 30; ++frame) {  // he holds fire, but he is stunned
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = 3});
+        {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
     run.Step();
     ASSERT_FALSE(hero.AnimComp->IsAttacking());
   }
@@ -460,7 +461,7 @@ TEST_F(HeroTest, LiesWhereHeDiedDuringADash) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(charge);
   const TSVector start = hero.Position();
-  run.Step(1, 2);  // the button of his skill
+  run.Step(1, SkillBtns::ActiveSkill);
   ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 40));
   run.Kill(hero);
   const TSVector grave = hero.Position();
@@ -522,7 +523,7 @@ TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
   TeamStep(1, 0, {0, 1});
   TeamStep(1);
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
-  TeamStep(10, 1);
+  TeamStep(10, SkillBtns::Interaction);
   TeamStep(6, 0, {-1, 0});  // out of reach
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   const auto progress = run.Take<LMEvent_PlayerRevive>();
@@ -534,7 +535,7 @@ TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
 
   TeamStep(6, 0, {1, 0});
   TeamStep(1);
-  TeamStep(46, 1);  // an input takes a frame to the server and back
+  TeamStep(46, SkillBtns::Interaction);  // an input takes a frame to the server and back
   EXPECT_TRUE(mate->IsDead());
   TeamStep(1);
   EXPECT_FALSE(mate->IsDead());
@@ -570,7 +571,7 @@ TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
   run.Kill(*mate);
   TeamStep(1, 0, {0, 1});
   TeamStep(1);
-  TeamStep(3, 1);
+  TeamStep(3, SkillBtns::Interaction);
   run.Take<LMEvent_PlayerRevive>();
   TeamStep(1);
   ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));

@@ -34,7 +34,7 @@ class Attacks {
 
   void Frame(char fire) {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? 3 : 0});
+        {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? int(InputUIEventType::PressDown) : 0});
     run.Step();
   }
   std::vector<int> Shots(std::string_view fire) {  // the frames in which a shot leaves, which costs energy

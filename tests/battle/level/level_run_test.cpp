@@ -24,6 +24,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
 
@@ -162,7 +163,7 @@ TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   EXPECT_EQ(runs(), 0);
   run.Step(5);
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Run");
-  run.Step(1, 2);  // the button of his skill
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step(3);
   run.Kill(*lair->GetBossEntity());
   ASSERT_TRUE(run.World().PauseAction());
@@ -211,7 +212,7 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   // This monster belongs to no room, but goes, too.
   run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);
   run.Take<LMEvent_ShowLoading>();
-  run.Step(10, 1);  // the context button, which uses the portal
+  run.Step(10, SkillBtns::Interaction);  // uses the portal
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   std::vector<Ref<BaseEntity>> old;
   run.World().VisitAll([&](BaseEntity& entity) {
@@ -228,7 +229,7 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   map.CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   run.Take<LMEvent_ShowLoading>();
   run.Take<LMEvent_OnGameOver>();
-  run.Step(10, 1);
+  run.Step(10, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
   run.Step();
   const auto over = run.Take<LMEvent_OnGameOver>();
@@ -282,7 +283,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
   BattleRun::Publish([](BattleRun& told) { told.guideStep = EGuide_Finish; });  // by the next frame he knows
-  run.Step(12, 1);
+  run.Step(12, SkillBtns::Interaction);
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorial);
   EXPECT_EQ(run.Map().CurMapIndex, 2);

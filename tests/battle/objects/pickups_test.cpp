@@ -14,6 +14,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "support/level_run.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
 
   run.Hero().BattleData().AddGold(299);
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   run.Step();
   const auto refusals = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_THAT(refusals, SizeIs(1));
@@ -112,7 +113,7 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   EXPECT_EQ(Gold(), 299);
 
   run.Hero().BattleData().AddGold(2);
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(Gold(), 1);
   Nudge();  // it flies to him already, and isn't offered again
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
@@ -144,7 +145,7 @@ TEST_F(Pickups, TeachSkills) {
   run.Step(2);
   Nudge();
   EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(steadfast));
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   EXPECT_TRUE(run.StepUntil([&] { return lesson->IsDisposed(); }));
   EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(steadfast));
 }
@@ -274,7 +275,7 @@ TEST_F(Pickups, AreFreeAfterAnAd) {
   run.Step(2);
   Nudge();
   for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {
-    run.Step(1, 1);
+    run.Step(1, SkillBtns::Interaction);
     run.Step();
     const auto offers = run.Take<LMEvent_ShowAdPopPanel>();
     ASSERT_THAT(offers, SizeIs(1));
@@ -295,7 +296,7 @@ TEST_F(Pickups, OfBoxesOpenOnce) {
   run.Step(2);
   Nudge();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   box->SetOprate(run.Hero());
   run.Step(200);
   EXPECT_TRUE(box->IsDisposed());
@@ -364,7 +365,7 @@ TEST_F(Pickups, OfEmptyBoxesCostNothing) {
     empty.sItemId = unlucky;
     Nudge();
     ASSERT_TRUE(run.Hero().OptTarget);
-    run.Step(2, 1);
+    run.Step(2, SkillBtns::Interaction);
     EXPECT_EQ(Gold(), 10) << unlucky;
   }
   box->Box_Data = nullptr;
@@ -391,10 +392,10 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   Nudge();
   ASSERT_EQ(stall->Served(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(stall->OprateTimes, 1);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   Nudge();  // it begins anew
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
@@ -407,7 +408,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
 
 TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
   Nudge();
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   const Ref<Player> hero(&run.Hero());
   hero->SetIsDeleate(true);
   run.Step(2);

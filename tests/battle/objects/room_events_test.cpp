@@ -14,6 +14,7 @@
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
+#include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -51,7 +52,7 @@ struct RoomEvents : ArenaTest {
       run.Step();
       run.stick = {};
       run.Step();
-      run.Step(2, 1);
+      run.Step(2, SkillBtns::Interaction);
     }
   }
   std::vector<int> Answers() {  // see RoomEvent::Reply
@@ -149,7 +150,7 @@ TEST_F(RoomEvents, OfMerchantsKeepTheirButtonOnAllDevicesOfATeam) {
   run.Step(2);
   run.stick = {};
   EXPECT_EQ(Hero().OptTarget, merchant);
-  run.Step(2, 1);
+  run.Step(2, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
 }
 

@@ -9,6 +9,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
+#include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -50,7 +51,7 @@ struct Resources : ArenaTest {
   }
   bool Strike(const CRoomObjGoodEntityBreakBase& target) {
     const int before = target.CurBlood;
-    run.Step(1, 1);
+    run.Step(1, SkillBtns::Interaction);
     return run.StepUntil([&] { return target.CurBlood < before; }, 60);
   }
   std::vector<int> Wears() {
@@ -102,7 +103,7 @@ TEST_F(Resources, TellWhichToolIsMissing) {
   Carry(pickaxe, 50);
   StepAside();
   run.Forget();
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   const auto tips = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_EQ(tips.size(), 1u);
   EXPECT_EQ(std::pair(tips[0].errorCode, tips[0].entityID), std::pair(axe, oak->ID));
@@ -118,7 +119,7 @@ TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
   const auto oak = Put(tree, {0, 0, 2});
   Carry(axe, 50);
   StepAside();
-  run.Step(1, 1);
+  run.Step(1, SkillBtns::Interaction);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
   const auto bush = Put(shrub, {1, 0, 1});  // nearer, and needs no tool
   oak->Withdraw();

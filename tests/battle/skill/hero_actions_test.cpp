@@ -223,7 +223,8 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
   int now = 0;
   const auto step = [&] {
     const bool press = ++now % 20 < 15;  // a bow shoots when fire is released
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = press, .touchState = press ? 3 : 0});
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = press, .touchState = press ? int(InputUIEventType::PressDown) : 0});
     run.Step();
     Heal(Hero());
     Hero().SetPosition(middle);

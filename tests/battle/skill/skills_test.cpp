@@ -15,6 +15,7 @@
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
+#include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
 using testing::FloatNear;
@@ -38,14 +39,14 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 1});
   const int64_t healthy = Dummy().HPValue();
   run.Take<LMEvent_SkillStart>(), run.Take<LMEvent_SkillCDStart>();
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   const auto started = run.Take<LMEvent_SkillStart>();
   ASSERT_EQ(started.size(), 1u);
   EXPECT_EQ(started[0].Time, 1);
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(5004));
-  run.Step(1, 2);  // ignored during the skill
+  run.Step(1, SkillBtns::ActiveSkill);  // ignored during the skill
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
   run.Step(30);
@@ -58,7 +59,7 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   ActiveSkill().ChangeCDTimer(-100);
   Dummy().SetPosition(run.Hero().Position() + run.Hero().transform->Forward() * 3);
   Dummy().DataEntity->CurrentHP = healthy;
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
   run.Step(8);
   EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet reaches the monster
@@ -67,7 +68,7 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
 // The skill runs for 1 s, and can start again after 8 s.
 TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
   run.Take<LMEvent_SkillCDStart>();
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   int frames = 0;
   const auto until = [&](auto test) {
     for (; !test() && frames < 200; ++frames) run.Step();
@@ -84,7 +85,7 @@ TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
     for (const auto& event : run.Take<LMEvent_SkillCDStart>()) told.emplace_back(event.CDTime, event.CurTime);
     return told;
   };
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_THAT(change(-0.5_fp), IsEmpty());  // during the skill, the button only shows the cooldown earlier
   EXPECT_THAT(change(-3), ElementsAre(Pair(7, FloatNear(2.566f, 0.001f))));
   EXPECT_THAT(change(-10), ElementsAre(std::pair(7.0f, 7.0f)));
@@ -101,7 +102,7 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   constexpr int64_t healthy = 1'000'000;
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = healthy;
   run.Take<LMEvent_BindView>();
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
   EXPECT_TRUE(hero.GetBuffByID(5001));
   run.Step(5);
@@ -127,7 +128,7 @@ TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
   run.stick = {0, -1};
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   FP way;
   bool looksBack = false;
   for (int frame = 0; frame < 7; ++frame) {
@@ -142,7 +143,7 @@ TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
 }
 
 TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
   const Ref<Skill> old(&ActiveSkill());
   run.Hero().SkillComp->ChangeActiveSkill(10021);
@@ -150,12 +151,12 @@ TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
   EXPECT_EQ(ActiveSkill().Cfg().Id, 10021);
   EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
   run.Hero().SkillComp->ChangeActiveSkill(99999);  // which has no file
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
 TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step(2);
   LevelRun::Kill(run.Hero());
   ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
@@ -167,7 +168,7 @@ TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   hero.SkillComp->ChangeActiveSkill(10021);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position();
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step(4);
   const TSVector place = hero.Position();
   EXPECT_NE(place, start);

@@ -10,6 +10,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "config/tables/skills.h"
+#include "view/controls/skill_btns.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -70,7 +71,8 @@ TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
   for (int round = 0; round < 300; ++round) {
     const int skill = first + int(chance() % unsigned(last - first + 1));
     chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = true, .touchState = 3});
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = true, .touchState = int(InputUIEventType::PressDown)});
     run.stick = {chance() % 2, 0};
     run.Step(2 + int(chance() % 12));
     run.Forget();
@@ -287,7 +289,7 @@ TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
   Learn(feasting);
   Learn(eager);
   Hero().SetHPValue(Hero().HPMaxValue() / 5);
-  run.Step(1, 2);
+  run.Step(1, SkillBtns::ActiveSkill);
   run.Step();
   const auto wait = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
   const int64_t hurt = Hero().HPValue();

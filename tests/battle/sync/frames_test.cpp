@@ -10,6 +10,7 @@
 #include "proto/messages.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
+#include "view/controls/skill_btns.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -117,8 +118,14 @@ TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
 
 TEST(FrameInput, KeepsTapsOfAllSamplesAndTheDirectionOfTheLast) {
   InputMgr input;
-  input.UpdateInput({.inputDir = {1, 0}, .isInputFire = true, .skillId = 2, .touchState = 3});
-  input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}, .skillId = 3, .isLongPress = true, .touchState = 5});
+  input.UpdateInput({.inputDir = {1, 0},
+                     .isInputFire = true,
+                     .skillId = SkillBtns::ActiveSkill,
+                     .touchState = int(InputUIEventType::PressDown)});
+  input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp},
+                     .skillId = SkillBtns::Weapon,
+                     .isLongPress = true,
+                     .touchState = int(InputUIEventType::LongPress)});
   input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}});
   const auto action = input.GetInput();
   EXPECT_EQ(std::pair(action->inputDirX, action->inputDirY), std::pair(707, -1));
@@ -217,8 +224,11 @@ TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
   run.Step(60);
   Player& hero = run.Hero();
   const FP start = hero.Position().x;
-  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-      {.inputDir = {1, 0}, .isInputFire = true, .skillId = 1, .isLongPress = true, .touchState = 3});
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0},
+                                                   .isInputFire = true,
+                                                   .skillId = SkillBtns::Interaction,
+                                                   .isLongPress = true,
+                                                   .touchState = int(InputUIEventType::PressDown)});
   EXPECT_EQ(After(330), 5);
   EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // pressed once
   EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);

@@ -185,9 +185,9 @@ void Act(WorldMgr& world, Chance& chance, PlayerInput& input) {
   input.inputDir = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
   if (chance.Below(8) == 0) input.inputDir = {FP(chance.Below(3) - 1), FP(chance.Below(3) - 1)};
   input.isInputFire = chance.Below(3) == 0;
-  input.touchState = 3;
+  input.touchState = int(InputUIEventType::PressDown);
   input.isLongPress = chance.Below(20) == 0;
-  if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);
+  if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);  // any action button
 }
 
 void Play(const Battle& battle, std::size_t own, int channel) {

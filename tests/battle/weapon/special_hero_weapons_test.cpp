@@ -45,7 +45,8 @@ struct HeroWeaponsTest : ArenaTest {
   void Attack() { Arms().CurData()->HeroWeapon->Attack(); }
   void HoldTrigger(int frames) {
     for (int i = 0; i < frames; ++i) {
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = i == 0, .isLongPress = i > 0, .touchState = 3});
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = i == 0, .isLongPress = i > 0, .touchState = int(InputUIEventType::PressDown)});
       run.Step();
     }
   }
@@ -148,7 +149,7 @@ TEST_F(HeroWeaponsTest, ShowsEachFullChargeOnce) {
     for (int frame = 0; frame < 50; ++frame) {
       run.stick = {frame / 5 % 2 ? 1 : 0, 0};  // he walks, stands and walks
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = frame == 0, .isLongPress = frame > 0, .touchState = 3});
+          {.isInputFire = frame == 0, .isLongPress = frame > 0, .touchState = int(InputUIEventType::PressDown)});
       run.Step();
       for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
         if (effect->FxID == 4000001) shown.insert(effect->ID);
@@ -317,7 +318,7 @@ TEST(Charge, EndsWhenATeammateLeaves) {
         Inputs inputs;
         for (auto& input : inputs) input = Make<TPlayerInputData>();
         const auto& action = inputs[1]->playerInputAction = Make<TPlayerInputAction>();
-        action->touchState = 3;
+        action->touchState = uint8_t(InputUIEventType::PressDown);
         action->isInputFire = tick == 0;
         action->isLongPress = tick > 0;
         device.Frame(tick++, inputs);

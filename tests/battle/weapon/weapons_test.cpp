@@ -13,6 +13,7 @@
 #include "proto/weapon.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
+#include "view/controls/skill_btns.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -135,7 +136,7 @@ struct WeaponsTest : ArenaTest {
   void HoldTrigger(int frames, int pressedEach = 8) {
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = i % pressedEach == 0, .isLongPress = i > 0, .touchState = 3});
+          {.isInputFire = i % pressedEach == 0, .isLongPress = i > 0, .touchState = int(InputUIEventType::PressDown)});
       run.Step();
     }
   }
@@ -379,8 +380,9 @@ TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
 TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
   Pick(rifle);
   const Ref before(&Pick(ray));
-  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true, .touchState = 3});
-  run.Step(1, 3);  // the button that changes weapons
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+      {.isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
+  run.Step(1, SkillBtns::Weapon);  // changes weapons
   run.Step();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
   EXPECT_FALSE(before->CurBullet);
