@@ -148,7 +148,7 @@ TEST_F(Beasts130007Test, FireABombThatLeavesTwoFields) {
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
-// A hero who comes 7 frames later isn't hurt.
+// The strike hurts only at one moment: 0.3 s (5 frames) after it appears.
 TEST_F(Beasts130007Test, StrikeOnlyAHeroWhoIsThereAtThatMoment) {
   const auto bombardier = Add(140005, {3, 0, -18});
   bombardier->BehaviorTree = nullptr;
@@ -156,7 +156,7 @@ TEST_F(Beasts130007Test, StrikeOnlyAHeroWhoIsThereAtThatMoment) {
   const auto strike = [&](int arrives) {
     const TSVector place{6, 0, -16};
     run.Hero().SetPosition({5, 0, -13});
-    run.Step(20);
+    run.Step(20);  // the strike before has ended by then
     const auto health = [&] { return run.Hero().HPValue() + run.Hero().DataEntity->CurrentShield; };
     const int64_t healthy = health();
     bombardier->Weapon->BulletCreater().CreateBulletOne({})->SetPosition(place);

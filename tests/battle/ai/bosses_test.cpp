@@ -390,24 +390,26 @@ TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
 }
 
+// The hero stands in the middle. The nearest edge is 5 units from him. Crossing it hurts him, in either direction.
 TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesIt) {
+  constexpr int triangle = 1500070402, spear = 1500070401;
   Boss(150007, "15000704");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070402).empty(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(triangle).empty(); }));
   const TSVector middle = run.Hero().Position();
   const auto hurtAt = [&](TSVector offset) {
     run.Hero().SetPosition(middle + offset);
-    Step();
+    Step();  // heals him before the frame
     return run.Hero().HPValue() < run.Hero().HPMaxValue();
   };
-  EXPECT_FALSE(hurtAt({0, 0, 4}));
-  EXPECT_TRUE(hurtAt({0, 0, 6}));
-  EXPECT_FALSE(hurtAt({1, 0, 6}));
-  EXPECT_TRUE(hurtAt({0, 0, 4}));
-  const auto spears = Births(1500070401, 80);
-  EXPECT_EQ(spears.size(), 3u);
+  EXPECT_FALSE(hurtAt({0, 0, 4}));  // still inside
+  EXPECT_TRUE(hurtAt({0, 0, 6}));   // out
+  EXPECT_FALSE(hurtAt({1, 0, 6}));  // still outside
+  EXPECT_TRUE(hurtAt({0, 0, 4}));   // and in again
+  const auto spears = Births(spear, 80);
+  EXPECT_EQ(spears.size(), 3u);  // waves of three
   EXPECT_THAT(spears, Each(testing::Pair(testing::_, 3)));
   Step(10);
-  EXPECT_TRUE(Bullets(1500070402).empty());
+  EXPECT_TRUE(Bullets(triangle).empty());
 }
 
 TEST_F(BossesTest, AShieldIsHeldForAWhile) {

@@ -50,7 +50,9 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
          .faceTarget = false});
   }
   static CAttributeBase& Of(Entity& entity) { return *entity.DataEntity->attribute; }
+  // Adds to the attribute. Keys that end with "%" are in ten-thousandths: 5000 is 50 %.
   static void Set(Entity& entity, std::string_view key, int64_t value) { Of(entity).Excute(key, value); }
+  // HP below the maximum.
   static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   static void Heal(Entity& entity) { entity.SetHPValue(entity.HPMaxValue()); }
   std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }

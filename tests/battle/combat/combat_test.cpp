@@ -18,6 +18,8 @@ namespace {
 
 constexpr int shot = 9900001, harmless = 9900002;
 
+// Times are in ms. "HP - 1000/50" takes 50 HP each second. sOverTypeData begins with the highest level of a buff, and
+// ends with the buff that follows at that level.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
@@ -74,10 +76,10 @@ TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
   CEntityData& own = *enemy->DataEntity;
   const auto real = [&](const CAttackData& hit) { return own.GetHurt(hit).attack_Real; };
   Set(*enemy, "TrapHittedReduce", 10);
-  EXPECT_EQ(real(Hit(EAttackSource::eTrap, -3)), -1);
+  EXPECT_EQ(real(Hit(EAttackSource::eTrap, -3)), -1);  // each hit takes at least 1 HP
   Set(*enemy, "Att_Element_Resist", 20);
   Set(*enemy, "Att_Element_Resist%", 5000);
-  EXPECT_EQ(real(Hit(EAttackSource::eSkill, -100)), -39);
+  EXPECT_EQ(real(Hit(EAttackSource::eSkill, -100)), -39);  // half of 100 - 20; 50 % is a little more than 0.5
 
   Player& hero = Hero();
   const CAttackData body = Hit(EAttackSource::eBody, -100, &hero);
@@ -86,7 +88,7 @@ TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
   Set(hero, "HitToQualitySmall", 10);
   Set(hero, "HitToQualitySmall%", 5000);
   Set(hero, "HitToQualityBig", 1000);  // the target is small
-  EXPECT_EQ(real(body), -165);
+  EXPECT_EQ(real(body), -165);         // 100 + 10, and 50 % more
   Set(*enemy, "BodyHittedReduce", 65);
   EXPECT_EQ(real(body), -100);
   Set(hero, "CritSuperRate%", 10001);
@@ -227,7 +229,7 @@ TEST_F(CombatTest, ChangesTheHpWithTheirMaximum) {
 TEST_F(CombatTest, RepeatsTheEffectsOfABuffUntilItsTimeIsUp) {
   Give(*enemy, 9001);
   run.Step(60);
-  EXPECT_EQ(Lost(*enemy), 150);
+  EXPECT_EQ(Lost(*enemy), 150);  // three times 50 in 3.5 s
   EXPECT_EQ(enemy->GetBuffByID(9001), nullptr);
   Give(*enemy, 9010);  // a formula: 100 × (2 + 1), once in 0.7 s
   run.Step(20);

@@ -338,7 +338,8 @@ TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
 
 TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
   run.Tell([](BattleRun& told) {
-    for (const auto& [state, kind] : {std::pair(1, 1002), {1, 1003}, {2, 1002}}) {
+    for (const auto& [state, kind] :
+         {std::pair(int(E_TASK_STATE_PROGRESS), 1002), {E_TASK_STATE_PROGRESS, 1003}, {E_TASK_STATE_FINISHED, 1002}}) {
       const auto desire = Make<TSimpleDesire>();
       desire->iCommonId = kind;
       desire->iDesireId = 10 * state + kind;

@@ -294,7 +294,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
 TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   LevelRun run([] {
     std::string text = *Assets::Bytes(LevelRun::mapA);
-    text.replace(text.find("219999"), 6, "0");  // the only monster of the first wave
+    text.replace(text.find("219999"), 6, "0");  // 119999 in the file: the only monster of the first wave
     Assets::Provide(LevelRun::mapA, text);
   });
   run.stick = {0, -1};
@@ -304,7 +304,8 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
 }
 
-// The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place.
+// The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place. The
+// map's file has each id plus 100000: 250999 is the boss 150999.
 TEST(LevelRun, OpensThePortalInALairWithoutItsBoss) {
   for (const char* const waits : {"0", "219999"}) {
     SCOPED_TRACE(waits);
@@ -392,7 +393,8 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
-// The server's tables are newer than this client.
+// The server's tables are newer than this client, which lacks Cove, Reef and Moor. A level that has no other map repeats
+// the one before.
 TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   LevelRun run([] {
     AddToSampleGame(
@@ -413,6 +415,8 @@ TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
+// Level 6 is the first of stage 2. Its row has two themes, each with a title. Spaces and gaps in a list of maps are
+// ignored.
 TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   LevelRun run([] {
     AddToSampleGame(
@@ -431,6 +435,7 @@ TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
   EXPECT_EQ(run.Take<LMEvent_MapChangeTheme>().back().themeID, map.ThemeID);
   const auto name = run.Take<LMEvent_GotoNextMap>().back();
   EXPECT_EQ(std::pair(name.MapName, name.MapTitle), std::pair("2-1"s, map.ThemeID == 2 ? "Moor"s : "Reef"s));
+  // The visited rooms: only the start, by its name in the map's file.
   EXPECT_THAT(run.Take<LMEvent_MiniMapState>().back().hadBeenNames, ElementsAre("start_0_9_9_1_1_0_2_0_0_0_0_1_3"));
 }
 

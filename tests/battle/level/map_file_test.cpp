@@ -149,13 +149,15 @@ TEST(MapFile, LetsNothingStandInADoor) {
 }
 
 TEST(MapFile, PutsAThingOnItsFloor) {
+  constexpr int water = 10600, rock = 10200;
   std::string text = LevelRun::drawing;
   text.insert(text.find("grid"), "w 10600 10200\n");
   text.replace(text.find("#...f...#"), 9, "#..w....#");
   const auto map = ReadLevelMap(WriteLevelMap(text), 1);
   ASSERT_TRUE(map);
-  EXPECT_EQ(map->mapBase1_floor(4, 5), 10600);
-  EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), 10200);
+  EXPECT_EQ(map->mapBase1_floor(4, 5), water);
+  // The same cell: things are stored by their place in the room, which begins at (1, 1).
+  EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), rock);
 }
 
 TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {

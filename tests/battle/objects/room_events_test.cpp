@@ -23,6 +23,9 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
+constexpr int shotgun = 80003;
+constexpr int lacksGold = 1, stranger = 2, partIsTaken = 3, noWeapon = 5, modified = 7;  // as RoomEvent::Reply
+
 constexpr const char* rows = R"(
 [Event_Custom]
 iID  iNpcId  iNpcLev  sNpcReward
@@ -55,7 +58,7 @@ struct RoomEvents : ArenaTest {
       run.Step(2, SkillBtns::Interaction);
     }
   }
-  std::vector<int> Answers() {  // see RoomEvent::Reply
+  std::vector<int> Answers() {  // what the objects reply to presses
     std::vector<int> codes;
     for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
     return codes;
@@ -88,7 +91,7 @@ TEST_F(RoomEvents, CostTheirPriceAndCanBeUsedOnce) {
   const auto most = Hero().HPMaxValue();
   Hero().BattleData().AddGold(4);
   Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(1));
+  EXPECT_THAT(Answers(), ElementsAre(lacksGold));
   EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(4, most));
   Hero().BattleData().AddGold(1);
   Press();
@@ -281,7 +284,7 @@ struct Guests : RoomEvents {};
 TEST_F(Guests, GiveNothingToStrangers) {
   const auto guest = Put(10724);
   Press();
-  EXPECT_THAT(Answers(), ElementsAre(2));
+  EXPECT_THAT(Answers(), ElementsAre(stranger));
   Knows(2004);
   Press(2);
   EXPECT_THAT(DroppedIDs(), ElementsAre(30103));
@@ -295,7 +298,7 @@ TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
     ErrorLog errors;
     const auto guest = Put(id);
     Press(3);
-    EXPECT_THAT(Answers(), ElementsAre(2, 2, 2));
+    EXPECT_THAT(Answers(), ElementsAre(stranger, stranger, stranger));
     EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
     EXPECT_THAT(errors.Take(), SizeIs(1));
     guest->DisposeAll();
@@ -307,7 +310,7 @@ TEST_F(Guests, SellAnyNumberOfTimesAndDropNothingBehindTheWall) {
   Put(10725);
   Hero().BattleData().AddGold(10);
   Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(1));  // he has just the price, and would have to keep a coin
+  EXPECT_THAT(Answers(), ElementsAre(lacksGold));  // he has just the price, and would have to keep a coin
   Hero().BattleData().AddGold(141);
   for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some presses take goods that he bought
   EXPECT_EQ(Gold(), 11);
@@ -320,10 +323,10 @@ TEST_F(Guests, ExchangeAWeaponButNotALentOne) {
   Knows(2002);
   Put(10722);
   const int before = Hero().WeaponComp->GetMainWeaponID();
-  Hero().WeaponComp->TmpReplaceWeapon(80003);
-  Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(5));
-  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), 80003);
+  Hero().WeaponComp->TmpReplaceWeapon(shotgun);  // a skill lends it to him
+  Press(2);                                      // the first press only shows the offer
+  EXPECT_THAT(Answers(), ElementsAre(noWeapon));
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), shotgun);
   Hero().WeaponComp->TmpResumeWeapon();
   Press(2);
   EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
@@ -335,11 +338,11 @@ TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
   CWeaponComp& arms = *Hero().WeaponComp;
   arms.OnPickWeapon(80001, {.createPos = middle});
   Hero().BattleData().AddGold(100);
-  arms.TmpReplaceWeapon(80003);  // a skill lends it to him
+  arms.TmpReplaceWeapon(shotgun);  // a skill lends it to him
   Press(2);
   arms.TmpResumeWeapon();
   Press(4);
-  EXPECT_THAT(Answers(), ElementsAre(5, 7, 3));
+  EXPECT_THAT(Answers(), ElementsAre(noWeapon, modified, partIsTaken));
   EXPECT_EQ(Gold(), 80);
   run.Step(60);
   EXPECT_TRUE(arms.CurData()->Part->IsInstall);

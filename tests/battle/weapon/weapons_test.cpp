@@ -47,6 +47,11 @@ constexpr int oddity = 88021;   // a boomerang gun whose bullets don't come back
 constexpr int lantern = 88022;  // brings the torch as its secondary weapon
 constexpr int axe = 98001;      // a melee weapon that charges, and throws bullets
 
+constexpr int barrel = 70901, charm = 70903;  // weapon parts: Attack + 10, HPMax + 20
+
+// iAttackType is a WeaponRemoteAttackType. [Item] has weapons (iItemType 3) and their parts (2). A weapon's
+// sWeaponParts lists the parts that fit it, with the chance of each out of 10000. sComPoseFormula lists the weapons of
+// a synthesis.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAttackSpeed  sRandomAngle  sBackRatio  iHurtShapeType  sHurtShapeParam
@@ -158,7 +163,7 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   EXPECT_TRUE(Arms().CurData()->IsMainWeapon);
   Arms().ChangeWeapon();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
   const auto thrown = Arms().CurData();
   Pick(volley);
   EXPECT_THAT(Carried(), ElementsAre(fan, volley));
@@ -178,23 +183,23 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
 TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
   const int64_t bare = Attack();
   Pick(rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);  // an unknown part
   EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData().Get(), 0), WeaponPartErr::PartNoExist);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::PartIsExist);
+  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::PartIsExist);
   EXPECT_EQ(Attack(), bare + 10);
   Arms().ChangeWeapon();  // there is no other
   EXPECT_EQ(Attack(), bare + 10);
   Pick(formA);
   EXPECT_EQ(Attack(), bare);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70901), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
   Arms().ChangeWeapon();  // both have the same part
   EXPECT_EQ(Attack(), bare + 10);
   Arms().ChangeWeapon();
 
   Arms().ChangeTransforWeaponNext();  // takes its part along
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
-  EXPECT_EQ(Arms().CurData()->Part->PartId, 70901);
+  EXPECT_EQ(Arms().CurData()->Part->PartId, barrel);
   EXPECT_EQ(Attack(), bare + 10);
   ErrorLog log;
   Arms().ChangeTransforWeaponNext();
@@ -205,9 +210,9 @@ TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
 TEST_F(WeaponsTest, KeepsTheBuffOfTheMainWeaponWhenAnotherOneIsReplaced) {
   const int64_t bare = Attack();
   const int other = Pick(formA).UID;
-  Arms().OnPickWeaponPart(70901);
+  Arms().OnPickWeaponPart(barrel);
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901);
+  Arms().OnPickWeaponPart(barrel);
   EXPECT_TRUE(Arms().Replace2NewWeapon(other, formB));
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
   EXPECT_EQ(Attack(), bare + 10);
@@ -261,15 +266,15 @@ TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
 // The main core may read an event much later.
 TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901);
+  Arms().OnPickWeaponPart(barrel);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
   Arms().InstallWeaponPart(Arms().CurData().Get(), 0);
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
-  EXPECT_EQ(parts[0].weaponPrat, 70901);
-  EXPECT_EQ(over.curWeapon, (WeaponShown{.ID = rifle, .PartId = 70901, .IsMainWeapon = true}));
+  EXPECT_EQ(parts[0].weaponPrat, barrel);
+  EXPECT_EQ(over.curWeapon, (WeaponShown{.ID = rifle, .PartId = barrel, .IsMainWeapon = true}));
   EXPECT_THAT(over.weapons, ElementsAre(over.curWeapon));
 }
 
@@ -335,12 +340,12 @@ TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
   EXPECT_EQ(data.CurrentMP, 20);
   Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(40), int64_t(50)));
-  Hero().SetHPValue(5), data.CurrentMP = 5;
+  Hero().SetHPValue(5), data.CurrentMP = 5;  // less than the amulet gave: 1 HP and no energy stay
   Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
 
   Pick(helper);
-  ASSERT_EQ(Arms().OnPickWeaponPart(70903), WeaponPartErr::Succ);  // "HPMax + 20"
+  ASSERT_EQ(Arms().OnPickWeaponPart(charm), WeaponPartErr::Succ);  // "HPMax + 20"
   Hero().SetHPValue(40);
   for (int i = 0; i < 4; ++i) Arms().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
@@ -415,7 +420,7 @@ TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
 
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(70901);
+  Arms().OnPickWeaponPart(barrel);
   Pick(80001);  // the old hero's own
   const auto others = Arms().WeaponList();
   Arms().DestroyAllWeapon();
@@ -424,7 +429,7 @@ TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   EXPECT_THAT(Carried(), ElementsAre(80002, rifle));
   const std::tuple<int, int, int> own[] = {{1001, 4, 80001}, {1001, 5, 80002}, {1101, 5, 90001}, {7, 5, -1}};
   for (const auto& [hero, level, weapon] : own) EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon);
-  EXPECT_EQ(Arms().WeaponList()[1]->Part->PartId, 70901);
+  EXPECT_EQ(Arms().WeaponList()[1]->Part->PartId, barrel);
 }
 
 TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
@@ -440,8 +445,8 @@ TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
 
 TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   Pick(fan).HeroWeapon->Attack();
-  EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));
-  Set(Hero(), "BulletForSide", 1);
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));  // 15 degrees apart
+  Set(Hero(), "BulletForSide", 1);                                    // one more bullet
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.Step();
   Arms().CurData()->HeroWeapon->Attack();
@@ -466,7 +471,7 @@ TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
 }
 
 TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
-  Set(Hero(), "CritRate%", -20000);
+  Set(Hero(), "CritRate%", -20000);  // no critical hits
   const auto near = Target({0, 0, 3}), far = Target({0, 0, 3.5_fp}), farthest = Target({0, 0, -4});
   const auto attack = [&](int gun) {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
@@ -531,7 +536,7 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
   }
   EXPECT_THAT(charges, ElementsAre(2, 3, 1));
   ASSERT_THAT(Bullets(), SizeIs(1));
-  EXPECT_EQ(Bullets()[0]->IDType, 9900002);
+  EXPECT_EQ(Bullets()[0]->IDType, other);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   Arms().ChargeForSpell(weapon, true);  // three grids of half a second
   run.Step(22);
@@ -726,17 +731,18 @@ TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
     for (int frame = 0; frame < 60; ++frame) {
       run.stick = {frame / 4 % 2 ? -1 : 1, 0};
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = frame == 0, .isLongPress = true});
-      run.Step(1, frame == 10 ? 3 : 0);
+      run.Step(1, frame == 10 ? int(SkillBtns::Weapon) : 0);
       if (frame == 40) Heal(*enemy);  // the rifle's last bullets have hit by now
     }
     EXPECT_EQ(Arms().GetMainWeaponID(), next);
+    // The bow only charges, until the trigger is released.
     EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), next == bow);
     EXPECT_EQ(Lost(*enemy) > 0, next != bow) << next;
     enemy->SetIsDeleate(true);
   }
 }
 
-TEST_F(WeaponsTest, AHeroCanWalkAndShootAfterChangingFromAChargedWeapon) {
+TEST_F(WeaponsTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
   Pick(rifle);
   Pick(ray);
   HoldTrigger(20);
