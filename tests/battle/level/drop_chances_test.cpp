@@ -8,14 +8,16 @@
 
 namespace {
 
+using enum EGameObjFoodType;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// An entry of a list is "1;0;50;3000": its PropType, its id, how many, and the chance out of 10000. A price may follow.
 class Drops : public testing::Test {
  protected:
-  static std::vector<int> Kinds(const std::vector<Ref<BattleDropObject>>& drops) {
-    std::vector<int> kinds;
-    for (const auto& drop : drops) kinds.push_back(int(drop->DropType));
+  static std::vector<EGameObjFoodType> Kinds(const std::vector<Ref<BattleDropObject>>& drops) {
+    std::vector<EGameObjFoodType> kinds;
+    for (const auto& drop : drops) kinds.push_back(drop->DropType);
     return kinds;
   }
   // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn.
@@ -41,7 +43,7 @@ TEST_F(Drops, CarryWhatTheirPickupNeeds) {
   const auto drops = BattleDropObject::CreateDropObjsSure({"1;0;50;0", "2;3;20;0", "17;5;21;0", "2;1001;2;0;7",
                                                            "3;80001;1;0", "4;10011;1;0;300", "6;9;1;0;5", "2;1001;0;0"},
                                                           EDropItemFrom::eBox, 42);
-  EXPECT_THAT(Kinds(drops), ElementsAre(2001, 5001, 3001, 4001, 4002, 6001, 7001));
+  EXPECT_THAT(Kinds(drops), ElementsAre(eGold, eMg, eExp, eItem, eWeapon, eSkill, eBox));
   EXPECT_EQ(drops[0]->DropData.As<int>(), 50);
   EXPECT_EQ(drops[0]->ItemCount, 50);
   EXPECT_EQ(drops[2]->DropData.As<int>(), 21);
@@ -54,16 +56,16 @@ TEST_F(Drops, CarryWhatTheirPickupNeeds) {
 
 TEST_F(Drops, AreRolledForOnceOrForEachEntry) {
   const std::vector<std::string> entries = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
-  std::vector<int> kinds;
+  std::vector<EGameObjFoodType> kinds;
   const auto choose = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(entries, Rolls::Once)); };
-  EXPECT_EQ(WithFirstRoll(2999, choose), 1);
-  EXPECT_THAT(kinds, ElementsAre(2001));
+  EXPECT_EQ(WithFirstRoll(2999, choose), 1);  // below 3000: the first entry
+  EXPECT_THAT(kinds, ElementsAre(eGold));
   EXPECT_EQ(WithFirstRoll(3000, choose), 1);
-  EXPECT_THAT(kinds, ElementsAre(3001));
+  EXPECT_THAT(kinds, ElementsAre(eExp));
 
   const std::vector<std::string> certain = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
   EXPECT_EQ(WithFirstRoll(5, [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(certain, Rolls::ForEach)); }), 4);
-  EXPECT_THAT(kinds, ElementsAre(2001, 5001));
+  EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 
 TEST_F(Drops, AreNoneWhenTheListIsDamaged) {

@@ -109,7 +109,8 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   run.Step();
   const auto refusals = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_THAT(refusals, SizeIs(1));
-  EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID), std::pair(1, bread->ID));
+  constexpr int lacksGold = 1;
+  EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID), std::pair(lacksGold, bread->ID));
   EXPECT_EQ(Gold(), 299);
 
   run.Hero().BattleData().AddGold(2);
@@ -349,7 +350,7 @@ TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
 
 TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   const auto data = Make<DropBoxData>();
-  data->BoxID = 99, data->SalePrice = 10;
+  data->BoxID = 99, data->SalePrice = 10;  // an unknown box
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
   box->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Hero().BattleData().AddGold(10);
@@ -361,7 +362,7 @@ TEST_F(Pickups, OfEmptyBoxesCostNothing) {
 
   TBoxItem empty;
   box->Box_Data = Row<TBoxItem>(&empty);
-  for (const char* const unlucky : {"2;30101;1;0", "2;999;1;10000"}) {
+  for (const char* const unlucky : {"2;30101;1;0", "2;999;1;10000"}) {  // a chance of 0; an unknown item
     empty.sItemId = unlucky;
     Nudge();
     ASSERT_TRUE(run.Hero().OptTarget);

@@ -40,7 +40,7 @@ struct Resources : ArenaTest {
     const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
   }
-  void Carry(int id, int16_t wear) {
+  void Carry(int id, int16_t wear) {  // wear: what is left of it; each blow takes 10
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
   }
   void StepAside() {  // towards the tree, which notices heroes only when they move

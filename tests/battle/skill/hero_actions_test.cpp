@@ -41,6 +41,8 @@ struct HeroActionsTest : ArenaTest {
   std::string_view State() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
 };
 
+// actionType is an ActionType of skill_records.h. These lend a weapon, let the hero grow, show an effect, play a clip,
+// do nothing (7 and 9), and jump invisibly.
 constexpr const char* everything = R"({"Actions": [
   {"actionType": 21, "Duration": 700, "Args": [{"IntValue": 90001}]},
   {"actionType": 22, "Duration": 700, "Args": [{"IntValue": 300}, {"IntValue": 2000}]},

@@ -62,7 +62,7 @@ TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
   EXPECT_THAT(skills, Not(Contains(testing::Pointee(testing::Field(&SkillCfgOne::Id, 10021)))));
 }
 
-// --- actions
+// --- actions. Their actionType is an ActionType of skill_records.h.
 
 TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");

@@ -15,6 +15,25 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
+constexpr int pistol = 80001;
+constexpr int spreader = 80009;        // each bullet follows an enemy of its own
+constexpr int sorter = 83022;          // a bullet for each of the nearest enemies
+constexpr int linker = 80013;          // beams join its bullets that have stuck
+constexpr int piercer = 81002;         // its bullets pass through enemies
+constexpr int chargedPiercer = 80016;  // the same, but only after a long charge
+constexpr int limited = 80021;         // four bullets in flight at most
+constexpr int gatherer = 80028;        // its bullets gather around the hero first
+constexpr int mixer = 80035;           // three kinds of bullets in each shot
+constexpr int bomber = 80062;          // bombs across the room, and then a rest
+constexpr int grenade = 80056;         // the hero throws the weapon itself
+constexpr int boxBreaker = 81004;      // breaks a box if there is no enemy
+constexpr int ringGun = 81105;         // a ring of bullets around the hero
+constexpr int charm = 80025;           // gives itself for the hero's life
+constexpr int furnace = 90012;         // its charge costs energy, and hurts nearby
+constexpr int sacrifice = 90013;       // a full charge strikes the room, for HP
+constexpr int spent = 90014;           // what the sacrifice becomes
+constexpr int lamp = 90015;            // calls a helper
+
 constexpr const char* rows = R"(
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iCumulateFullFxID
@@ -62,7 +81,7 @@ struct HeroWeaponsTest : ArenaTest {
 
 TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
   const auto near = Target({0, 0, 2}), far = Target({2, 0, 3});
-  Pick(80009);
+  Pick(spreader);
   Attack();
   run.Step(3);
   std::vector<Entity*> targets;
@@ -70,7 +89,7 @@ TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
   EXPECT_THAT(targets, UnorderedElementsAre(near.Get(), far.Get(), near.Get()));
 
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
-  Pick(83022);
+  Pick(sorter);
   Attack();
   EXPECT_THAT(Bullets(), SizeIs(2));
   far->DisposeAll();
@@ -81,7 +100,7 @@ TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
 
 TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
   const auto left = Target({-2, 0, 2}), between = Target({0, 0, 2}), right = Target({2, 0, 2});
-  Pick(80013);
+  Pick(linker);
   for (const auto& target : {left, right}) {
     Hero().transform->SetRotation(Rotation::Euler(0, target == left ? 315 : 45, 0));
     Attack();
@@ -95,7 +114,7 @@ TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
 
 // Both the bullet that has stuck in a wall for long, and the one that kills the last enemy.
 TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
-  Pick(80013);
+  Pick(linker);
   Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
   Attack();
   const auto inWall = Bullets().back();
@@ -137,13 +156,13 @@ TEST_F(HeroWeaponsTest, BulletsPassThroughEnemiesAfterALongChargeOrFromTheRightG
     Bullets().back()->DisposeAll();
     return passes;
   };
-  EXPECT_FALSE(through(80016, 0.9_fp));
-  EXPECT_TRUE(through(80016, 1));
-  EXPECT_TRUE(through(81002, 0));
+  EXPECT_FALSE(through(chargedPiercer, 0.9_fp));
+  EXPECT_TRUE(through(chargedPiercer, 1));
+  EXPECT_TRUE(through(piercer, 0));
 }
 
 TEST_F(HeroWeaponsTest, ShowsEachFullChargeOnce) {
-  Pick(80016);
+  Pick(chargedPiercer);
   std::set<int> shown;
   for (std::size_t charge = 1; charge <= 2; ++charge) {
     for (int frame = 0; frame < 50; ++frame) {
@@ -162,7 +181,7 @@ TEST_F(HeroWeaponsTest, ShowsEachFullChargeOnce) {
 }
 
 TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
-  Pick(80021);
+  Pick(limited);
   for (int i = 0; i < 6; ++i) Attack();
   EXPECT_THAT(Bullets(), SizeIs(4));
   Bullets()[0]->DisposeAll();
@@ -171,7 +190,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
 
   const auto enemy = Target({0, 0, 3});
-  Pick(80028);
+  Pick(gatherer);
   for (int i = 0; i < 2; ++i) {  // two gather with each shot
     Attack();
     run.Step(20);
@@ -184,7 +203,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   EXPECT_GT(Lost(*enemy), 0);
 
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
-  Pick(80035);
+  Pick(mixer);
   Attack();
   std::vector<int> ids;
   for (const auto& bullet : Bullets()) ids.push_back(bullet->IDType);
@@ -192,7 +211,7 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
 }
 
 TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
-  WeaponNormal& weapon = Pick(80021);
+  WeaponNormal& weapon = Pick(limited);
   for (int i = 0; i < 3; ++i) Attack();
   const int64_t energy = Hero().DataEntity->CurrentMP;
   for (int i = 0; i < 2; ++i) Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
@@ -205,7 +224,7 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
 }
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
-  Pick(80062);
+  Pick(bomber);
   EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
   const auto enemy = Target({2, 0, 2});
   Attack();
@@ -222,14 +241,14 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
 }
 
 TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
-  Pick(80001);
-  Pick(80056);
+  Pick(pistol);
+  Pick(grenade);
   Set(Hero(), "BulletQuickShoot", 1);
   Hero().SetPosition(middle + TSVector{2, 0, 2});
   const auto enemy = Target({-1, 0, -1});
   Attack();
   run.Step(5);
-  EXPECT_EQ(Arms().GetMainWeaponID(), 80001);
+  EXPECT_EQ(Arms().GetMainWeaponID(), pistol);
   EXPECT_THAT(Arms().WeaponList(), SizeIs(1));
   run.Step(90);
   EXPECT_GT(Lost(*enemy), 0);
@@ -239,7 +258,7 @@ TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
 TEST_F(HeroWeaponsTest, BreaksABoxWhenThereIsNoEnemy) {
   const auto box = run.World().CreateEntityByTypeID(13013, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
   run.Step();
-  Pick(81004);
+  Pick(boxBreaker);
   Attack();
   run.Step(2);
   EXPECT_TRUE(box->IsDisposed());
@@ -249,7 +268,7 @@ TEST_F(HeroWeaponsTest, BreaksABoxWhenThereIsNoEnemy) {
 }
 
 TEST_F(HeroWeaponsTest, FiresANewRingWhenNoBulletOfTheLastOneIsLeft) {
-  Pick(81105);  // fires at once: the ring's middle and three bullets
+  Pick(ringGun);  // fires at once: the ring's middle and three bullets
   EXPECT_THAT(Bullets(), SizeIs(4));
   run.Step(5);
   Attack();
@@ -271,7 +290,7 @@ TEST_F(HeroWeaponsTest, FiresANewRingWhenNoBulletOfTheLastOneIsLeft) {
 }
 
 TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
-  Pick(80028);
+  Pick(gatherer);
   Attack();
   run.Step(20);
   EXPECT_THAT(Bullets(), SizeIs(2));
@@ -279,7 +298,7 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
   for (int held = 1; held < 15; ++held) {  // a shot may be queued at that moment
-    Pick(81105);
+    Pick(ringGun);
     HoldTrigger(held);
     Arms().DestroyAllWeapon();
     run.Step(10);
@@ -288,7 +307,7 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
 }
 
 TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
-  Pick(80025);
+  Pick(charm);
   Attack();
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Kill(Hero());
@@ -300,7 +319,7 @@ TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
 }
 
 TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
-  Pick(90012);
+  Pick(furnace);
   const auto enemy = Target({0, 0, 1});
   const int before = Hero().DataEntity->GetCurrentMPValue();
   HoldTrigger(40);
@@ -309,7 +328,7 @@ TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
 }
 
 TEST(Charge, EndsWhenATeammateLeaves) {
-  for (const int weapon : {90012, 90013}) {
+  for (const int weapon : {furnace, sacrifice}) {
     Device device(0);
     device.Hero(1).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(1).Position()});
     int tick = 0;
@@ -340,8 +359,8 @@ TEST(Charge, EndsWhenATeammateLeaves) {
 
 TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   const auto enemy = Target({3, 0, 3});
-  Pick(80001);
-  Pick(90013);
+  Pick(pistol);
+  Pick(sacrifice);
   HoldTrigger(40);
   run.Step(5);
   EXPECT_EQ(Lost(*enemy), 0) << "too short";
@@ -354,12 +373,12 @@ TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   EXPECT_EQ(Lost(*enemy), 0);
   run.Step(5);
   EXPECT_GE(Lost(*enemy), 9999);
-  EXPECT_EQ(Arms().GetMainWeaponID(), 90014);
+  EXPECT_EQ(Arms().GetMainWeaponID(), spent);
   EXPECT_EQ(Hero().HPMaxValue(), 1);
 }
 
 TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
-  Pick(90015);
+  Pick(lamp);
   HoldTrigger(10);
   EXPECT_EQ(Helpers(), 1u);
   run.Step(230);
@@ -381,8 +400,8 @@ TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
   const Ref<Player> hero(&Hero());
   const std::function<void()> ends[] = {[&] { Arms().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
   for (const auto& end : ends) {
-    Pick(80001);
-    Arms().TmpReplaceWeapon(90015);
+    Pick(pistol);
+    Arms().TmpReplaceWeapon(lamp);
     HoldTrigger(10);
     EXPECT_EQ(Helpers(), 1u);
     end();
