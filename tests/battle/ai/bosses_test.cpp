@@ -55,7 +55,7 @@ TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
   Ref<MonsterEntity> called;
   ASSERT_TRUE(run.StepUntil([&] {
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->ActionMode == 1) called = monster;
+      if (monster->ActionMode == 1) called = monster;  // 1: a boss has let it out
     }
     return bool(called);
   }));

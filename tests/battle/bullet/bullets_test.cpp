@@ -461,8 +461,11 @@ struct EndingsTest : BulletsTest {
       Fire(id, 90);
     }
     for (const auto shape : {ShapeType::CIRCLE, ShapeType::BOX, ShapeType::SECTOR, ShapeType::Capsule}) {
-      run.World().CreateEffect(
-          {.pos = middle, .size = TSVector::one, .caller = &Hero(), .shapeType = shape, .targetMask = 1});
+      run.World().CreateEffect({.pos = middle,
+                                .size = TSVector::one,
+                                .caller = &Hero(),
+                                .shapeType = shape,
+                                .targetMask = EffectEntity::Enemies});
     }
     run.World().CreatePureEffect(4000244, middle, &Hero());
     run.Step();
@@ -704,7 +707,7 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
   struct Carrier : BulletHurtShape {
     int FxID() const override { return 4000244; }
     std::vector<int> BuffIDs() const override { return {5003}; }
-    int GetTargetMask() const override { return 1; }
+    int GetTargetMask() const override { return EffectEntity::Enemies; }
   };
   const auto away = Target({3, 0, 3});
   const auto carrier = FireAs<Carrier>(still, Hero());

@@ -77,7 +77,7 @@ TEST_F(WeaponBulletsTest, HurtATargetAgainWhileItStaysInside) {
     if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});
     if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // a target that comes back is hurt at once
   }
-  EXPECT_THAT(frames, ElementsAre(1, 9, 14));
+  EXPECT_THAT(frames, ElementsAre(1, 9, 14));  // again after 0.5 s, which are 8 frames
 }
 
 TEST_F(WeaponBulletsTest, TurnALaserOnceByItsOffsetAngle) {

@@ -39,7 +39,7 @@ TEST(AttributesTest, TakesFactorsAndChancesBackByTheirNegative) {
   factor.UpdateValue(2000);
   EXPECT_EQ(factor.ValueLong(), 12000);
   factor.UpdateValue(-2000);
-  EXPECT_EQ(factor.ValueLong(), 9999);
+  EXPECT_EQ(factor.ValueLong(), 9999);  // 10000, but for rounding
   ValueReduce chance;
   chance.UpdateValue(2000);
   chance.UpdateValue(5000);
@@ -55,6 +55,7 @@ TEST(AttributesTest, KeepsTheRulesOfSpecialKeys) {
   EXPECT_EQ(set.HitRate.ValueLong(), 0);  // without a character
   EXPECT_EQ(set.WeaponSlotNum.Value(), 2);
 
+  // Only the largest value counts. A negative one removes the value of that size.
   set.Excute("KillMonsterLessHP%", 1000);
   set.Excute("KillMonsterLessHP%", 500);
   set.Excute("KillMonsterLessHP%", -1000);

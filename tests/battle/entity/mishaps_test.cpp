@@ -28,7 +28,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
                                                      .isLongPress = Draw(5) == 0,
                                                      .touchState = Draw(2) ? int(InputUIEventType::PressDown) : 0});
     run.stick = {Draw(3) - 1, Draw(3) - 1};
-    run.Step(1, Draw(20) == 0 ? 1 + Draw(5) : 0);
+    run.Step(1, Draw(20) == 0 ? 1 + Draw(5) : 0);  // any action button
     run.Forget();
   }
 

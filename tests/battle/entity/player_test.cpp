@@ -245,7 +245,7 @@ TEST_F(HeroTest, GetsHpAndEnergyForHitsAndKills) {
   };
   EXPECT_EQ(gain(hero, 1), std::pair(int64_t(2), int64_t(3)));
   EXPECT_EQ(gain(*monster, 1), std::pair(int64_t(0), int64_t(0)));
-  EXPECT_EQ(gain(hero, 99), std::pair(int64_t(10), int64_t(8)));
+  EXPECT_EQ(gain(hero, 99), std::pair(int64_t(10), int64_t(8)));  // 2 + 8 and 3 + 5: a kill is a hit, too
 }
 
 TEST_F(HeroTest, EatsOnlyOutsideOfFights) {

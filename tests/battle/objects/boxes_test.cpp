@@ -99,8 +99,12 @@ TEST_F(Boxes, BreakUnderAreasOfHeroesButNotOfMonsters) {
   const auto enemy = Target({0, 0, -3});
   const auto blast = [&](Entity& caller, ShapeType shape, FP reach) {
     const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
-    run.World().CreateEffect(
-        {.pos = middle, .size = size, .caller = &caller, .AutoDeletLogic = 100, .shapeType = shape, .targetMask = 1});
+    run.World().CreateEffect({.pos = middle,
+                              .size = size,
+                              .caller = &caller,
+                              .AutoDeletLogic = 100,
+                              .shapeType = shape,
+                              .targetMask = EffectEntity::Enemies});
     return box->blood;
   };
   for (const auto shape : {ShapeType::CIRCLE, ShapeType::SECTOR}) {
@@ -290,7 +294,7 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
                             .caller = &Hero(),
                             .AutoDeletLogic = 100,
                             .shapeType = ShapeType::CIRCLE,
-                            .targetMask = 1});
+                            .targetMask = EffectEntity::Enemies});
   run.Step(3);
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);

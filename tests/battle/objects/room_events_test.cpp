@@ -42,7 +42,8 @@ struct RoomEvents : ArenaTest {
     run.Step();
     return Ref(dynamic_cast<T*>(made.Get()));
   }
-  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {  // until chance has made it this event
+  // Repeats until chance has made the object this event: 10709 becomes 10703 to 10705, and 10704 a later one.
+  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {
     for (;;) {
       const auto made = Put<CRoomObjGoodEntity10703>(event < 10706 ? 10709 : 10704);
       if (made->event_Custom_Turn->iMapEntityID == event) return made;
@@ -279,6 +280,7 @@ TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {
   EXPECT_GE(Gold(), before + 20);
 }
 
+// The guests 10722 to 10726 are the people 2002 to 2006. They only deal with players who know them.
 struct Guests : RoomEvents {};
 
 TEST_F(Guests, GiveNothingToStrangers) {
@@ -294,7 +296,7 @@ TEST_F(Guests, GiveNothingToStrangers) {
 TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
   Hero().BattleData().AddGold(100);
   for (const int id : {10724, 10725}) {
-    Knows(id - 8720, 9);
+    Knows(id - 8720, 9);  // the rows for level 9 are damaged
     ErrorLog errors;
     const auto guest = Put(id);
     Press(3);

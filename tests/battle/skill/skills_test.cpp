@@ -24,6 +24,9 @@ using testing::Pair;
 
 namespace {
 
+constexpr int charge = 10021;                                // an active skill
+constexpr int strong = 5001, stunned = 5002, slowed = 5004;  // buffs
+
 struct SkillsTest : testing::Test {
   LevelRun run;
   SkillsTest() { run.EnterHall(); }
@@ -45,7 +48,7 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   EXPECT_EQ(started[0].Time, 1);
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
-  EXPECT_TRUE(Dummy().GetBuffByID(5004));
+  EXPECT_TRUE(Dummy().GetBuffByID(slowed));
   run.Step(1, SkillBtns::ActiveSkill);  // ignored during the skill
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
@@ -92,10 +95,10 @@ TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
-// The skill 10021 has a buff, a charge that hurts, and bullets from the sky.
+// This skill has a buff, a charge that hurts, and bullets from the sky.
 TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SkillComp->ChangeActiveSkill(charge);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
@@ -104,7 +107,7 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   run.Take<LMEvent_BindView>();
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
-  EXPECT_TRUE(hero.GetBuffByID(5001));
+  EXPECT_TRUE(hero.GetBuffByID(strong));
   run.Step(5);
   EXPECT_LT(Dummy().HPValue(), healthy);
   run.Step(2);
@@ -123,7 +126,7 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
 // The hero always looks at his target, so he looks back when he has passed it.
 TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SkillComp->ChangeActiveSkill(charge);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
@@ -146,9 +149,9 @@ TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
   const Ref<Skill> old(&ActiveSkill());
-  run.Hero().SkillComp->ChangeActiveSkill(10021);
+  run.Hero().SkillComp->ChangeActiveSkill(charge);
   EXPECT_EQ(old->state, SkillState::STOPED);
-  EXPECT_EQ(ActiveSkill().Cfg().Id, 10021);
+  EXPECT_EQ(ActiveSkill().Cfg().Id, charge);
   EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
   run.Hero().SkillComp->ChangeActiveSkill(99999);  // which has no file
   run.Step(1, SkillBtns::ActiveSkill);
@@ -165,7 +168,7 @@ TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
 
 TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SkillComp->ChangeActiveSkill(charge);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
@@ -192,7 +195,7 @@ TEST_F(SkillsTest, RestoresTheAttributesWhenPassiveSkillsAreRemoved) {
   EXPECT_THAT(skills.GetSkillList(), ElementsAre(2001, 2002, 2004));
   EXPECT_THAT(skills.GetShowSkillList(), ElementsAre(2001, 2002, 2004));
   EXPECT_EQ(hero.HPMaxValue(), std::get<0>(before) + 20);
-  EXPECT_THAT(hero.GetDebuffList(), ElementsAre(5002));
+  EXPECT_THAT(hero.GetDebuffList(), ElementsAre(stunned));
   EXPECT_TRUE(skills.GetSkillByID(2004)->GetSpellEffByID(2101));
   for (const int id : {2004, 2002, 2001, 2001}) hero.RemovePassiveSkill(id);
   EXPECT_EQ(attributes(), before);

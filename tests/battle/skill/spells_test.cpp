@@ -20,6 +20,7 @@ namespace {
 constexpr int first = 2101, last = 2123, bomber = 2106, trailing = 2107, thunderous = 2108, bursting = 2109,
               overflowing = 2111, shocking = 2112, desperate = 2115, warded = 2116, feasting = 2117, eager = 2118,
               fading = 2120;
+constexpr int slowed = 5004, fierce = 5007;  // buffs
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
@@ -134,7 +135,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   run.stick = {1, 0};
   run.Step(20);
   ASSERT_GE(Trail().size(), 2u);
-  EXPECT_TRUE(Target(Trail()[1]->Position() - middle)->GetBuffByID(5004));
+  EXPECT_TRUE(Target(Trail()[1]->Position() - middle)->GetBuffByID(slowed));
   const CRoomInstance& room = *run.Map().GetCurRoomInstance();
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
   EXPECT_THAT(Trail(), IsEmpty());
@@ -148,8 +149,8 @@ TEST_F(SpellsTest, ABrokenShieldSlowsTheMonstersAround) {
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shocking);
   Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
-  EXPECT_NE(near->GetBuffByID(5004), nullptr);
-  EXPECT_EQ(far->GetBuffByID(5004), nullptr);
+  EXPECT_NE(near->GetBuffByID(slowed), nullptr);
+  EXPECT_EQ(far->GetBuffByID(slowed), nullptr);
 }
 
 TEST_F(SpellsTest, TheEffectOfALostShieldLayerEnds) {
@@ -204,7 +205,7 @@ TEST_F(SpellsTest, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   EXPECT_EQ(bomb->MoveSpd, 9);
   run.Step(15);
   EXPECT_GE(Lost(*target), target->HPMaxValue() / 20);
-  EXPECT_TRUE(target->GetBuffByID(5004));
+  EXPECT_TRUE(target->GetBuffByID(slowed));
   LevelRun::Kill(Hero());
   Heal(*target);
   run.Step(200);
@@ -232,7 +233,7 @@ TEST_F(SpellsTest, GivesABuffWhileTheHPAreLow) {
   Learn(desperate);
   const auto holdsIt = [&](int64_t hp) {
     Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
-    return Hero().GetBuffListByID(5007).size();
+    return Hero().GetBuffListByID(fierce).size();
   };
   EXPECT_EQ(holdsIt(30), 0u);
   EXPECT_EQ(holdsIt(29), 1u);
@@ -298,7 +299,7 @@ TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
   EXPECT_EQ(Hero().HPValue(), hurt);
   EXPECT_EQ(wait(), before);
   mine->BeHit({.src = Hero().GoLogic.Get(), .num = 999999});
-  EXPECT_EQ(Hero().HPValue(), hurt + 50);
+  EXPECT_EQ(Hero().HPValue(), hurt + 50);  // as his HP are below 30 %
   EXPECT_EQ(before - wait(), 0.5_fp);
 }
 

@@ -1,6 +1,7 @@
 // How time and inputs become the frames of a battle.
 #include <gmock/gmock.h>
 
+#include "battle/level/drop_chances.h"
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/frame_inputs.h"
 #include "battle/sync/input_mgr.h"
@@ -268,7 +269,8 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
       if (!input) continue;
       const auto& skill = input->PlayerInput->oprateSkills;
       const auto& item = input->PlayerInput->oprateItems;
-      all.push_back({input->FrameID, skill ? skill->nSkillID : 0, item && item->nItemID == 1 ? item->nItemCount : 0});
+      all.push_back(
+          {input->FrameID, skill ? skill->nSkillID : 0, item && item->nItemID == NoItem::Gold ? item->nItemCount : 0});
     }
     return all.at(0);
   };

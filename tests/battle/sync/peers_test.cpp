@@ -165,7 +165,7 @@ struct RoomOfThings {
       TPlayerInputAction& action = *inputs[i]->playerInputAction;
       if (tick % 20 < 4) action.inputDirX = (tick % 20 < 2) == (i == 0) ? -1000 : 1000;  // away, and back
       action.isInputFire = tick / frames < 3 && tick % 4 == 0;                           // the boxes come first
-      action.skillId = (tick + int(i) * 5) % 10 == 5;
+      action.skillId = (tick + int(i) * 5) % 10 == 5;                                    // 1: the context button
     }
     auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(thing.Get());
     if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {

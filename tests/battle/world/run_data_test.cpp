@@ -1,6 +1,7 @@
 // The gold and the bag of a run, and the life bar of the boss.
 #include <gmock/gmock.h>
 
+#include "battle/level/drop_chances.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/hud.h"
 #include "support/level_run.h"
@@ -53,7 +54,7 @@ TEST_F(RunData, QueuesWhatIsGainedUntilAFrameBringsItBackInATeam) {
   EXPECT_EQ(data.GetGold(), 30);
   EXPECT_THAT(Bag(), IsEmpty());
   const auto gold = data.PopOprateItem(), item = data.PopOprateItem();
-  EXPECT_EQ(std::tuple(gold->nItemID, gold->nItemCount, gold->bAdd), std::tuple(1, 30, true));
+  EXPECT_EQ(std::tuple(gold->nItemID, gold->nItemCount, gold->bAdd), std::tuple(int(NoItem::Gold), 30, true));
   EXPECT_EQ(std::tuple(item->nItemID, item->nItemCount, int(item->nPos), item->nWear, item->lUid),
             std::tuple(bread, 2, 4, 70, 8));
   EXPECT_FALSE(data.PopOprateItem());
@@ -67,7 +68,7 @@ TEST_F(RunData, QueuesWhatIsGainedUntilAFrameBringsItBackInATeam) {
   EXPECT_THAT(errors.Take(),
               ElementsAre("error AddAttrFrame Attack -5", "not find in cfg error AddAttrFrame Beauty + 5"));
   const auto attribute = data.PopOprateProperty();
-  EXPECT_EQ(std::pair(int(attribute->oper), attribute->iPropValue), std::pair(2, 5000));
+  EXPECT_EQ(std::pair(int(attribute->oper), attribute->iPropValue), std::pair(2, 5000));  // 2 subtracts; in thousandths
   EXPECT_FALSE(data.PopOprateProperty());
 }
 
