@@ -386,7 +386,7 @@ TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
   Boss(150007, "15000703");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070301).empty(); }));
   const auto births = Births(1500070302, 25);
-  EXPECT_EQ(births.size(), 3u);
+  EXPECT_EQ(births.size(), 3u);  // crosses, of four bullets each
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
 }
 

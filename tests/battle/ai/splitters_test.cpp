@@ -86,7 +86,7 @@ TEST_F(SplittersTest, FightAloneWhenTheirOtherHalfIsDead) {
 // Nine bullets a ring: one ring for a ball that is taken away early, three for one that bursts by itself.
 TEST_F(SplittersTest, FireBallsThatBurstIntoRings) {
   const auto shooter = Add(130006, middle + TSVector{0, 0, 5.5_fp});
-  shooter->DispatchEvent(EntityEvent::Combine, 0);
+  shooter->DispatchEvent(EntityEvent::Combine, 0);  // keeps it from splitting
   shooter->BehaviorTree = nullptr;
   shooter->ChangeWeapon(13000601);
   for (const auto& [frames, count] : {std::pair{10, 9u}, {43, 27u}}) {

@@ -338,8 +338,9 @@ TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
 
 TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
   run.Tell([](BattleRun& told) {
-    for (const auto& [state, kind] :
-         {std::pair(int(E_TASK_STATE_PROGRESS), 1002), {E_TASK_STATE_PROGRESS, 1003}, {E_TASK_STATE_FINISHED, 1002}}) {
+    for (const auto& [state, kind] : {std::pair(int(E_TASK_STATE_PROGRESS), int(E_TASK_TARGET_KILL)),
+                                      {E_TASK_STATE_PROGRESS, E_TASK_TARGET_GAME},
+                                      {E_TASK_STATE_FINISHED, E_TASK_TARGET_KILL}}) {
       const auto desire = Make<TSimpleDesire>();
       desire->iCommonId = kind;
       desire->iDesireId = 10 * state + kind;
@@ -354,7 +355,7 @@ TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
   run.Step();
   const auto reports = run.Take<LMEvent_ReportKill>();
   ASSERT_THAT(reports, SizeIs(1));
-  EXPECT_THAT(reports[0].desires, ElementsAre(1012));
+  EXPECT_THAT(reports[0].desires, ElementsAre(10 * E_TASK_STATE_PROGRESS + E_TASK_TARGET_KILL));
   EXPECT_EQ(reports[0].victim, 119999);
   const auto deeds = run.Take<LMEvent_AppearAchievement>();
   EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);

@@ -123,7 +123,7 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
 }
 
 TEST_F(Pickups, ShowTheirNamesOnceTheirViewsAreThere) {
-  run.answersEvery = 1000;
+  run.answersEvery = 1000;  // no view comes for now
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
   bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Step(2);

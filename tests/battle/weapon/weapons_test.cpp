@@ -138,7 +138,7 @@ struct WeaponsTest : ArenaTest {
     return ids;
   }
   int64_t Attack() { return Of(Hero()).AttackValue.Value(); }
-  void HoldTrigger(int frames, int pressedEach = 8) {
+  void HoldTrigger(int frames, int pressedEach = 8) {  // pressedEach: frames from one press to the next
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
           {.isInputFire = i % pressedEach == 0, .isLongPress = i > 0, .touchState = int(InputUIEventType::PressDown)});

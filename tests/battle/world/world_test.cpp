@@ -12,6 +12,7 @@
 #include "proto/bag.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
+#include "proto/enums.h"
 #include "proto/task.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
@@ -124,9 +125,9 @@ TEST_F(WorldTest, SavesTheNumberOfEntitiesInAFrame) {
 TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
   AddToSampleGame("[TaskInfo]\niID  iTaskId  iNpcCompleteID\n9  9  2001");
   const auto desire = Make<TSimpleDesire>();
-  desire->iCommonId = 1001, desire->sJumpTo = "1;hall";
+  desire->iCommonId = E_TASK_TARGET_DIALOG, desire->sJumpTo = "1;hall";
   const auto task = Make<TUserTaskInfo>();
-  task->iTaskId = 9, task->bTaskState = 1, task->vecDesire = {desire};
+  task->iTaskId = 9, task->bTaskState = E_TASK_STATE_PROGRESS, task->vecDesire = {desire};
   const auto captain = Make<TOnePVPRoomMemInfo>();
   captain->lMemGid = 7;
   const auto details = Make<TMemberInfo>();
