@@ -294,7 +294,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
 TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   LevelRun run([] {
     std::string text = *Assets::Bytes(LevelRun::mapA);
-    text.replace(text.find("219999"), 6, "0");  // 119999 in the file: the only monster of the first wave
+    text.replace(text.find("219999"), 6, "0");  // 119999, the only monster of the first wave
     Assets::Provide(LevelRun::mapA, text);
   });
   run.stick = {0, -1};
@@ -393,8 +393,8 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
-// The server's tables are newer than this client, which lacks Cove, Reef and Moor. A level that has no other map repeats
-// the one before.
+// The server's tables are newer than this client, which lacks Cove, Reef and Moor. A level that has no other map
+// repeats the one before.
 TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   LevelRun run([] {
     AddToSampleGame(

@@ -280,7 +280,7 @@ TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {
   EXPECT_GE(Gold(), before + 20);
 }
 
-// The guests 10722 to 10726 are the people 2002 to 2006. They only deal with players who know them.
+// The guest 10722 is the person 2002, and so on. Guests only deal with players who know them.
 struct Guests : RoomEvents {};
 
 TEST_F(Guests, GiveNothingToStrangers) {

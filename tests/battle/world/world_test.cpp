@@ -206,6 +206,7 @@ TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
   const auto area = world.CreateEffect({.caller = monster.Get()});
   const auto bullet =
       world.CreateEntityByTypeID(1, ETypeEntity::Bullet, {}, Rotation::identity, {.owner = &run.Hero()});
+  // 1: heroes, 2: monsters, 3: others, 0: nobody
   EXPECT_EQ(WorldMgr::GetTeam(nullptr), 0);
   EXPECT_EQ(WorldMgr::GetTeam(bullet.Get()), 1);
   EXPECT_EQ(WorldMgr::GetTeam(area.Get()), 2);
