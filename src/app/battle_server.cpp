@@ -100,14 +100,17 @@ void BattleServer::Transmit(Peer& peer, const std::string& datagram) {
 }
 void BattleServer::Control(Peer& peer, int kind, const std::string& body) { Transmit(peer, Packet(peer, kind, body)); }
 
-// A RUDP_SC_Syn2Packet: version 1, result 0, segments of 1024 bytes, this server's id 77, and the first data number.
+// A RUDP_SC_Syn2Packet: version 1, result 0, segments of 1024 bytes, this server's id 77, the number of the first data
+// packet, and two times that stay 0.
 void BattleServer::Greet(Peer& peer) {
   peer.greeted = Clock::Get().Monotonic();
   Control(peer, eRUDP_SC_SYN2,
           Number(1, 1) + Number(0, 1) + Number(1024, 2) + Number(77, 4) + Number(peer.last + 1, 8) + Number(0, 16));
 }
 
-// A RUDP_SC_Data. The sizes 17 and 13 count the bytes between each of these numbers and the record.
+// A RUDP_SC_Data: the number of the client's last packet and of this one, and then the fields of a SCRudpCorePacket.
+// These are two lengths, the message's id, tars_msg_type 2, uin 0, the record's size, and the record. Each length
+// counts all bytes behind it: the record, and 17 or 13 bytes before the record.
 void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
   const std::string body = Number(peer.next - 1, 8) + Number(++peer.last, 8) + Number(17 + record.size(), 4) +
                            Number(13 + record.size(), 4) + Number(uint64_t(id), 4) + Number(2, 1) + Number(0, 4) +
@@ -150,15 +153,15 @@ void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) 
 // The offsets are those of RUDP_CS_SynPacket.
 void BattleServer::Connect(const sockaddr_in& from, const std::string& datagram) {
   ++syns;
-  const auto id = int32_t(Read(datagram, 11, 4));
+  const auto id = int32_t(Read(datagram, 11, 4));  // local_rudp_id
   const auto known = peers.find(from.sin_port);
-  const uint64_t time = Read(datagram, 23, 8);
+  const uint64_t time = Read(datagram, 23, 8);                    // local_ts
   if (known != peers.end() && time < known->second.came) return;  // a delayed SYN of an earlier connection
   if (known == peers.end() || known->second.id != id) {
     peers[from.sin_port] = {.address = from,
                             .id = id,
                             .check = uint16_t(Read(datagram, 2, 2)),
-                            .next = Read(datagram, 15, 8),
+                            .next = Read(datagram, 15, 8),  // start_seq
                             .came = time,
                             .last = firstNumber - 1,
                             .heard = Clock::Get().Monotonic()};
@@ -168,8 +171,9 @@ void BattleServer::Connect(const sockaddr_in& from, const std::string& datagram)
 
 // The offsets are those of RUDP_CS_Data and its CSRudpCorePacket.
 void BattleServer::Receive(Peer& peer, const std::string& datagram) {
-  peer.waiting.erase(peer.waiting.begin(), peer.waiting.upper_bound(Read(datagram, 8, 8)));
-  const uint64_t seq = Read(datagram, 16, 8);
+  const uint64_t acknowledged = Read(datagram, 8, 8);  // ack_seq_id: all packets up to this one have come
+  peer.waiting.erase(peer.waiting.begin(), peer.waiting.upper_bound(acknowledged));
+  const uint64_t seq = Read(datagram, 16, 8);  // cur_seq_id
   if (seq > peer.next) {
     constexpr uint64_t most = 400;  // missing numbers in one packet
     std::string missing;
@@ -180,7 +184,7 @@ void BattleServer::Receive(Peer& peer, const std::string& datagram) {
   if (seq == peer.next) {
     const auto id = E_MSG_ID(Read(datagram, 37, 4));
     peer.uin = uint32_t(Read(datagram, 42, 4));
-    peer.received.push_back({id, datagram.size() > 58 ? datagram.substr(58) : std::string()});
+    peer.received.push_back({id, datagram.size() > 58 ? datagram.substr(58) : std::string()});  // the record
     ++peer.next;
   }
   Control(peer, eRUDP_SC_DataAck, Number(seq, 8));

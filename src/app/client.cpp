@@ -120,7 +120,7 @@ class BattleWindows : public Object, public IGEventListener {
     switch (what) {
       case RunRecord::Answer::Live:
         tell("dead, and back again");
-        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
+        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});  // 1: revive
         break;
       case RunRecord::Answer::Learn:
         for (const auto* const column : In<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {

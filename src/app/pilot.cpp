@@ -321,24 +321,27 @@ static std::string NameOf(int thing) {
 bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
   std::vector<Ref<BaseEntity>> things;
   for (const auto& entity : at.entities) {
-    const auto* const tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
-    if (tree ? !tree->IsToDeadBody : bool(dynamic_cast<const RoomEvent*>(entity.Get()))) things.push_back(entity);
+    const auto* const treeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+    // IsToDeadBody: already felled or mined.
+    if (treeOrOre ? !treeOrOre->IsToDeadBody : bool(dynamic_cast<const RoomEvent*>(entity.Get())))
+      things.push_back(entity);
   }
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (at.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
   }
   const BaseEntity* const thing = Choose(things, hero.Position());
   if (!thing) return false;
-  if (!KeepsTrying(*thing, 300)) return true;
+  if (!KeepsTrying(*thing, 300)) return true;  // frames to get there
   if (hero.OptTarget.Get() != thing) {
     GoTo(hero, *thing, input);
   } else if (frames % 15 == 0) {  // a blow at a tree takes about a second
     input.skillId = useThing;
-    const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
+    const bool isTreeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
     const int press = ++presses[thing->ID];
-    if (press == 1) tell(Format("{0} {1}", tree ? "fells" : "tries", NameOf(thing->IDType)));
-    if (press == (tree ? 10 : 2)) tried.insert(thing->ID);
-    patience = 0;
+    if (press == 1) tell(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
+    // He gives up after 10 blows at a tree or an ore, and after 2 presses at anything else.
+    if (press == (isTreeOrOre ? 10 : 2)) tried.insert(thing->ID);
+    patience = 0;  // the 300 frames begin again with each press
   }
   return true;
 }

@@ -63,10 +63,12 @@ class Relay {
     socklen_t size = sizeof sender;
     for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
       if (from == front) client = sender;
-      bytesOnTheWire += n + 28;  // the headers of IP and UDP
+      bytesOnTheWire += n + 28;  // IP's header has 20 bytes, and UDP's 8
       if (now < silentUntil) continue;
       if (way.silences > 0 && Draw() < way.silences) silentUntil = now + 1'000'000'000;
+      // 1 % of the datagrams that aren't lost arrive twice.
       for (int copies = Draw() < way.lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
+        // 0: the shortest delay; 1: the longest. The sine swings between them, and 2e8 ns make its period 1.3 s.
         const double part = way.overtaking ? Draw() : (1 + std::sin(double(now) / 2e8)) / 2;
         onTheWay.emplace(now + int64_t((way.shortest + part * (way.longest - way.shortest)) * 1e6),
                          std::pair(from == front, std::string(bytes, std::size_t(n))));

@@ -53,7 +53,7 @@ class SamplePlayer {
       luggage.push_back(weapon);
     }
     std::vector<Ref<TBaseNpcInfo>> friends;
-    for (const int id : {2001, 2002, 2004, 2005, 2006}) {
+    for (const int id : {2001, 2002, 2004, 2005, 2006}) {  // people of the town
       const auto known = Make<TBaseNpcInfo>();
       known->iNpcID = id;
       known->iLvl = 1;

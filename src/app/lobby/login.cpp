@@ -104,10 +104,10 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
   reply->stBasicInfo = Make<TBasic>();
   reply->stBasicInfo->sName = account.nick;
-  reply->stBasicInfo->uDiamonds = account.Owns(2);
-  reply->stBasicInfo->uBean = account.Owns(10);
+  reply->stBasicInfo->uDiamonds = account.Owns(2);  // LumoCoin
+  reply->stBasicInfo->uBean = account.Owns(10);     // LumoBean
   const auto tickets = Make<TBasicProp>();
-  tickets->iID = 12;
+  tickets->iID = 12;  // AdTicket
   tickets->iNum = account.Owns(12);
   reply->stBasicInfo->vecBasicProp = {tickets};
   client.Answer(E_MSG_ID_ENTER_GAME, reply);

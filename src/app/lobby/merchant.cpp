@@ -34,7 +34,7 @@ Shelves& Of(LobbyClient& client) {
   if (shelves.store) return shelves;
   shelves.store = Make<TMsgResHHZStore>();
   shelves.store->shFreeCnt = 1;
-  shelves.store->iNextRefreshCost = 20;
+  shelves.store->iNextRefreshCost = 20;  // coins
   shelves.store->iCoinID = coins;
   Restock(shelves);
   return shelves;

@@ -16,7 +16,7 @@ People& PeopleOf(LobbyAccount& account) {
   constexpr int gardener = 2004;
   People& people = account.Keeps<People>();
   if (people.known.empty()) {
-    for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {
+    for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {  // the people of the town
       const auto person = Make<TBaseNpcInfo>();
       person->iNpcID = id;
       person->iLvl = id == gardener ? 0 : 1;
