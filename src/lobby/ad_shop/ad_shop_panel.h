@@ -13,6 +13,7 @@ class AdShopGiftItem : public Component {
   Child<CButtonVok> button{this, ""};
   Child<Image> ItemIconBG{this, "MainPanel/ItemIconBG"}, ItemIcon{this, "MainPanel/ItemIconBG/ItemIcon"};
   Child<Text> ItemCnt{this, "MainPanel/ItemIconBG/ItemCnt"}, ItemName{this, "MainPanel/ItemIconBG/ItemName"};
+  // tejia: at a special price. remai: sells well.
   Child<Node> tejia{this, "MainPanel/ItemPrice/tejia"}, normal{this, "MainPanel/ItemPrice/normal"};
   Child<Text> Price{this, "MainPanel/ItemPrice/tejia/Price"}, Price_tejia{this, "MainPanel/ItemPrice/tejia/Price_now"},
       Price_now{this, "MainPanel/ItemPrice/normal/Price_now"};

@@ -53,7 +53,7 @@ class Farm_Module : public Module<Farm_Module> {
   static void OnTownBuilt();       // the new town has no entities of plots yet
   void AskWhetherGrown(int soil);  // requests the plot if its next stage is due. Called in each rendered frame
   void StandsAt(int soil);         // the hero has come to this plot; -1: he has left it
-  void Oprate(int soil);           // the player has pressed the button at this plot
+  void Oprate(int soil);           // the player has pressed the context button at this plot
 
   // --- a visit to a friend
   void ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm);

@@ -117,7 +117,7 @@ void SelectInitRoleMgr::LoadRole(int hero) {
     Node& model = figure->Clone(&control.GetNode());
     model.local = {.rotation = Quaternion::Euler(12, 0, 0)};
     control.Init(model, model.World().position, self->GetNode().Child("midPos").World().position, hero == ID_KAKA);
-    if (++self->LoadedCnt == 2) CUIFrame::SendNotification(News::CloseLoading);
+    if (++self->LoadedCnt == 2) CUIFrame::SendNotification(News::CloseLoading);  // both heroes
   });
 }
 

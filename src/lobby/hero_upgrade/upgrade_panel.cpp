@@ -28,7 +28,7 @@ void UpgradePanel::OnFill() {
   auto& roster = RoleEditing_Module::GetModule();
   const TCliRoleInfo* const owned = roster.Find(Hero());
   if (!owned) return Diagnostic::Error("没有找到对应角色信息");
-  SliderItems->UpdateUI(HeroAttributes(*hero, owned->nLvl), 100);
+  SliderItems->UpdateUI(HeroAttributes(*hero, owned->nLvl), 100);  // 100: critical rate in percent
   for (std::size_t i = 0; i < Stars.size(); ++i) Stars[i].SetActive(int(i) < owned->nLvl);
   const auto& steps = roster.GetModuleData().upgradeDatas[Hero()];
   if (steps.empty()) return;

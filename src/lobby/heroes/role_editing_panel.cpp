@@ -103,7 +103,7 @@ void RoleEditing_Panel::OnFill() {
   const int stars = owned ? owned->nLvl : 0;
   UpdateRoleTitle(*hero);
   transRoleLvl->UpdateLevel(stars);
-  basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);  // 100: critical rate in percent
   UpdateUpgrade(*hero, stars);
   if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillIcon);
   UpdateAwaken(*hero, stars);

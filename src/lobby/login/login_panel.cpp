@@ -95,7 +95,7 @@ void Login_Panel::OnOpen() {
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;
     Login_Module::GetModule().SendZoneListReq();
   };
-  CallLater("SendZoneListReqRepeat", 5, askForZones, 5);
+  CallLater("SendZoneListReqRepeat", 5, askForZones, 5);  // each 5 s
 }
 
 void Login_Panel::OnClose() {

@@ -131,7 +131,7 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
     award.push_back(tickets);
   }
   ShowAward(award);
-  ChangeTour([](TTumeimeiInfo& tour) { tour.AwardStatus = 1; });
+  ChangeTour([](TTumeimeiInfo& tour) { tour.AwardStatus = 1; });  // 1: taken
 }
 
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {

@@ -63,6 +63,7 @@ void RIZeRezeded::Claim(const std::function<void()>& claim) {
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
   return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
     if (end != AdPlayState::Suc) return CallBack(callback, end);
+    // After Claim(), the next ad waits for the replies to all requests, also to the one for the tickets.
     RIZeRezeded::Claim([&] { CallBack(callback, end); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
     if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;

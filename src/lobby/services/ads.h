@@ -20,8 +20,8 @@ enum class AdPlayState { Suc, Fail };
 enum class AdSituationEnum {  // what the player watches the ad for; only analytics use it
   Farm,
   Pasture,
-  DIQIFreeRefresh,
-  DIQIFreeBuy,
+  DIQIFreeRefresh,  // new goods in the shop of Diqi, the merchant
+  DIQIFreeBuy,      // an item of that shop
   Item,
   Skill,
   SignDaily,
@@ -34,7 +34,7 @@ enum class AdSituationEnum {  // what the player watches the ad for; only analyt
   Default
 };
 
-class RIZeRezeded {
+class RIZeRezeded {  // the rewarded ads
  public:
   using PlayCallback = std::function<void(AdPlayState)>;
   static void LoadAd(QVAdTypeEnum adType);  // windows that offer an ad call it when they open

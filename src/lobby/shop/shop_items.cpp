@@ -41,8 +41,8 @@ void ShopTopupItem::InitUI(const TSaleItemInfo& entry) {
   if (!item || !row) return;
   TxtTitle->text = Format("{0}颗卢莫豆", row->iItemNum);
   TxtLumoCoinCnt->text = std::to_string(row->iSaleMoney);
-  if (item->iQuality == 3) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_01");
-  if (item->iQuality == 4) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_02");
+  if (item->iQuality == 3) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_01");  // blue
+  if (item->iQuality == 4) ImgIconBG->sprite = MarlGameViewMgr::GetCommonIcon("shop_bg_beans_02");  // purple
   ImgIcon->sprite = MarlGameViewMgr::GetItemIcon(row->sPicRes);
 }
 
@@ -58,7 +58,7 @@ void BuyConfirm::Awake() {
   BtnCancel->onClick = [this] { Ask(0); };
   BtnOK->onClick = [this] {
     const auto entry = Shop_Module::GetModule().Find(BuySaleId);
-    Ask(0);
+    Ask(0);  // closes the question, and forgets BuySaleId
     if (!entry && onCannotPay) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
     if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry) && onCannotPay) onCannotPay();
   };
@@ -69,7 +69,7 @@ void BuyConfirm::Ask(int saleId) {
   OnFill();
   const auto entry = Shop_Module::GetModule().Find(saleId);
   if (!entry || !countInName || GetNode().Active()) return;
-  // The question stays closed if the tables lack the item.
+  // The question stays closed if the tables lack the item. Only the top-up window, which sets countInName, reports it.
   const auto missing = [](bool found) { return found ? "False" : "True"; };
   Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
                     missing(bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId))),

@@ -96,7 +96,7 @@ class TeamUp_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "关闭"}, btnQuery{this, "btnQuery", "查找"},
       btnCreate{this, "btnCreate", "创建队伍"}, btnRefresh{this, "btnRefresh"};
   Child<Text> Refresh{this, "btnRefresh/Refresh", "刷新"};
-  Child<TimeLeft> CDing{this, "btnRefresh/CDing"};
+  Child<TimeLeft> CDing{this, "btnRefresh/CDing"};  // the button's cooldown
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
   Rows<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
@@ -148,6 +148,7 @@ class TeamUp_Panel : public CPanelBase {
     btnRefresh->SetEnabledLook(!waits);
     Refresh->GetNode().SetActive(!waits);
     CDing->GetNode().SetActive(waits);
+    // `seconds` is rounded up. With 1 less, the last second shows "0S".
     CDing->Until(
         data.refreshEnd, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); }, [this] { FillLater(); });
   }

@@ -130,7 +130,7 @@ int NPCView::ChooseLine(std::string_view lines, int roll) {
 void NPCView::OnShowTalk() {
   const auto& tables = CDTMgr::Instance();
   const auto row = tables.DT_NPC.GetItemByID(BaseEntSelf->IDType);
-  const int chosen = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;
+  const int chosen = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;  // 0: says nothing
   const auto line = chosen != 0 ? tables.DT_NPCDialog.GetItemByID(chosen) : nullptr;
   talks = true;
   if (!line || !mTips) return HideTip();

@@ -27,6 +27,7 @@ class NPCView : public EntityView, public ViewParts {
  protected:
   virtual std::string LabelPath() const;
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
+  // The player has pressed the context button.
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press);
   void SetNameShow(bool show);
   void OpenTask() const;

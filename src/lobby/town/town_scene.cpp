@@ -71,12 +71,13 @@ void BuildTownScene() {
   Node& rim = Node::Create("MapEdges");
   for (const Place& place : edges) Put(rim, place.name, place.x, place.z);
   Node& lands = Node::Create("Lands");
+  // The farm's plots, 6 in a row.
   for (int i = 0; i < 18; ++i) Put(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
   Put(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
   Node::Create("DailyAwardBox").local.position = {12, 0, -2};
   Node& museum = Node::Create("Museum");
-  Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();
-  Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();
+  Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();  // the board with achievements
+  Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();      // the stand with the trophy
   // The ranch's animals graze to the left of this place.
   Node& ranch = Node::Create("Rangeland");
   ranch.local.position = {-10.5f, 0, 6};

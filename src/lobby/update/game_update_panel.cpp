@@ -34,6 +34,7 @@ void GameUpdatePanel::OnInitialize() {
 void GameUpdatePanel::OnOpen() {
   UpdateController::GetModule().startDataTableUpdate();
   ShowTexts();
+  // The number before the function is the delay, and the one behind it the interval, both in seconds.
   CallLater(
       "ShowProgress", 0.1, [this] { ShowProgress(); }, 0.5);
   CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);

@@ -53,6 +53,7 @@ class PackageDownloader : public Object {
 
 class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
  public:
+  // onGetMssage: called when the server has replied.
   void CheckPackageUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage,
                           std::function<void()> onStartDownload = {});
   void send_PKG_DOWNLOAD_Req();

@@ -14,7 +14,7 @@ struct TMsgResResDownload;
 
 class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
  public:
-  // onComplete(true): there are new bundles now.
+  // onGetMssage: called when the server has replied. onComplete: called at the end; true: there are new bundles now.
   void CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage, int versionNumber,
                            std::function<void()> onStartDownload = {});
   void ShowTips();  // asks the player whether to start the download. Nothing calls it yet
@@ -25,8 +25,8 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   int NewResourceVersion = 0;  // of the bundles in the newest pack
 
   // --- nothing here calls these
-  // True if the installed bundles are too old. "1000:100000007,1001:100100009": version 1000 of the game needs version
-  // 100000007 of the bundles.
+  // Compares versions, and no CRC. True if the installed bundles are too old. "1000:100000007,1001:100100009": version
+  // 1000 of the game needs version 100000007 of the bundles.
   bool CheckResourceCRC(const std::string& forced) const;
   static void clearConfigFile();
   static uint32_t GetLocalConfigFileCrc();
