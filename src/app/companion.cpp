@@ -137,7 +137,7 @@ void Companion::Befriend() {
     return tour.Press("返回");                            // back
   }
   const auto& data = Friend_Module::GetModule().GetModuleData();
-  const auto isHere = [](const auto& player) { return player->iState != 0; };
+  const auto isHere = [](const auto& player) { return player->iState != 0; };  // 0: offline
   while (std::ranges::count_if(data.friendList, isHere) + 1 < word.players) {
     LookForFriends();
     for (const auto& player : Records<TSimpleProfile>(data.applyList)) tour.Press("同意", player->sNickName);

@@ -209,7 +209,7 @@ void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgR
 
 bool BackPack_Module::IsTool(int id) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && (row->iUseType == 1 || row->iUseType == 2);
+  return row && (row->iUseType == 1 || row->iUseType == 2);  // axes and pickaxes
 }
 
 bool BackPack_Module::IsWare(int id) {

@@ -59,7 +59,7 @@ class IntensifyPower_Panel : public CPanelBase {
   void Upgrade();
   void Hint(const char* words);
 
-  int NowShadeId = 1001;  // the hero that the window shows
+  int NowShadeId = 1001;  // the hero that the window shows; 1001: the first one of the table
   Ref<RunningRoutine> hint;
   Child<Text> Name{this, "Name"}, Profession{this, "Profession"}, SkillName{this, "SkillName"},
       SkillDes{this, "SkillDes"}, NextClass{this, "Upgrade"}, UpGradGold{this, "UpGradGold"},

@@ -28,7 +28,7 @@ struct Friend_Invite_Item : Component {
   Child<CButtonVok> InviteBtn{this, "InviteBtn", "邀请"};
 
   void Show(const TSimpleProfile& player) {
-    const bool isOnline = player.iState != 0;
+    const bool isOnline = player.iState != 0;  // 0: offline
     constexpr Color white, grey{0.5f, 0.5f, 0.5f}, green{0.1f, 0.8f, 0.4f};
     Name->text = AsWritten(player.sNickName);
     Status->text = isOnline ? "在线" : "离线";

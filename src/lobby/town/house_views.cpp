@@ -130,19 +130,19 @@ bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
 
 void ListTownViews() {
   constexpr const char* town = "Prefab/Lobby/";
-  ListViews<CLobbyObjViewBase>(town, 50000, 50013);
-  ListView<CLobbyObjView50014>(town, 50014);
-  ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);
-  ListView<CLobbyObjViewBase>(town, 50018);
-  ListView<CLobbyObjView50100>(town, 50100);
-  ListView<CLobbyObjView50150>(town, 50150);
-  ListView<CLobbyObjView50250>(town, 50250);
-  ListViews<BaseEntityView>(town, 50019, 50030);
-  ListViews<CLobbyObjViewBase>(town, 50031, 50035);
-  ListViews<BaseEntityView>(town, 50200, 50203);
+  ListViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
+  ListView<CLobbyObjView50014>(town, 50014);         // the feed store
+  ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);  // the merchant's shelves
+  ListView<CLobbyObjViewBase>(town, 50018);          // the board with the bounties
+  ListView<CLobbyObjView50100>(town, 50100);         // a plot of the farm
+  ListView<CLobbyObjView50150>(town, 50150);         // a plot's crop
+  ListView<CLobbyObjView50250>(town, 50250);         // the box with the daily award
+  ListViews<BaseEntityView>(town, 50019, 50030);     // scenery that nobody can use
+  ListViews<CLobbyObjViewBase>(town, 50031, 50035);  // places of the weapon rack
+  ListViews<BaseEntityView>(town, 50200, 50203);     // the edges of the town
   ListOthers<NPCView, HasCharacter>("Prefab/Npc/");
-  ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);
-  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);
+  ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);           // the merchant
+  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);  // animals
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
   Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
   ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");

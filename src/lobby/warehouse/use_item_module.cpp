@@ -10,6 +10,7 @@
 #include "lobby/warehouse/ware_house_module.h"
 
 const UseItem_Module::Use* UseItem_Module::Current() {
+  // Seeds have item ids from 1001 to 4999, and eggs from 60001 to 69999.
   static constexpr Use uses[] = {
       {1000, 4999, "请选择一个种子", "种植", &Farm_Module::SendReqFarming},
       {60000, 69999, "请选择一个蛋", "放养", [](int egg) { Rangeland_Module::GrazeAnimation(egg); }}};
