@@ -288,7 +288,7 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
     if (!item || IsGone(item) || !Wants(hero, *item)) continue;
-    if (!at.IsPosInRoom(item->Position()) || !KeepsTrying(*item, 600)) continue;
+    if (!at.IsPosInRoom(item->Position()) || !KeepsTrying(*item, 600)) continue;  // frames
     WalkTo(hero, item->Position(), input);
     return true;
   }
@@ -355,7 +355,7 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
     if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
   }
   const BaseEntity* const thing = Choose(things, here);
-  if (!thing || !KeepsTrying(*thing, 450)) return thing;
+  if (!thing || !KeepsTrying(*thing, 450)) return thing;  // frames
   WalkTo(hero, thing->Position(), input);
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);

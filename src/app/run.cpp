@@ -71,7 +71,7 @@ class SamplePlayer {
     BackPack_Module::GetModule().GetModuleData()._Item = bag;  // for the bag on the screen
     BattleRun::Publish([&](BattleRun& run) {
       run = {};
-      run.nLvl = 5;
+      run.nLvl = 5;  // the hero's stars
       run.weapons = luggage;
       run.npcs = friends;
       run.tasks = {task};

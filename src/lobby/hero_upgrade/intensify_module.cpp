@@ -26,7 +26,7 @@ static const std::vector<UpgradeData>& StepsOf(int hero) {
   return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[hero];
 }
 
-// A hero without an unlock condition can't be raised.
+// A hero without an unlock condition can't be raised. isLock means the opposite of its name: the class can be raised.
 bool IntensifyPower_Module::MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Of(hero.iID).isLock; }
 
 const UpgradeData* IntensifyPower_Module::Next(int hero) {

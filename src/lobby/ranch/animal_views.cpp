@@ -67,7 +67,7 @@ void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
   NotEnjoy->SetActive(!likes);
   GetNode().SetActive(true);
   CancelCalls("reaction");
-  CallLater("reaction", 3, [this] {
+  CallLater("reaction", 3, [this] {  // after 3 s
     FeedState->SetActive(false);
     ShowNormalState();
   });

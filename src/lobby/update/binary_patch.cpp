@@ -209,7 +209,7 @@ void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string
 void BsPatch::Patch(const std::vector<std::string>& args) {
   if (args.size() < 3) return Console::Write(ConsoleLevel::Error, "Patch args is NULL");
   try {
-    BinaryPatchUtility::Apply(args[0], args[2], args[1]);
+    BinaryPatchUtility::Apply(args[0], args[2], args[1]);  // old file, patch, new file
   } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
 }
 
