@@ -55,7 +55,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   Text_02->text = price;
   Text_level->text = "";
   Image_Gold->SetActive(icon == Gold);
-  Image_Xin->SetActive(icon == Heart);
+  Image_Xin->SetActive(icon == Heart);  // Xin: heart
   const float width = Text_01->PreferredWidth() + Text_02->PreferredWidth() + margins + (icon == None ? 0 : iconWidth);
   rect01->SetSize({width, rect01->Size().y});
   Text_03->text = description;
