@@ -87,14 +87,14 @@ struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  void Begin(int oneWay) {  // ms: the delay of the link in each direction
+  void Begin(int delay) {  // ms, of the link in each direction
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     ListBattles(lobby);
-    SetLinks(lobby, {.shortest = oneWay, .longest = oneWay});
+    SetLinks(lobby, {.shortest = delay, .longest = delay});
     LoadSampleGame();
     Assets::Provide("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
     ListScenes();
@@ -174,7 +174,7 @@ struct OwnHero : testing::Test {
 };
 
 // Short steps, as for dodging. The battle follows only when the step is over.
-TEST_F(OwnHero, IsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
+TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   Begin(100);
   for (int step = 0; step < 20; ++step) {
     Hold({step % 2 ? -1.f : 1.f, 0}, 0.2);
@@ -196,7 +196,7 @@ TEST_F(OwnHero, IsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
 }
 
-TEST_F(OwnHero, IsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
+TEST_F(OwnHero, TheHeroIsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
   Begin(50);
   Hold({1, 0}, 0.5);
   Hero().DataEntity->UpdateDizzy(1);
@@ -218,8 +218,8 @@ TEST_F(OwnHero, IsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
   EXPECT_LT(onTheSpot, 0.25);
 }
 
-// The new battle counts its frames from 0 again.
-TEST_F(OwnHero, IsDrawnInTheRightPlaceInTheNextBattle) {
+// The new battle counts its logic frames from 0 again.
+TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
   Begin(50);
   Hold({1, 0}, 0.3);
   CGameBoot::Instance()->EnterToLobby();

@@ -49,8 +49,10 @@ iID  iLevel  sUpgradeCost  IType  sDes
 23   3       1;2;500       1      "Royal forge"
 )";
 
-const char* const told = std::getenv("ROUGH_WAYS");
-struct Killed {};  // thrown when the client is killed
+enum { bread = 30101, wheatSeed = 1001, egg = 60001, fodder = 21002, gun = 80001 };
+
+const char* const told = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
+struct Killed {};                                    // thrown when the client is killed
 
 class RoughWay {
  public:
@@ -217,8 +219,9 @@ class RoughWay {
   // The balances, bag and warehouse of the client have to be those of the server.
   void Compare() {
     const auto& balances = Player_Module::GetModule().GetModuleData();
-    const std::map<int, int> money{
-        {2, int(balances.LumoCoin)}, {10, int(balances.LumoBean)}, {12, int(balances.AdTicket)}};
+    const std::map<int, int> money{{int(CoinType::LumoCoin), int(balances.LumoCoin)},
+                                   {int(CoinType::LumoBeans), int(balances.LumoBean)},
+                                   {int(CoinType::AdTicket), int(balances.AdTicket)}};
     std::map<int, std::pair<int, int>> bag, serversBag;  // item and count, by their places
     for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item)
       bag[item.Locaposint] = {item.IiD, item.Numebr};
@@ -234,7 +237,7 @@ class RoughWay {
 
   static int TaskState() {
     const auto task = NPCTask_Module::GetModule().GetTaskByID(4);
-    return task ? task->bTaskState : 3;
+    return task ? int(task->bTaskState) : int(E_TASK_STATE_ALREADY);
   }
   static bool IsOnRack(int weapon) {
     return std::ranges::count(WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms, weapon) > 0;
@@ -257,19 +260,19 @@ class RoughWay {
          if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");
          tour->SignInForTheDay();
        }},
-      {"sows a plot", [this] { return Has(1001); }, [this] { tour->Sow(); }},
-      {"lets an animal out", [this] { return Has(60001); }, [this] { tour->HatchAnimal(); }},
-      {"feeds it", [this] { return Has(21002); }, [this] { tour->FeedAnimal(); }},
+      {"sows a plot", [this] { return Has(wheatSeed); }, [this] { tour->Sow(); }},
+      {"lets an animal out", [this] { return Has(egg); }, [this] { tour->HatchAnimal(); }},
+      {"feeds it", [this] { return Has(fodder); }, [this] { tour->FeedAnimal(); }},
       {"raises the smithy", [] { return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) == 0; },
        [this] { tour->RaiseSmithy(); }},
-      {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, 80001); },
+      {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, gun); },
        [this] { tour->UnlockGun(); }},
-      {"forges it", [] { return !IsOnRack(80001); }, [this] { tour->ForgeGun(); }},
-      {"takes it along", [] { return IsOnRack(80001); }, [this] { tour->TakeGun(); }},
-      {"buys bread", [this] { return Account().Owns(30101) == 0; }, [this] { tour->Buy(); }},
-      {"takes on a task", [] { return TaskState() == 0; }, [this] { tour->TakeOnTask(); }},
-      {"sets out", [] { return TaskState() == 1; }, [this] { tour->SetOut(); }},
-      {"is paid", [] { return TaskState() == 2; }, [this] { tour->TakePay(); }},
+      {"forges it", [] { return !IsOnRack(gun); }, [this] { tour->ForgeGun(); }},
+      {"takes it along", [] { return IsOnRack(gun); }, [this] { tour->TakeGun(); }},
+      {"buys bread", [this] { return Account().Owns(bread) == 0; }, [this] { tour->Buy(); }},
+      {"takes on a task", [] { return TaskState() == E_TASK_STATE_INITIALIZE; }, [this] { tour->TakeOnTask(); }},
+      {"sets out", [] { return TaskState() == E_TASK_STATE_PROGRESS; }, [this] { tour->SetOut(); }},
+      {"is paid", [] { return TaskState() == E_TASK_STATE_FINISHED; }, [this] { tour->TakePay(); }},
       {"claims a mail", [this] { return Account().Keeps<Mails>().all[0]->iStatus != E_MAIL_STATUS_AWARD; },
        [this] { tour->ClaimMail(); }},
       {"claims an achievement", [this] { return MuseumOf(Account())->vAchiInfoList[0]->iGetTime == 0; },

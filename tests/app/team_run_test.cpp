@@ -375,7 +375,7 @@ void ExpectAlike(Member& first, Member& second) {
   EXPECT_TRUE(ofFirst.contains(frames + 1) && ofSecond.contains(frames + 1));
 }
 
-TEST(TeamRun, IsTheSameForBothMembersThoughDatagramsAreLost) {
+TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
   Lobby lobby;
   SetLinks(lobby, {.lost = 0.2});
   Member first(members[0], lobby.port), second(members[1], lobby.port);

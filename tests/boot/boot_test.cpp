@@ -639,7 +639,7 @@ TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   Ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
   EXPECT_EQ(hero->HPValue(), 120);
 
-  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});
+  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});  // a slot has 8 bits
   Frame();
   const auto& bag = hero->BattleData().GetItemList();
   EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = 30101}));
@@ -679,7 +679,7 @@ TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   CBattleData& data = hero.BattleData();
   EXPECT_EQ(data.PopOprateBuff()->nBuffId, 5003);
   EXPECT_EQ(data.PopOprateSkill()->nSkillID, 2101);
-  EXPECT_EQ(data.PopOprateProperty()->iPropValue, 20000);
+  EXPECT_EQ(data.PopOprateProperty()->iPropValue, 20000);  // in thousandths
   EXPECT_EQ(data.PopOprateItem()->nItemID, 30101);
   EXPECT_THAT(data.GetItemList(), testing::IsEmpty());
   EXPECT_FALSE(hero.GetBuffByID(5003) || hero.SkillAgent->GetSkillByID(2101));
@@ -736,7 +736,7 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
   };
   fall();
   EXPECT_EQ(Time::scale, 1);
-  Ask(MLEvent_AloneRevive{.OptType = 1});  // revives him
+  Ask(MLEvent_AloneRevive{.OptType = 1});  // 1: revives him
   for (int frame = 0; frame < 300; ++frame) Frame();
   EXPECT_FALSE(isGrey());
   fall();
@@ -772,7 +772,10 @@ TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   input.Enable = false;
   input.SetJoyDir({0, 0.5_fp});
   hand.Put(buttons[SkillBtns::Attack].GetNode());
-  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 3}));
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp},
+                                .isInputFire = true,
+                                .isLongPress = true,
+                                .touchState = int(InputUIEventType::PressDown)}));
   hand.Lift();
   Input::axes.clear();
 }

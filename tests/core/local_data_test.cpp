@@ -111,8 +111,8 @@ TEST_F(EngineTest, AnchorsWidgetsToTheirParents) {
   button.Add<Rectangle>().SetAnchoredPosition({40, -20});
   GameCommonFuns::SetParentNormal(button, window);
   EXPECT_EQ(button.local, Placement());
-  GameCommonFuns::SetTop(button);
-  GameCommonFuns::SetTop(plain);
+  GameCommonFuns::SetTop(button);  // anchors it to the middle of the upper edge
+  GameCommonFuns::SetTop(plain);   // does nothing to a node without a Rectangle
   EXPECT_EQ(button.Get<Rectangle>()->anchorMax, (Vector2{0.5f, 1}));
   GameCommonFuns::SetParentNormal(plain, window);
   GameCommonFuns::DestroyChildren(&window);

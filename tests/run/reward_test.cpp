@@ -56,6 +56,7 @@ class RewardTest : public testing::Test {
     hand.Press(text);
     player->Pass(1);
   }
+  // The beans of a run on one map: 30 for the map, and one for each 4 gold.
   void ExpectPaid(int times = 1) {
     EXPECT_EQ(account->Owns(beans) - beansBefore, times * (30 + 400 / 4));
     EXPECT_EQ(account->Owns(bread) - breadBefore, 2);
@@ -73,7 +74,7 @@ class RewardTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(RewardTest, IsPaidOnceHoweverTheClientEnds) {
+TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
   const std::pair<const char*, std::function<void()>> ends[] = {
       {"he only sees it", [] {}},
       {"nobody has heard that he takes it", [&] { server.silent = true, Press("领取"); }},
@@ -94,7 +95,7 @@ TEST_F(RewardTest, IsPaidOnceHoweverTheClientEnds) {
   }
 }
 
-TEST_F(RewardTest, IsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
+TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   Win();
   server.silent = true;
   Press("双倍领取");
@@ -102,7 +103,7 @@ TEST_F(RewardTest, IsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   ExpectPaid(2);
 }
 
-TEST_F(RewardTest, IsPaidWhenTheNextBattleClosesItsWindow) {
+TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
   Win();
   CGameBoot::Instance()->EnterToBattle();  // his friends go on
   player->Pass(5);
@@ -110,7 +111,7 @@ TEST_F(RewardTest, IsPaidWhenTheNextBattleClosesItsWindow) {
 }
 
 // The request for the first reward is lost, and so is its repetition.
-TEST_F(RewardTest, IsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
+TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   Win();
   Press("领取");
@@ -125,7 +126,7 @@ TEST_F(RewardTest, IsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   EXPECT_EQ(account->Owns(beans) - before, 2 * (30 + 400 / 4));
 }
 
-TEST_F(RewardTest, IsGivenUpAfterTenRequestsWithoutAReply) {
+TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
   int asked = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
   Win();
@@ -133,7 +134,7 @@ TEST_F(RewardTest, IsGivenUpAfterTenRequestsWithoutAReply) {
   EXPECT_EQ(asked, 10);
 }
 
-TEST_F(RewardTest, IsPaidAlsoWhenTheStoredListIsDamaged) {
+TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
   for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
     SaveLocalData::SetString("run_rewards", damaged);
     SaveLocalData::Save();
@@ -144,7 +145,7 @@ TEST_F(RewardTest, IsPaidAlsoWhenTheStoredListIsDamaged) {
   }
 }
 
-TEST_F(RewardTest, IsPaidLaterWhenTheServerIsInTrouble) {
+TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(trouble);
     Win();
@@ -156,7 +157,7 @@ TEST_F(RewardTest, IsPaidLaterWhenTheServerIsInTrouble) {
 }
 
 // The client must not take items that the player had before for those of the run.
-TEST_F(RewardTest, IsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
+TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
     for (const bool looks : {false, true}) {
@@ -183,7 +184,7 @@ TEST_F(RewardTest, IsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
 }
 
 // Without beans, only the bag shows whether the reward was paid, and here its list was refused before.
-TEST_F(RewardTest, IsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
+TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
   StartAndLogIn();
   Fall();
@@ -193,7 +194,7 @@ TEST_F(RewardTest, IsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   ExpectPaid(0);
 }
 
-TEST_F(RewardTest, IsPaidAlsoWhenTheBagNeverLoads) {
+TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
   for (const bool comes : {false, true}) {
     SCOPED_TRACE(comes ? "nobody can read it" : "it never comes");
     server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {

@@ -40,7 +40,7 @@ struct RunEndTest : LobbyTest {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) Frame();
   }
-  void Win() {
+  void Win() {  // brings 30 beans for the map, and one for each 4 gold
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
     Pass(1);
   }
@@ -101,7 +101,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   SetOut();
   const int before = Owns(ticket);
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::AnswerAd("4");  // the ad was watched
   Pass(0.5);
   EXPECT_GT(Owns(ticket), before);
   EXPECT_EQ(GameOver_Module::Count, 0);

@@ -233,7 +233,8 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   EXPECT_THAT(Heard(), ElementsAre("+other", "-other"));
 }
 
-// The scene object of a tree may be destroyed while changes are applied.
+// The scene object of a tree may be destroyed while changes are applied. A node that a listener attaches is such a
+// change: it is applied in the next loop.
 TEST_F(Tree, CanBeTakenApartByAHook) {
   struct Scene : ObjLogicNode {
     void Finish() { TakeApart(); }
@@ -251,7 +252,7 @@ TEST_F(Tree, CanBeTakenApartByAHook) {
   PostAndLoop(1);
   Heard();
   Loop();
-  EXPECT_THAT(Heard(), ElementsAre("-other"));
+  EXPECT_THAT(Heard(), ElementsAre("-other"));  // the other nodes don't record anything
   EXPECT_THAT(root->SubNodes(), IsEmpty());
 }
 

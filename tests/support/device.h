@@ -43,7 +43,7 @@ class Device {
         input->playerInputAction->inputDirX = (stick.x * 1000).Floor();
         input->playerInputAction->inputDirY = (stick.y * 1000).Floor();
         input->playerInputAction->isInputFire = tick % 3 == 0;
-        input->playerInputAction->touchState = 3;
+        input->playerInputAction->touchState = uint8_t(InputUIEventType::PressDown);
         input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;
       }
       CBattleData& data = hero.BattleData();  // what he has picked up since the last input

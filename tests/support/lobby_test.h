@@ -92,7 +92,7 @@ LobbyServer::Manners AnyManners(Random& random) {
 class LobbyTest : public testing::Test {
  protected:
   explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
-    ClaimTodaysSignIn(server.Account(uin));
+    ClaimTodaysSignIn(server.Account(uin));  // otherwise the sign-in's window opens in the town
   }
   ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }

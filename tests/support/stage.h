@@ -96,7 +96,8 @@ class BareStage : protected EngineRun {
 };
 class Stage : public testing::Test, protected BareStage {};
 
-// The bridges that carry events between the cores, for tests whose views post events or receive them.
+// The bridges that carry events between the cores, for tests whose views post events or receive them. X2LBridge leads
+// to the logic core, and X2MBridge to the main core. Here, one node stands for both cores.
 class Bridges {
  protected:
   Bridges() {

@@ -59,7 +59,7 @@ struct BulletViewsTest : Stage {
 
 }  // namespace
 
-TEST_F(BulletViewsTest, KeepTheirModelWhenThePoolLendsThemAgain) {
+TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
   const auto first = Fly(80001001, 2);
   const Weak<BaseEntityView> view = ViewOf(*first);
   const auto& models = view->GetNode().Child("child").Children();
@@ -73,7 +73,7 @@ TEST_F(BulletViewsTest, KeepTheirModelWhenThePoolLendsThemAgain) {
   EXPECT_EQ(models[0]->local.scale.x, 2);
 }
 
-TEST_F(BulletViewsTest, FollowTheirBulletInTheWayOfTheirClass) {
+TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
   const struct {
     const char* what;
     int id;
@@ -97,14 +97,14 @@ TEST_F(BulletViewsTest, FollowTheirBulletInTheWayOfTheirClass) {
   }
 }
 
-TEST_F(BulletViewsTest, TurnIntoTheDirectionOfTheirFlight) {
+TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
   const auto bullet = Fly(2000328);
   Place(*bullet, {1, 0, 0}, 5);
   Frame(0.02);
   EXPECT_NEAR(ViewOf(*bullet)->GetNode().World().Forward().x, 1, 1e-4);
 }
 
-TEST_F(BulletViewsTest, ShowSmokeWhileTheirBombSticksToAnEntity) {
+TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
   const auto bomb = Fly(1010014);
   BaseEntityView& view = *ViewOf(*bomb);
   const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
@@ -125,7 +125,7 @@ TEST_F(BulletViewsTest, ShowSmokeWhileTheirBombSticksToAnEntity) {
 
 // --- beams
 
-TEST_F(BulletViewsTest, GetTheLengthAndThicknessOfTheirBeam) {
+TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
   const auto beam = [&](int id, float width, float height) -> BulletSubLaserView& {
     auto& view = *ViewOf<BulletSubLaserView>(*Fly(id));
     view.SetSize(width, height);
@@ -145,7 +145,7 @@ TEST_F(BulletViewsTest, GetTheLengthAndThicknessOfTheirBeam) {
   EXPECT_LT(MeshScale(plain).y, 4);  // it pulses
 }
 
-TEST_F(BulletViewsTest, GetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
+TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   const auto beam = Fly(1010105), hidden = Fly(1010105);
   const Weak<BaseEntityView> view = ViewOf(*beam);
   view->UnbindView();
@@ -162,7 +162,7 @@ TEST_F(BulletViewsTest, GetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
 
 // --- areas
 
-TEST_F(BulletViewsTest, GlideToTheirAreaWhenItMoves) {
+TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
   const auto area = Area("Effect/Prefab/4000001", 4000001);
   const auto& view = TheOnly<EffectView>();
   for (const auto& [to, expected] : {std::pair(1.5f, 1.5f), std::pair(2.f, 1.55f), std::pair(1.6f, 1.58f)}) {
@@ -172,7 +172,7 @@ TEST_F(BulletViewsTest, GlideToTheirAreaWhenItMoves) {
   }
 }
 
-TEST_F(BulletViewsTest, GetTheScaleOfTheirRowOnlyAtTheFirstUse) {
+TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");
   const std::string path = "Effect/Prefab/4999999";
   const auto first = Area(path, 4999999);
@@ -185,7 +185,7 @@ TEST_F(BulletViewsTest, GetTheScaleOfTheirRowOnlyAtTheFirstUse) {
 }
 
 // An effect that marks a place on the floor stays as long as the logic wants. The same effect may also be played once.
-TEST_F(BulletViewsTest, StayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
+TEST_F(BulletViewsTest, ViewsStayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
   const std::string path = "Effect/Prefab/4000240";
   const auto mark = Area(path, 4000240);
   const Weak<Node> held = &TheOnly<EffectView>().GetNode();
@@ -205,7 +205,7 @@ TEST_F(BulletViewsTest, StayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
   }
 }
 
-TEST_F(BulletViewsTest, AreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded) {
+TEST_F(BulletViewsTest, ViewsAreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded) {
   const auto effect = Make<EffectEntity>();
   effect->ID = ++lastEffect;
   views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, 0);
@@ -214,7 +214,7 @@ TEST_F(BulletViewsTest, AreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded)
   EXPECT_THAT(views.EffectPoolRoot()->Below<EffectView>(), IsEmpty());
 }
 
-TEST_F(BulletViewsTest, PlayTheClipsOfAWarningAndPulseWhenTold) {
+TEST_F(BulletViewsTest, ViewsPlayTheClipsOfAWarningAndPulseWhenTold) {
   const auto warning = Area("Effect/Prefab/Monster/Pev/Line_Pev", 0);
   const auto& view = TheOnly<EffectView>();
   const auto& clips = view.GetNode().Require<ClipPlayer>();
@@ -253,7 +253,7 @@ TEST_F(BulletViewsTest, DebugLinesDisappearAfterTheirDuration) {
   EXPECT_EQ(DebugLines::all.size(), 2);
 }
 
-TEST_F(BulletViewsTest, StretchBeamsAndLinesAndLetTheLastDropsOfASprayFall) {
+TEST_F(BulletViewsTest, ViewsStretchBeamsAndLinesAndLetTheLastDropsOfASprayFall) {
   views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {.beamLength = 6});
   Frame(0);
   const auto& shots = Node::Find("EffParent")->Children();
@@ -276,7 +276,7 @@ TEST_F(BulletViewsTest, StretchBeamsAndLinesAndLetTheLastDropsOfASprayFall) {
   EXPECT_FALSE(spray->GetNode().Active());
 }
 
-TEST_F(BulletViewsTest, FlashForASecondWhenTheirShieldIsHit) {
+TEST_F(BulletViewsTest, ViewsFlashForASecondWhenTheirShieldIsHit) {
   const auto shield = Enter(ETypeEntity::EntityComp, 15000705);
   auto& view = *ViewOf<EntityCompView15000705>(*shield);
   const Node& flash = view.GetNode().Child("hitEff");

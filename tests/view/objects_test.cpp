@@ -38,6 +38,9 @@ using testing::IsEmpty;
 
 namespace {
 
+constexpr int lacksGold = 1;  // an error code of a press
+constexpr int bread = 30101, axe = 30301;
+
 struct ObjectsTest : Stage, Bridges {
   ObjectsTest() {
     Node::Create("PanelTop").Add<Rectangle>();
@@ -90,7 +93,7 @@ struct ObjectsTest : Stage, Bridges {
 // Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
 TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   constexpr int gun = 80001;
-  BaseEntityView& view = *ViewOf(*DropItem(30101));
+  BaseEntityView& view = *ViewOf(*DropItem(bread));
   const struct {
     const char *path, *text;
     std::function<void(const Node&, int)> show;
@@ -123,7 +126,7 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   art.Add<LayoutGroup>();
   const Node& label = art.Clone(views.UIRoot_Common());
   CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
-  tips.Init(*ViewOf(*DropItem(30101)), nullptr);
+  tips.Init(*ViewOf(*DropItem(bread)), nullptr);
   for (const int price : {1, 1000, 7}) {
     tips.ShowRefeshInfo(price, 0);
     Frame(0.02);
@@ -194,8 +197,8 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
   EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
 
   Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
-  EXPECT_THAT(Said(), IsEmpty());
-  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 30301, .IsSelf = true});
+  EXPECT_THAT(Said(), IsEmpty());  // another player has pressed
+  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
   EXPECT_THAT(Said(), ElementsAre("我可能需要一把斧头才行！"));
 }
 
@@ -228,13 +231,13 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
 // --- pickups
 
 TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
-  const auto bread = DropItem(30101, 2), gun = DropItem(80002, 1, 30);
+  const auto bread = DropItem(bread, 2), gun = DropItem(80002, 1, 30);
   EXPECT_THAT(OnScreen(), IsEmpty());
   Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
   EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
   Tell(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
   EXPECT_THAT(OnScreen(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));
-  Tell(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = 1, .IsSelf = true});
+  Tell(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = lacksGold, .IsSelf = true});
   EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
   Leave(*gun);
   EXPECT_THAT(OnScreen(), IsEmpty());
@@ -305,7 +308,7 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   EXPECT_FALSE(IsShown(*find, "effectparent"));
   Tell(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
   EXPECT_TRUE(IsShown(*find, "effectparent"));
-  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = 1, .IsSelf = true});
+  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = lacksGold, .IsSelf = true});
   EXPECT_FALSE(isOpen(*find) || isOpen(*gift));
   EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
   Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .IsSelf = true});

@@ -34,14 +34,16 @@ using testing::IsEmpty;
 
 namespace {
 
+constexpr int door = 10500, soldier = 100101;
+
 struct ViewsTest : Stage {
   static float X(const BaseEntityView& view) { return view.GetNode().World().position.x; }
 };
 
 }  // namespace
 
-TEST_F(ViewsTest, GlideToTheirEntityWithinOneLogicFrame) {
-  const auto entity = Enter(ETypeEntity::Goods, 10500, {2, 0, 0});
+TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
+  const auto entity = Enter(ETypeEntity::Goods, door, {2, 0, 0});
   BaseEntityView& view = *ViewOf(*entity);
   EXPECT_EQ(X(view), 2);
   Frame(0.01);
@@ -65,9 +67,9 @@ TEST_F(ViewsTest, GlideToTheirEntityWithinOneLogicFrame) {
   EXPECT_EQ(X(view), 9);
 }
 
-TEST_F(ViewsTest, HaveTheClassAndTheParentOfTheirKind) {
+TEST_F(ViewsTest, ViewsHaveTheClassAndTheParentOfTheirKind) {
   const auto under = [&](const BaseEntity& entity) { return ViewOf(entity)->GetNode().Parent()->name; };
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_TRUE(ViewOf<MonsterView>(*monster));
   EXPECT_EQ(under(*monster), "MonsterParent");
   const auto hero = EnterOwnHero();
@@ -82,14 +84,14 @@ TEST_F(ViewsTest, HaveTheClassAndTheParentOfTheirKind) {
 }
 
 // A pooled view shows one entity after the other.
-TEST_F(ViewsTest, KeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
-  const auto first = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
+  const auto first = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<BaseEntityView> view = ViewOf(*first);
   view->UpdateSelf = false;
   Leave(*first);
   EXPECT_FALSE(view->GetNode().Active());
   EXPECT_THAT(view->GetNode().Children(), IsEmpty());
-  const auto second = Enter<MonsterEntity>(ETypeEntity::Monster, 100101, {3, 0, 0});
+  const auto second = Enter<MonsterEntity>(ETypeEntity::Monster, soldier, {3, 0, 0});
   EXPECT_EQ(ViewOf(*second), view.Get());
   EXPECT_TRUE(view->UpdateSelf && view->GetNode().Active());
   EXPECT_EQ(view->GetNode().Children().size(), 1);
@@ -103,7 +105,7 @@ TEST_F(ViewsTest, KeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
 
 // --- pools
 
-TEST_F(ViewsTest, CannotReturnAnObjectThatThePoolHasLentAgain) {
+TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
   MapEffectCache& pool = views.EffectCache();
   const Weak<Lent> first = pool.Get("Effect/Spark");
   Node& node = first->GetNode();
@@ -115,8 +117,8 @@ TEST_F(ViewsTest, CannotReturnAnObjectThatThePoolHasLentAgain) {
   EXPECT_TRUE(second && node.Active());
 }
 
-TEST_F(ViewsTest, GiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<Lent> spark = views.EffectCache().Get("Effect/Spark");
   const Node& node = spark->GetNode();
   spark->GetNode().SetParent(&ViewOf(*monster)->GetNode());
@@ -125,7 +127,7 @@ TEST_F(ViewsTest, GiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
   EXPECT_EQ(node.Parent(), views.EffectPoolRoot());
 }
 
-TEST_F(ViewsTest, ReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
+TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   const auto bullet = Enter(ETypeEntity::Bullet, 80001);
   views.EffectCache().AddNotCache("Effect/Halo");
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
@@ -137,7 +139,7 @@ TEST_F(ViewsTest, ReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   EXPECT_TRUE(ViewOf(*other)->GetNode().Active());
 }
 
-TEST_F(ViewsTest, AreDestroyedWhenThePoolHasNotLentThemForAWhile) {
+TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
   MapEffectCache& pool = views.EffectCache();
   const auto returned = [&](const char* path) {
     const Weak<Lent> lent = pool.Get(path);
@@ -158,10 +160,10 @@ TEST_F(ViewsTest, AreDestroyedWhenThePoolHasNotLentThemForAWhile) {
   EXPECT_FALSE(bullet || fresh);
 }
 
-TEST_F(ViewsTest, AreNotMadeWhenTheirSceneHasEndedMeanwhile) {
+TEST_F(ViewsTest, ViewsAreNotMadeWhenTheirSceneHasEndedMeanwhile) {
   const auto good = Make<BaseEntity>();
   good->ID = 99;
-  good->IDType = 10500;
+  good->IDType = door;
   good->TypeEntity = ETypeEntity::Goods;
   views.BindView(good);
   views.EffectCache().GetAsync("Effect/Late", [](Weak<Lent>) { FAIL() << "the scene has ended"; });
@@ -173,7 +175,7 @@ TEST_F(ViewsTest, AreNotMadeWhenTheirSceneHasEndedMeanwhile) {
 
 // --- the camera, dissolving, and all templates
 
-TEST_F(ViewsTest, AreFollowedByTheCameraUnlessItZooms) {
+TEST_F(ViewsTest, ViewsAreFollowedByTheCameraUnlessItZooms) {
   Node& camera = *Node::Find("MainCamera");
   camera.local.position = {0, 10, -5};
   camera.Add<CamFollowTarget>();
@@ -203,7 +205,7 @@ TEST_F(ViewsTest, AreFollowedByTheCameraUnlessItZooms) {
   EXPECT_EQ(Time::scale, 1);
 }
 
-TEST_F(ViewsTest, MoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
+TEST_F(ViewsTest, ViewsMoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
   Node& camera = *Node::Find("MainCamera");
   camera.local.position = {0, 10, -5};
   camera.Add<CamFollowTarget>();
@@ -217,8 +219,8 @@ TEST_F(ViewsTest, MoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
   EXPECT_EQ(camera.World().position, (Vector3{30, 10, -5}));
 }
 
-TEST_F(ViewsTest, DissolveOnceAndAreWholeForTheNextEntity) {
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Node& node = ViewOf(*monster)->GetNode();
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
@@ -227,7 +229,7 @@ TEST_F(ViewsTest, DissolveOnceAndAreWholeForTheNextEntity) {
   const auto& body = ViewOf<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
   EXPECT_FLOAT_EQ(std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress")), 0.2f);
   Leave(*monster);
-  Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_THAT(node.All<DynamicDissolve>(), IsEmpty());
   Frame(0.02);
 }
@@ -260,7 +262,7 @@ bool Is(const BaseEntityView& view) {
 }
 
 // Shows each entity of the game twice, and expects no error, and no label that stays.
-TEST_F(ViewsTest, ExistForEachEntityOfTheGameAndLeaveNothingBehind) {
+TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   ErrorLog log;
   const auto visit = [&](ETypeEntity type, int id, auto make, auto fits) {
     for (int time = 0; time < 2; ++time) {

@@ -90,19 +90,19 @@ TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
   server.WhenOneGoes([&](LobbyAccount&) { ++goes; });
   server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
   asker->Ask(), asker->Ask();
-  EXPECT_THAT(Hear(), ElementsAre("none", "1"));
-  server.Damage(E_MSG_ID_DEL_MAIL);
+  EXPECT_THAT(Hear(), ElementsAre("none", "1"));  // the refused request isn't counted
+  server.Damage(E_MSG_ID_DEL_MAIL);               // the request is counted, but its reply can't be read
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("none"));
-  server.silent = true;
+  server.silent = true;  // the request is neither counted nor answered
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre());
   server.silent = false;
-  server.Drop();
+  server.Drop();  // ends the wait for that reply
   EXPECT_THAT(Hear(), ElementsAre("none"));
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("3"));
-  EXPECT_EQ(comes, 2);
+  EXPECT_EQ(comes, 2);  // once before the lost connection, and once after it
   EXPECT_EQ(goes, 1);
   LobbyAccount& first = server.Account(77);
   first.client->EnterAccount(Ref(&server.Account(78)));  // logging in to another account leaves the first one
@@ -114,7 +114,7 @@ TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
   Pass(60);
   ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   server.Open();
-  server.hangsUp = true;
+  server.hangsUp = true;  // accepts connections again, but closes each at once
   hand.Press("确定");
   Pass(1);
   ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));

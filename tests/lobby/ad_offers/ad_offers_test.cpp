@@ -20,6 +20,9 @@ using enum OptStatusEnum;
 
 namespace {
 
+constexpr int adTicket = 12;
+
+// The ad plugin reports "1" when an ad begins, "4" when the player has earned his reward, and "3" when he closes it.
 struct AdsTest : LobbyTest {
   AdsTest() {
     player.EnterTown();
@@ -37,6 +40,7 @@ struct AdsTest : LobbyTest {
     std::ranges::sort(answers);
     return std::exchange(answers, {});
   }
+  // The answer, as the callbacks of the logic core (10) and the main core (20) note it.
   static std::vector<int> Both(OptStatusEnum answer) { return {10 + int(answer), 20 + int(answer)}; }
 
   std::vector<int> answers;
@@ -159,7 +163,7 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
     Frames();
     hand.Press("观看广告");
-    const int tickets = server.Account(77).Owns(12);
+    const int tickets = server.Account(77).Owns(adTicket);
     Recorder::Take();
     if (frame > 2) boot.EnterToBattle();
     for (int i = 0; i < frame; ++i) Frame();
@@ -168,7 +172,7 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     if (frame <= 2) boot.EnterToBattle();
     while (boot.IsSwitching()) Frame();
     player.Pass(1);
-    EXPECT_GT(server.Account(77).Owns(12), tickets);
+    EXPECT_GT(server.Account(77).Owns(adTicket), tickets);
     const auto sent = Recorder::Take();
     for (const char* const request : {"sends TMsgReqWatchAD", "sends TMsgReqHHZStoreRefresh", "sends TMsgReqCostCnt"}) {
       EXPECT_EQ(std::ranges::count(sent, request), 1) << request;

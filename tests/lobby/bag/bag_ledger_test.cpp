@@ -16,8 +16,8 @@ namespace {
 
 enum { barrel = 70001, axe = 30301 };
 
-// A player picks up, throws away and earns items, while replies are lost, late or refused. In the end, each item must
-// lie in the bag or on the ground, once.
+// A player picks up, throws away and earns items, while replies are lost or late, and requests are refused. In the end,
+// each item must be in the bag or on the ground, once.
 class Day {
  public:
   // newsFollow: the notification about a changed slot comes after the reply; false: before it.
@@ -39,7 +39,7 @@ class Day {
     }
     Wait();
   }
-  std::map<int, int> There() const {
+  std::map<int, int> There() const {  // in the bag and on the ground: ids and counts
     std::map<int, int> there = lying;
     for (const PropData& item : bag) there[item.IiD] += item.Numebr;
     return there;

@@ -23,6 +23,7 @@ class BagTest : public UiTest {
  protected:
   enum { bread = 30101, apple = 30102, axe = 30301 };
 
+  // The bag has 3 slots (row 2001), and only the axe wears out.
   BagTest() {
     LoadConfig(R"(
 [Global]
@@ -105,12 +106,13 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
   EXPECT_THAT(BattleRun::Get().bag, IsEmpty());
 }
 
+// A slot holds up to 99 items, but in a full bag, a pick-up may only fill it to 98.
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   Tell(NotifyType_Item, {Change(0, bread, 95, 95), Change(1, apple, 1, 1)});
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
   Tell(NotifyType_Item, {Change(2, bread, 96, 96)});
   EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
-  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // nothing fills a stack completely
+  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // 95 + 4 = 99
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
   LoadConfig("[Global]\niID sParam1\n2001 many\n");
   ErrorLog errors;

@@ -26,7 +26,7 @@ struct PasturePlay : LobbyTest {
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
       input = std::exchange(next, {});
       input.isInputFire = fires && ++beats % 8 == 0;  // a press in each eighth logic frame
-      input.touchState = fires ? 3 : 0;               // PressDown or None
+      input.touchState = int(fires ? InputUIEventType::PressDown : InputUIEventType::None);
     };
     LobbyAccount& account = server.Account(77);
     for (const auto& [slot, item] : {std::pair(0, wheat), {1, net}}) {
@@ -66,7 +66,7 @@ struct PasturePlay : LobbyTest {
   }
   void Use(int slot, const char* how) {  // the second press shows the button
     for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
-      if (box->backboxId != slot || box->isShortcutOrBox) continue;
+      if (box->backboxId != slot || box->isShortcutOrBox) continue;  // true: a box in the bag's window
       hand.Press(box->GetNode());
       hand.Press(box->GetNode());
       return hand.Press(how);

@@ -26,7 +26,8 @@ using enum PanelType;
 
 namespace {
 
-constexpr int chaser = 101106, timber = 30202, scarf = 30207, gardener = 2004;
+constexpr int chaser = 101106, timber = 30202, scarf = 30207;
+constexpr int trader = 2002, gardener = 2004, gunsmith = 2006;  // people of the town
 
 struct BountyTest : LobbyTest {
   BountyTest() {
@@ -99,12 +100,12 @@ TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
 TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   server.Change(Own(), {{timber, 3}});
-  HeadlessServices::whenShown = {"1"};  // the ad runs until the test ends it
+  HeadlessServices::whenShown = {"1"};  // the ad only begins, and the test ends it
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // for the first bounty
   server.Close();
   Frames();
-  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // the ad was watched
+  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // 4: the ad was watched
   board.GetModuleData().CurSelectTaskSlot = 2;  // meanwhile, the player has selected another bounty
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer();
@@ -175,8 +176,8 @@ TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
 
 TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   const auto change = Make<TChangeTypeInfo>();
-  change->usType = 16;  // NotifyTYPE_Npc_Lvl
-  for (const int id : {2002, gardener, 2006}) {
+  change->usType = NotifyTYPE_Npc_Lvl;
+  for (const int id : {trader, gardener, gunsmith}) {
     const auto person = Make<TChangeItem>();
     person->iID = id;
     person->iChangeCnt = person->iCurCnt = 1;
@@ -198,10 +199,9 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
 }
 
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
-  constexpr int grocer = 2002;
   server.Change(Own(), {{scarf, 4}});
   for (int i = 0; i < 4; ++i) {
-    board.SendReqAddUseItemToNPC(scarf, 1, grocer, -1);
+    board.SendReqAddUseItemToNPC(scarf, 1, trader, -1);
     Frames();
   }
   EXPECT_EQ(Own().Owns(scarf), 1);
@@ -232,7 +232,7 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(4));
+  NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(4));
   people.FinishTalk(11);
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
@@ -242,10 +242,11 @@ TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
 }
 
+// The task wants 5 pieces of timber, from the bag or the warehouse.
 TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
   WareHouse_Module::GetModule().SendStoreQueryReq();
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(2002, people.GetTaskByID(3));
+  NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(3));
   people.FinishTalk(0);
   Frames();
   const auto state = [&] {
@@ -253,35 +254,35 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
     return int(people.GetTaskByID(3)->bTaskState);
   };
   server.Change(Own(), {{timber, 3}});
-  EXPECT_EQ(state(), 1);
+  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
   NPCTask_Module::SendReqQueryTaskInfo();
   Frames();
   EXPECT_THAT(hand.Read(), Contains("木材(3/5)"));
   server.Change(Own(), {{timber, 2}}, NotifyType_Store);
-  EXPECT_EQ(state(), 2);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   server.Change(Own(), {{timber, -1}});
-  EXPECT_EQ(state(), 1);
+  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
   // Changes during a lost connection count as soon as the next lists come.
   BackPack_Module& bag = BackPack_Module::GetModule();
   Own().store[timber] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  EXPECT_EQ(state(), 2);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   const int slot = Own().bag.begin()->first;
   Own().bag.at(slot)->iItemCount = 1;
   bag.SendPropAllDataReq();
-  EXPECT_EQ(state(), 1);
+  EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
   server.Change(Own(), {{timber, 2}});
-  EXPECT_EQ(state(), 2);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
-  EXPECT_EQ(state(), 2);
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
 }
 
 TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   for (const int task : {5, 6}) {
-    NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(task));
+    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
     Frames();
   }
@@ -307,5 +308,5 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   talk();
   Press("继续");
   EXPECT_FALSE(wanderer.GetNode().Active());
-  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, 2);  // finished: the award is paid in the town
+  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, E_TASK_STATE_FINISHED);  // the award is paid in the town
 }

@@ -27,6 +27,7 @@ namespace {
 
 enum { coins = 2, seed = 1001, wheat = 30201, compost = 30205 };
 
+// Wheat is a seed for 20 s, and ripe after 100 s. A plot gives 5 pieces.
 struct FarmTest : LobbyTest {
   FarmTest() {
     account.store[seed] = 5;
@@ -68,7 +69,7 @@ struct FarmTest : LobbyTest {
     std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
     return seen;
   }
-  static std::string Look(int soil) {  // the ground that is shown, such as "using"
+  static std::string Look(int soil) {  // the ground that is shown, such as "using", or "huafei" with compost
     for (const CLobbyObjView50100* const land : Seen<CLobbyObjView50100>()) {
       if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
       for (const auto& look : land->GetNode().Child("child").Children()) {
@@ -129,7 +130,7 @@ TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   Use(1);
   hand.Press("观看广告");
   Pass(1);
-  EXPECT_EQ(Stored(wheat), 20);
+  EXPECT_EQ(Stored(wheat), 2 * 2 * 5);
   EXPECT_EQ(Flying(), 20u);
   EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);
   EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(0), 1);
@@ -241,7 +242,7 @@ TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Pass(300);
   EXPECT_EQ(Name().substr(0, 6), "种子");
   Pass(25);
-  EXPECT_EQ(Name().substr(0, 6), "小麦");
+  EXPECT_EQ(Name().substr(0, 6), "小麦");  // ripe meanwhile
 }
 
 // Otherwise the player would try to sow and to harvest where he can't.
@@ -326,5 +327,5 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   EXPECT_EQ(Look(2), "using");
   EXPECT_EQ(Look(3), "unlock");
   FlyIntoWarehouse({}, wheat, 1'000'000'000);
-  EXPECT_EQ(Flying(), 30u);
+  EXPECT_EQ(Flying(), 30u);  // never more at once
 }

@@ -25,6 +25,7 @@ using enum E_MSG_ID;
 namespace {
 
 constexpr int ranger = 1001, warden = 1101, scout = 1002;  // the scout costs 300 beans
+constexpr int beans = 10, wheat = 30201;
 
 class HeroesTest : public LobbyTest {
  protected:
@@ -62,7 +63,7 @@ TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
   hand.Press("解锁");  // the player has too few beans
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
-  server.Change(account, {{10, 350}});
+  server.Change(account, {{beans, 350}});
   Pass(0.5);
   hand.Press("解锁");
   Pass(0.5);
@@ -119,14 +120,14 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   roster.SendUpgradeRoleReq(ranger, 1);  // the warehouse is empty: the server refuses
   Pass(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
-  server.Change(account, {{30201, 7}}, NotifyType_Store);
+  server.Change(account, {{wheat, 7}}, NotifyType_Store);
   roster.SendUpgradeRoleReq(ranger, 1);
   Pass(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
   EXPECT_EQ(roster.GetAddtionalHP(ranger), 50);
   EXPECT_EQ(InTown().StrengthenLevel, 1);
   EXPECT_EQ(InTown().HPMaxValue(), health + 50);
-  EXPECT_EQ(account.Owns(30201, NotifyType_Store), 2);
+  EXPECT_EQ(account.Owns(wheat, NotifyType_Store), 2);
   EXPECT_EQ(BattleRun::Get().nLvl, 1);
 }
 

@@ -206,7 +206,7 @@ TEST_F(LoginTest, StopsAskingAServerThatNeverRepliesToARewardReport) {
   });
   for (const auto& [entriesByThen, askedByThen] : {std::pair(1, 2), std::pair(3, 4), std::pair(4, 7)}) {
     answers = entriesByThen == 4;
-    BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = 10}}, OrginType::Battle);
+    BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = int(CoinType::LumoBeans)}}, OrginType::Battle);
     Pass(100);
     EXPECT_EQ(std::pair(entries, asked), std::pair(entriesByThen, askedByThen));
   }
@@ -559,7 +559,7 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
   for (const int trouble : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
     entries = 0;
-    const int tickets = server.Account(Login_Module::Uin).Owns(12);
+    const int tickets = server.Account(Login_Module::Uin).Owns(int(CoinType::AdTicket));
     server.Refuse(E_MSG_ID_ENTER_GAME, trouble);
     server.Drop();
     Pass(2);
@@ -567,12 +567,13 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
     Pass(10);
     EXPECT_EQ(entries, 1) << trouble;
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
-    EXPECT_GT(server.Account(Login_Module::Uin).Owns(12), tickets) << trouble;
+    EXPECT_GT(server.Account(Login_Module::Uin).Owns(int(CoinType::AdTicket)), tickets) << trouble;
   }
 }
 
-// The server has restarted. In the first case it knows the player again before he is home. In the others he has to log
-// in again, at home or when he starts the next run.
+// The server has restarted and refuses the player's entry. All three codes mean that it doesn't know him. In the first
+// case it lets him in again before he is home. In the others he has to log in again, at home or when he starts the next
+// run.
 TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
   const auto pressAndWait = [&](const char* button, bool (*isThere)()) {
     hand.Press(button);
@@ -587,7 +588,7 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
               [code](LobbyClient& client, const TMsgReqEnterGame&) { client.Refuse(E_MSG_ID_ENTER_GAME, code); });
     if (code == 0) ListLogin(server);
   };
-  // When the login ends: not at all, at home, or when the player starts the next run.
+  // When the client logs the player out: not at all, soon after he is home, or when he starts the next run.
   enum class End { Known, Home, NextRun };
   const std::pair<int, End> cases[] = {{E_SVR_RET_NO_SESSION, End::Known},
                                        {E_SVR_RET_NOT_FOUND_SESSION, End::Home},
@@ -610,12 +611,12 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
     player.EnterTown();
     while (IsOpen(WindowID_Loading)) Frame();
     if (end == End::NextRun) hand.Press("开始战斗");
-    if (end == End::Home) Pass(6);
+    if (end == End::Home) Pass(6);  // the client tries to enter every 5 s
     EXPECT_EQ(Login_Control::IsLogined, end == End::Known);
     EXPECT_EQ(bool(AccountOf(server, "player_1").client), end == End::Known);
     replyToEntries(0);
     Pass(3);
-    if (end != End::Known) hand.Press("确定");
+    if (end != End::Known) hand.Press("确定");  // in the message that he was logged out
   }
   pressAndWait("登录", isInTown);
   EXPECT_TRUE(pressAndWait("开始战斗", CGameBoot::IsBattleState));
@@ -663,13 +664,13 @@ TEST_F(LoginTest, KeepsTheTicketsOfAnAdWhenTheEntryTakesLong) {
   LogIn("player_1");
   Pass(5);
   LobbyAccount& account = AccountOf(server, "player_1");
-  const int tickets = account.Owns(12);
+  const int tickets = account.Owns(int(CoinType::AdTicket));
   server.manners.takes = 20;
   server.Drop();
   Pass(2);
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   Pass(60);
-  EXPECT_GT(account.Owns(12), tickets);
+  EXPECT_GT(account.Owns(int(CoinType::AdTicket)), tickets);
 }
 
 // The town's requests were lost when it loaded.
@@ -814,12 +815,12 @@ TEST_F(LoginTest, OpensTheLoginWindowWhenThePlayerLogsOutWhileASceneLoads) {
 TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
-  server.Change(first, {{2, 50}});
+  server.Change(first, {{int(CoinType::LumoCoin), 50}});
   Pass(3);  // the client handles one message in each frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
   const auto notice = Make<TMsgNotifyAnti>();
-  notice->iType = 1;
+  notice->iType = 1;  // the player may go on
   server.Push(first.uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
   SelkoVoiceSdk::JoinChannelSingleMode("1", "31");
   HeadlessServices::whenShown.clear();  // the ad doesn't end yet
@@ -839,7 +840,7 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
 
   LogIn("player_2");
   HeadlessServices::whenShown = {"1", "4", "3"};
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::AnswerAd("4");  // the ad was watched
   Pass(12);
   EXPECT_FALSE(isPaid);
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
@@ -1255,7 +1256,7 @@ TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
 TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
   LogIn("player_1");
   server.Push(Login_Module::Uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-  hand.WalkTo({40, 0, 0});
+  hand.WalkTo({40, 0, 0});  // also returns when there is no hero any more
   EXPECT_FALSE(MarlGameViewMgr::Get().HostView());
 }
 

@@ -94,8 +94,8 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   module.SendQueryPastureInfoReq();
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1", "2 2"));
-  EXPECT_EQ(Sign(), "(2/4)");
-  EXPECT_EQ(Droppings(), 30);
+  EXPECT_EQ(Sign(), "(2/4)");                                            // two animals, with room for four
+  EXPECT_EQ(Droppings(), 30);                                            // the scene never shows more
   Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // the tables don't know 999
   module.SendQueryPastureInfoReq();
   Pass(0.5);
@@ -318,7 +318,7 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
     Pass(0.5);
   };
   constexpr int axe = 30301, boxes = 54;
-  server.Change(account, {{axe, boxes}});
+  server.Change(account, {{axe, boxes}});  // fills the bag: each axe takes a box
   reap();
   EXPECT_THAT(Seen(), ElementsAre("1 1"));  // there is no room for its yield yet
   server.Change(account, {{axe, -1}});
@@ -354,7 +354,7 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   hand.Press("观看广告");
   Pass(1);
   EXPECT_THAT(Seen(), ElementsAre("1 2"));
-  EXPECT_EQ(account.Owns(bread), 12);
+  EXPECT_EQ(account.Owns(bread), 2 * 2 * 3);
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {

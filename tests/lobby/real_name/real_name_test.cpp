@@ -21,6 +21,7 @@ struct RealNameTest : LobbyTest {
     IntoTown{}.Play(server, hand, [this] { Frame(); });
     Pass(3);  // each frame handles one reply, and there are many after the login
   }
+  // tips: the text's row in DT_Global. 10001: the account isn't verified; 10003: today's playing time is over.
   void Notice(int type, int tips, int seconds) {
     const auto notice = Make<TMsgNotifyAnti>();
     notice->iType = type;
@@ -34,7 +35,7 @@ struct RealNameTest : LobbyTest {
 }  // namespace
 
 TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
-  Notice(1, 10001, 100);
+  Notice(RealName_Module::MayGoOn, 10001, 100);
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   Pass(2);
@@ -52,7 +53,7 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   hand.Press("取消");
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 
-  Notice(2, 10003, 0);
+  Notice(RealName_Module::MayNot, 10003, 0);
   Pass(11);
   hand.Press("确定");
   Pass(1);
@@ -61,14 +62,14 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
 }
 
 TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
-  Notice(1, 10001, 100);
+  Notice(RealName_Module::MayGoOn, 10001, 100);
   Pass(2);
   Login_Module::GetModule().LogOut();
   Pass(1);
   hand.Press("确定");
   IntoTown{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
   Pass(3);
-  Notice(1, 10001, 100);
+  Notice(RealName_Module::MayGoOn, 10001, 100);
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   Pass(2);
@@ -77,7 +78,7 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
 
 TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
   for (const int hours : {11, 13}) {
-    Notice(2, 10003, 0);
+    Notice(RealName_Module::MayNot, 10003, 0);
     Pass(11);
     ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
     player.clock.Advance(hours * int64_t(3600e9));
@@ -103,7 +104,7 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   EXPECT_THAT(hand.Read(), Contains("实名认证成功"));
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Press("确定");
-  Notice(1, 10001, 100);
+  Notice(RealName_Module::MayGoOn, 10001, 100);
   Pass(12);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }

@@ -12,6 +12,9 @@ using enum E_MSG_ID;
 
 namespace {
 
+constexpr int coins = 2;
+
+// A revival costs 50 coins, which is also the text of its button.
 struct ReviveTest : LobbyTest {
   ReviveTest() {
     CGameBoot::Instance()->EnterToBattle();
@@ -30,7 +33,7 @@ struct ReviveTest : LobbyTest {
 }  // namespace
 
 TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
-  account.balances[2] = 120;
+  account.balances[coins] = 120;
   Fall();
   EXPECT_TRUE(GameMgr::PauseGame());
   server.silent = true;
@@ -43,12 +46,12 @@ TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
   hand.Press("50");
   Frames();
   EXPECT_TRUE(IsOpen());
-  const int before = account.balances[2];
+  const int before = account.balances[coins];
   hand.Press("50");
   Frames();
   EXPECT_FALSE(IsOpen());
   EXPECT_FALSE(GameMgr::PauseGame());
-  EXPECT_EQ(account.balances[2], before - 50);
+  EXPECT_EQ(account.balances[coins], before - 50);
 }
 
 TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
@@ -65,7 +68,7 @@ TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
 }
 
 TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
-  account.balances[2] = 120;
+  account.balances[coins] = 120;
   Fall();
   server.silent = true;
   hand.Press("50");
@@ -77,17 +80,17 @@ TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   server.silent = false;
   hand.Press("50");
   Frames();
-  EXPECT_EQ(account.balances[2], 120);
+  EXPECT_EQ(account.balances[coins], 120);
   EXPECT_TRUE(IsOpen());
 }
 
 TEST_F(ReviveTest, TakesNoCoinsForAnAd) {
-  account.balances[2] = 60;
+  account.balances[coins] = 60;
   Fall();
   hand.Press("看广告复活");
   Frames();
   EXPECT_FALSE(IsOpen());
-  EXPECT_EQ(account.balances[2], 60);
+  EXPECT_EQ(account.balances[coins], 60);
 }
 
 TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {

@@ -23,7 +23,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int beans = 10, bread = 30101;
+constexpr int coins = 2, beans = 10, adTicket = 12, bread = 30101;
 
 class ShopTest : public LobbyTest {
  protected:
@@ -66,7 +66,7 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   constexpr int axe = 30301, stew = 30103, boxes = 54;
-  server.Change(account, {{axe, boxes}, {beans, 20}});
+  server.Change(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box of the bag
   Open(PanelType::WindowID_Shop);
   Buy("面包", 2);
   EXPECT_THAT(hand.Read(), Contains("背包已满"));
@@ -187,7 +187,7 @@ TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   Pass(0.5);
   EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
   merchant.SendReqBuySaleItem(101, false);  // without coins
-  server.Change(account, {{2, 10}});
+  server.Change(account, {{coins, 10}});
   merchant.SendReqBuySaleItem(9003, false);
   merchant.SendReqBuySaleItem(101, false);
   Pass(0.5);
@@ -242,7 +242,7 @@ TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
   Pass(0.5);
-  server.Change(account, {{2, 100}});
+  server.Change(account, {{coins, 100}});
   server.manners.takes = 60;
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   Frame();
@@ -305,7 +305,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   std::map<int, Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
-  server.Change(account, {{12, 80}, {2, 100}});
+  server.Change(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
   Pass(0.5);
   const auto answer = [&](int sale, bool namesType) {
@@ -395,7 +395,7 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
 
 TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   Open(PanelType::WindowID_TopUp);
-  server.Change(account, {{2, 10}});
+  server.Change(account, {{coins, 10}});
   Pass(0.5);
   hand.Press("25", "300颗卢莫豆");
   EXPECT_THAT(hand.Read(), Contains("卢莫豆X300"));
@@ -415,6 +415,7 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
   EXPECT_GT(place("木材"), place("灵灵"));  // read from the front to the back: the last one comes first
   EXPECT_GT(place("灵灵"), place("镐子"));
+  constexpr int pickaxe = 30302;
   for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets
     hand.Press("镐子");
     hand.Press("购买");
@@ -428,7 +429,7 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
-  EXPECT_EQ(account.Owns(30302), 1);
+  EXPECT_EQ(account.Owns(pickaxe), 1);
 
   hand.Press("免费");
   Pass(0.1);
@@ -502,7 +503,7 @@ TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   Open(PanelType::WindowID_AdShop);
-  server.Change(account, {{12, 80}});
+  server.Change(account, {{adTicket, 80}});
   Pass(0.5);
   hand.Press("灵灵");
   hand.Press("购买");
@@ -516,7 +517,7 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
 
 TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
   Open(PanelType::WindowID_AdShop);
-  server.Change(account, {{12, 80}});
+  server.Change(account, {{adTicket, 80}});
   Pass(0.5);
   server.Damage(E_MSG_ID_BUY_SALE_ITEM);
   shop.SendBuySaleItemReq(*shop.Find(503));
@@ -539,7 +540,7 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
     }
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
-    server.Change(account, {{12, 1}});  // the window is filled again
+    server.Change(account, {{adTicket, 1}});  // the window is filled again
     Pass(0.5);
     EXPECT_THAT(hand.Read(), Contains("剩余次数：1"));
     asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());

@@ -48,7 +48,7 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
     const auto reply = Make<TMsgResGetFriendList>();
     reply->vecFriendList = {ProfileOf(server, hua), ProfileOf(server, ming)};
-    reply->vecFriendList[1]->iState = 2;
+    reply->vecFriendList[1]->iState = 2;  // online, as all but 0
     client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
   });
   int invitations = 0;

@@ -85,6 +85,7 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
   EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
+// Each reward is a type, an id and a count. Type 2 is an item, and 7 a hero.
 TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   ErrorLog errors;
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});

@@ -268,7 +268,7 @@ TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
   putOut(1);
   EnterBattle();
   const auto gone = Make<TNotifyPVPPlayerStatus>();
-  gone->MemPos = 1, gone->Status = 5;
+  gone->MemPos = 1, gone->Status = 5;  // 5: out of the battle
   Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
   EXPECT_THAT(heardByLogic, IsEmpty());
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());

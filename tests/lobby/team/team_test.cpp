@@ -84,7 +84,7 @@ TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
-TEST_F(TeamTest, LosesItsPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
+TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
   CreateRoom();
   const auto room = RoomWith(server, own);
   const auto guest = ::Make<TMatchRoomMemInfo>();
@@ -176,7 +176,7 @@ TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
 
 // As in a run without a team.
 TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
-  constexpr int wanderer = 2003, cage = 10900, cup = 1;
+  constexpr int traveller = 2001, wanderer = 2003, gunsmith = 2006, cage = 10900, cup = 1;
   GiveHero(server.Account(own), 1001);
   MuseumOf(server.Account(own))->vCupList = {::Make<TCupInfo>()};
   MuseumOf(server.Account(own))->vCupList[0]->iCupID = cup;
@@ -184,7 +184,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   Pass(5);
   NPCTask_Module& people = NPCTask_Module::GetModule();
   for (const int task : {5, 6}) {
-    NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(task));
+    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
     Pass(0.5);
   }
@@ -194,7 +194,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   Pass(8);
   for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(id)) << id;
   Player& hero = *WorldMgr::Get()->EntHost();
-  EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(2001), 1);
+  EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(traveller), 1);
   EXPECT_EQ(hero.nMaxCupID, cup);
 }
 
@@ -204,7 +204,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   CreateRoom();
   const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
-  joins->bChangeType = 1;
+  joins->bChangeType = 1;  // joined
   joins->lRoomOwner = own;
   joins->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
   joins->stRoomMemInfo->lMemGid = ming;

@@ -96,7 +96,7 @@ struct LivingTown : LobbyTest {
   int Owns(int item) { return server.Account(77).Owns(item); }
   int Stored(int item) { return server.Account(77).Owns(item, NotifyType_Store); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  static constexpr int bread = 30101;
+  static constexpr int bread = 30101, gunsmith = 2006;
 };
 
 }  // namespace
@@ -298,7 +298,7 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
 
 // In a run, the award of a task lies before the hero, who picks it up.
 TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
-  constexpr int task = 5, smith = 2006;
+  constexpr int task = 5;
   const char* const data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   // A new row for the task: without iNpcSubmitID, it is handed in where the player is.
   const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
@@ -308,7 +308,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   BackPack_Module::GetModule().SendPropAllDataReq();
   const auto talk = [&] {
-    NPCTask_Module::SetCurNpcID(smith, people.GetTaskByID(task));
+    NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
     Pass(1);
   };
@@ -354,6 +354,7 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   }
 }
 
+// The window opens with the first award. Those that come while it is open are shown together in the next one.
 TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   constexpr int apple = 30102, stew = 30103;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
@@ -366,8 +367,8 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
   for (const int id : {4, 5, 6}) {
     const auto task = Make<TUserTaskInfo>();
     task->iTaskId = id;
-    task->bTaskState = 2;
-    NPCTask_Module::SetCurNpcID(2006, task);
+    task->bTaskState = E_TASK_STATE_FINISHED;
+    NPCTask_Module::SetCurNpcID(gunsmith, task);
     NPCTask_Module::GetModule().FinishTalk(0);
   }
   Pass(1);
@@ -387,7 +388,7 @@ TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
             [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
   const auto task = TaskOf(4);
   task->bTaskState = E_TASK_STATE_FINISHED;
-  NPCTask_Module::SetCurNpcID(2006, task);
+  NPCTask_Module::SetCurNpcID(gunsmith, task);
   NPCTask_Module::GetModule().FinishTalk(0);
   Pass(0.5);
   CGameBoot::Instance()->EnterToBattle();

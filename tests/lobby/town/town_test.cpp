@@ -236,6 +236,7 @@ TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
 }
 
 TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
+  constexpr int ranger = 1001, warden = 1101;
   NPCEntity& trader = *Invite(2002);
   Seconds(3);
   for (int moment = 0; moment < 6; ++moment) {
@@ -247,7 +248,7 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
     ASSERT_FALSE(trader.IsEnableMove);
     clock.Advance(moment * 11'000'000);
     Frame(moment);
-    BattleRun::Publish([](BattleRun& run) { run.iRoleID = Hero().IDType == 1001 ? 1101 : 1001; });
+    BattleRun::Publish([](BattleRun& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
     Frame(6);
     StandAt({0, 0, -25});
@@ -271,18 +272,18 @@ TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
 
 // A speaker who is hidden no longer counts: he could never end his line.
 TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
-  NPCEntity &trader = *Invite(2002), &smith = *Invite(2001);
+  NPCEntity &trader = *Invite(2002), &traveller = *Invite(2001);
   std::set<int> speakers;
   for (int second = 0; second < 40; ++second) {
     Seconds(1);
     if (const NPCEntity* const speaker = TalkingNpc()) speakers.insert(speaker->IDType);
   }
   EXPECT_THAT(speakers, Contains(trader.IDType));
-  BeginTalk(smith);
-  EXPECT_EQ(TalkingNpc(), &smith);
-  smith.SetActive(false);
+  BeginTalk(traveller);
+  EXPECT_EQ(TalkingNpc(), &traveller);
+  traveller.SetActive(false);
   EXPECT_FALSE(TalkingNpc());
-  EXPECT_EQ(smith.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into him
+  EXPECT_EQ(traveller.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into a hidden person
 }
 
 TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
@@ -299,8 +300,8 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   Frame(6);
   EXPECT_FALSE(GetNpc(2004));
   ASSERT_TRUE(GetNpc(2001));
-  const NPCEntity& smith = *GetNpc(2001);
-  StandBefore(smith, 1.2_fp);
+  const NPCEntity& traveller = *GetNpc(2001);
+  StandBefore(traveller, 1.2_fp);
   Recorder::Take();
   Press();
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
@@ -313,7 +314,7 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const int id : {gunsmiths, traders}) {
     tasks->vecTaskData.push_back(TaskOf(id));
-    tasks->vecTaskData.back()->bTaskState = id == gunsmiths ? 3 : 0;
+    tasks->vecTaskData.back()->bTaskState = uint8_t(id == gunsmiths ? E_TASK_STATE_ALREADY : E_TASK_STATE_INITIALIZE);
   }
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
@@ -338,16 +339,16 @@ TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
 
 // The camera leads a new player to the person with his first task. From then on, the person stays visible.
 TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
-  const NPCEntity& smith = *Invite(2001);
+  const NPCEntity& traveller = *Invite(2001);
   LearnFirstTask();
   TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
   Frame(6);
-  EXPECT_FALSE(smith.IsActive);
+  EXPECT_FALSE(traveller.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
   Seconds(5);
-  EXPECT_TRUE(smith.IsActive);
+  EXPECT_TRUE(traveller.IsActive);
   LearnFirstTask();
-  EXPECT_TRUE(smith.IsActive);
+  EXPECT_TRUE(traveller.IsActive);
 }
 
 // After a run, the client still has the task list, and shows the town before the server has listed its people.
@@ -359,10 +360,10 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Seconds(2);
   LearnFirstTask();  // this reply comes before the person
-  const NPCEntity& smith = *Invite(2001);
+  const NPCEntity& traveller = *Invite(2001);
   LearnFirstTask();
   Seconds(5);
-  EXPECT_TRUE(smith.IsActive);
+  EXPECT_TRUE(traveller.IsActive);
 }
 
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
@@ -466,7 +467,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
 
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   const auto count = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
-  const auto tell = [](int status) {
+  const auto tell = [](int status) {  // of the award. 0: not taken yet
     const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
     tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
     tour->stTumeimeiInfo->AwardStatus = uint8_t(status);

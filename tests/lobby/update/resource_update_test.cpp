@@ -68,7 +68,7 @@ class ResourceUpdate : public LobbyTest {
     web.Put("/" + kind, {{.bytes = archive}});
     web.Put("/list", {{.bytes = list, .type = "text/plain"}});
     const auto file = Make<TResFileData>();
-    file->eResType = 6;
+    file->eResType = 6;  // the list of packs
     file->sUrl = web.Url("/list");
     file->iFileSize = int(list.size());
     file->sCRC = Digits(Crc32(list));

@@ -296,6 +296,7 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   for (const int item : {seed, wheat, egg}) account.store[item] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Frames();
+  // use: 0 for a seed, 1 for an egg.
   const auto choose = [&](int use, const char* confirm, const char* item) {
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
     Frames();

@@ -189,14 +189,15 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhenThePlayerLeavesAtOnce) {
   EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, 5101));
 }
 
-// Unlocking and buying are the same request. After the first has unlocked the formula, a second one would buy a weapon.
-TEST_F(WorkshopTest, BuysNoWeaponByASecondUnlockAfterALostReply) {
+// Unlocking costs timber, and buying costs coins, but both are the same request. After the first has unlocked the
+// formula, a second one would buy a weapon.
+TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply) {
   Own(timber, 20);
   Own(coins, 500);
   Raise(smithy);
   const int had = account.Owns(coins);
   LoseAnswerTo([&] { Order(smithy, "游侠手枪", "解锁"); });
-  hand.Press("解锁");
+  hand.Press("解锁");  // the window still shows the formula as locked
   Pass(0.5);
   EXPECT_EQ(account.Owns(coins), had);
   WorkShop_Module::GetModule().Refresh();  // as after each login
