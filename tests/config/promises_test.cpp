@@ -42,6 +42,8 @@ namespace {
 
 using Ids = std::set<int>;
 
+constexpr int pressedDown = int(InputUIEventType::PressDown);  // for PlayerInput::touchState
+
 const DataTableMgr& Data() { return DataTableMgr::Instance(); }
 
 // The number at `field` of each entry: those of "2;30101;1|2;30102;1" at 1 are the items.
@@ -91,7 +93,7 @@ struct Life : MonsterHall {
       if (!fights && frame % 10 == 0) Win();
       const bool fires = frame % 80 < 40;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? 3 : 0});
+          {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
       run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
       if (frame >= 160 && fights) run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
       Pass(frame, frame % 60 == 10 ? 2 : 0);
@@ -143,7 +145,7 @@ bool WeaponServes(int weapon) {
   for (int frame = 0; frame < 400; ++frame) {
     const bool fires = frame % 200 < 150;  // long enough to charge any weapon
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? 3 : 0});
+        {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
     life.Pass(frame);
     if (victim->HPValue() < whole) return true;
   }
@@ -163,7 +165,7 @@ struct Duel : Life {
     for (int frame = 0; frame < frames; ++frame) {
       const int beat = frame % (held + 1);
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = beat == 0, .isLongPress = beat < held, .touchState = beat < held ? 3 : 0});
+          {.isInputFire = beat == 0, .isLongPress = beat < held, .touchState = beat < held ? pressedDown : 0});
       Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
       victim->SetHPValue(victim->HPMaxValue());
       victim->SetPosition(place);
@@ -497,7 +499,7 @@ TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
   const auto left = [&](int frames) {
     for (int frame = 0; frame < frames; ++frame) {
       const bool fires = frame == 0;
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? 3 : 0});
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? pressedDown : 0});
       life.Pass(frame);
     }
     return std::ranges::count_if(life.run.World().BulletList, [](const auto& one) { return one->IDType == star; });

@@ -21,7 +21,8 @@ namespace {
 
 constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-// The real client and its socket, and a test server. Run() moves the clock.
+// The real client and its socket, and a test server. Run() moves the clock. Byte 1 of a datagram is its kind, and the
+// bytes from 16 on are the number of a data packet. The server begins with 1000.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
   struct Main : ObjLogicNode, IGEventListener {  // gets the events for the main core
@@ -115,8 +116,9 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
     const char* name;
     bool toServer;
     int kind;
-  } cases[] = {{"the greeting", false, 17},        {"its confirmation", true, 2}, {"a lone request", true, 32},
-               {"its acknowledgement", false, 35}, {"a lone push", false, 32},    {"our acknowledgement", true, 35}};
+  } cases[] = {{"the greeting", false, eRUDP_SC_SYN2},  {"its confirmation", true, eRUDP_CS_SYN_ACK},
+               {"a lone request", true, eRUDP_CS_DATA}, {"its acknowledgement", false, eRUDP_SC_DataAck},
+               {"a lone push", false, eRUDP_CS_DATA},   {"our acknowledgement", true, eRUDP_SC_DataAck}};
   for (const auto& lost : cases) {
     SCOPED_TRACE(lost.name);
     main->heard.clear();
@@ -140,8 +142,8 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
 TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
   int lost = 0;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool third = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1002;
-    return third && lost++ < 3 ? Link::Drop : Link::Pass;
+    const bool isThird = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == 1002;
+    return isThird && lost++ < 3 ? Link::Drop : Link::Pass;
   }));
   server.repeats = false;
   Connect(server);
@@ -204,12 +206,12 @@ TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
 
 TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
   BattleServer server(Link([](bool toServer, std::string_view datagram) {
-    return toServer && datagram[1] == 32 ? Link::Drop : Link::Pass;
+    return toServer && datagram[1] == eRUDP_CS_DATA ? Link::Drop : Link::Pass;
   }));
   Connect(server);
   for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
   Take();
-  server.Control(server.Client(), 36, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
+  server.Control(server.Client(), eRUDP_DataNAck, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
   Run(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
 }
@@ -217,15 +219,16 @@ TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
 TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   bool lost = true;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    return toServer && lost && datagram[1] == 32 ? Link::Drop : Link::Pass;
+    return toServer && lost && datagram[1] == eRUDP_CS_DATA ? Link::Drop : Link::Pass;
   }));
   Connect(server);
   for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
   Run(&server, 50);
   auto& peer = server.Client();
   const auto number = BattleServer::Number;
-  server.Control(peer, 36, number(peer.next + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
-  server.Control(peer, 36, number(peer.next + 1000, 8) + number(1, 2) + number(1, 2));
+  server.Control(peer, eRUDP_DataNAck,
+                 number(peer.next + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
+  server.Control(peer, eRUDP_DataNAck, number(peer.next + 1000, 8) + number(1, 2) + number(1, 2));
   peer.next += 1000;
   server.Send(peer, pushes, Push(1));
   peer.next -= 1000;
@@ -267,7 +270,7 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
 TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
   bool lost = true;
   BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool isFirst = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1000;
+    const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == 1000;
     return isFirst && lost ? Link::Drop : Link::Pass;
   }));
   Connect(server);
@@ -312,7 +315,7 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     main->heard.clear();
     BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-      const bool isFirst = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == first;
+      const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == first;
       return isFirst ? Link::Late : Link::Pass;
     }));
     server.repeats = false;
@@ -321,7 +324,7 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
     for (int i = 0; i < 3; ++i) server.Send(server.Client(), pushes, Push(i));
     const std::string lengths(8, '\0');
     for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
-      server.Control(server.Client(), 32,
+      server.Control(server.Client(), eRUDP_CS_DATA,
                      BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
                          BattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
     }
@@ -361,7 +364,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   EXPECT_EQ(main->offline, 1);
   Run(&server, 500);
   RUdpTarsHandler::sendMsg(asks, Ask(1));
-  server.Control(server.Client(), 21, BattleServer::Number(5, 8));
+  server.Control(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   Run(&server, 500);
   EXPECT_EQ(main->back, 0) << "a server that has removed the player still sends acknowledgements";
   Run(nullptr, 9000);
@@ -374,7 +377,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
 
   // After RudpDisConnect(), silence is expected, whether the server confirms or not.
   Run(&server, 100);
-  server.Control(server.Client(), 21, BattleServer::Number(5, 8));
+  server.Control(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   Run(&server, 100);
   GameUdpClient::RudpDisConnect();
   Run(nullptr, 20000);
@@ -387,7 +390,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
 TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   BattleServer server;
   Connect(server);
-  server.Control(server.Client(), 20);
+  server.Control(server.Client(), eRUDP_SC_FIN2);
   Run(&server, 50);
   EXPECT_EQ(main->offline, 1);
   EXPECT_FALSE(GameUdpClient::Get());

@@ -24,13 +24,15 @@ using testing::IsEmpty;
 
 namespace {
 
+constexpr int spark = 4000098;  // an effect
+
 struct HeroTest : Stage {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
   Ref<Player> EnterHero(TSVector position = {}) { return EnterOwnHero(position); }
   Ref<Player> EnterFriend() { return Enter<Player>(ETypeEntity::Hero, 1001); }
-  std::vector<std::string> TextsOnScreen() {
+  std::vector<std::string> TextsOnScreen() {  // the numbers that rise from entities
     std::vector<std::string> found;
     for (const HpChangeText* const text : views.UIRoot_Common()->Below<HpChangeText>()) {
       found.push_back(text->GetNode().Child("NumAdd").Require<Text>().text);
@@ -235,7 +237,7 @@ TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
   Placement place = view.GetNode().World();
   place.rotation = Quaternion::Euler(0, 90, 0);
   view.GetNode().SetWorld(place);
-  views.EntityPlayEff({.view = Ref(&view), .fxID = 4000098, .setPos = true, .fowardDis = 1.5f, .scale = 2});
+  views.EntityPlayEff({.view = Ref(&view), .fxID = spark, .setPos = true, .fowardDis = 1.5f, .scale = 2});
   Frame(0);
   Frame(0);
   const auto& carried = view.Mask->EffectMask->Children();
@@ -245,7 +247,7 @@ TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
   EXPECT_EQ(effect->World().scale, (Vector3{2, 2, 2}));
   for (int i = 0; i < 5; ++i) Frame(0.5);
   EXPECT_FALSE(effect->Active());  // it has ended
-  view.PlayEffect(4000098, {});
+  view.PlayEffect(spark, {});
   EXPECT_TRUE(effect->Active());
   Leave(*hero);
   EXPECT_FALSE(effect);  // it was destroyed with his view
@@ -259,12 +261,12 @@ TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
     for (int i = 0; i < 3; ++i) Frame(0.1);
     return view.GetNode().Below<ParticleSystem>().size();
   };
-  view.PlayActiveDisableEffect(true, 4000098);
-  view.PlayActiveDisableEffect(true, 4000098);
+  view.PlayActiveDisableEffect(true, spark);
+  view.PlayActiveDisableEffect(true, spark);
   EXPECT_EQ(shown(), 1);
   view.DestroyActiveFxOnDisableEff();
   EXPECT_EQ(shown(), 0);
-  view.PlayActiveDisableEffect(true, 4000098);
+  view.PlayActiveDisableEffect(true, spark);
   view.DestroyActiveFxOnDisableEff();
   EXPECT_EQ(shown(), 0);
 }

@@ -269,7 +269,7 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
 }
 
 TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
-  for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);
+  for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);  // of 99
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   const int had = Carried();
@@ -354,7 +354,8 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
 
 TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   const auto item = Make<TChangeItem>();
-  item->iID = 80003;
+  constexpr int weapon = 80003;
+  item->iID = weapon;
   const auto kind = Make<TChangeTypeInfo>();
   kind->usType = NotifyType_EquipmentAdd;
   kind->astChangeItemlist = {item};
@@ -367,7 +368,7 @@ TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   player.EnterTown();
   Frames(60);
   const auto& weapons = HeldWeapons_Module::GetModule().GetModuleData();
-  EXPECT_EQ(std::ranges::count(weapons.held, 80003), 1);
+  EXPECT_EQ(std::ranges::count(weapons.held, weapon), 1);
   EXPECT_TRUE(weapons.grants.empty());
 }
 
@@ -446,7 +447,7 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
 }
 
 TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
-  constexpr int beans = 10;
+  constexpr int beans = 10, twoBreads = 301;  // the second is an offer of the shop
   Shop_Module& shop = Shop_Module::GetModule();
   shop.Refresh();
   EnterBattle();
@@ -455,7 +456,7 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   const std::size_t before = OnTheGround().size();
   server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
   server.losesAnswers = true;
-  shop.SendBuySaleItemReq(*shop.Find(301));  // brings two
+  shop.SendBuySaleItemReq(*shop.Find(twoBreads));
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
   server.losesAnswers = false;

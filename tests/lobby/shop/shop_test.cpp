@@ -23,7 +23,12 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int coins = 2, beans = 10, adTicket = 12, bread = 30101;
+constexpr int coins = 2, beans = 10, adTicket = 12, bread = 30101, wheat = 30201;
+constexpr int lingling = 1004;  // a hero
+// Rows of DT_SaleItem: goods of the merchant, of the shop, and of the ad shop.
+constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;
+constexpr int breadOffer = 301;
+constexpr int soupOffer = 501, pickaxeOffer = 502, linglingOffer = 503;
 
 class ShopTest : public LobbyTest {
  protected:
@@ -71,7 +76,7 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   Buy("面包", 2);
   EXPECT_THAT(hand.Read(), Contains("背包已满"));
   EXPECT_EQ(account.Owns(beans), 20);
-  shop.SendBuySaleItemReq(*shop.Find(501));  // for an ad: it comes although the bag is full, since the ad is over
+  shop.SendBuySaleItemReq(*shop.Find(soupOffer));  // for an ad: it comes although the bag is full, since the ad is over
   Pass(0.5);
   EXPECT_EQ(account.Owns(stew), 2);
   hand.Press("确定");
@@ -175,28 +180,28 @@ TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
 TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   CommonShop_Module& merchant = CommonShop_Module::GetModule();
   Requests::Take();
-  merchant.SendReqBuySaleItem(101, true);  // after an ad
+  merchant.SendReqBuySaleItem(wheatOffer, true);  // after an ad
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
   Pass(3);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
-  merchant.SendReqBuySaleItem(101, false);  // is sold already
+  merchant.SendReqBuySaleItem(wheatOffer, false);  // is sold already
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   Pass(0.5);
   EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
-  merchant.SendReqBuySaleItem(101, false);  // without coins
+  merchant.SendReqBuySaleItem(wheatOffer, false);  // without coins
   server.Change(account, {{coins, 10}});
-  merchant.SendReqBuySaleItem(9003, false);
-  merchant.SendReqBuySaleItem(101, false);
+  merchant.SendReqBuySaleItem(gunOffer, false);
+  merchant.SendReqBuySaleItem(wheatOffer, false);
   Pass(0.5);
-  EXPECT_EQ(account.Owns(30201, NotifyType_Store), 10);
+  EXPECT_EQ(account.Owns(wheat, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
 
 TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
-  constexpr int sale = 101;
+  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
@@ -209,7 +214,7 @@ TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
 
 // A slow server may send a list from before the purchase.
 TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
-  constexpr int sale = 101;
+  constexpr int sale = wheatOffer;
   const auto& store = [] { return TownRun::Get().store; };
   ASSERT_THAT(store().value().sales, Contains(sale));
   server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
@@ -226,7 +231,7 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
 
 // The server doesn't reply, or its refusal can't be read.
 TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
-  constexpr int sale = 101;
+  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::Forget, &LobbyServer::Damage}) {
     (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
@@ -238,7 +243,7 @@ TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
 }
 
 TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
-  constexpr int sale = 101;
+  constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
   Pass(0.5);
@@ -265,7 +270,7 @@ TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
 // The first reply is about an earlier purchase in the shop, but it goes to the merchant's request.
 TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient& client, const TMsgReqBuySaleItem& request) {
-    for (const auto& [sale, item] : {std::pair(301, bread), {request.iSaleId, 30201}}) {
+    for (const auto& [sale, item] : {std::pair(breadOffer, bread), {request.iSaleId, wheat}}) {
       const auto reply = Make<TMsgResBuySaleItem>();
       reply->iSaleId = sale;
       reply->vecItemInfo.push_back(Make<TItemInfo>());
@@ -273,7 +278,7 @@ TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
       client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
     }
   });
-  CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
 }
@@ -281,16 +286,16 @@ TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
 // Each reply goes to the request after its own.
 TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
-  for (const auto& [sale, seconds] : {std::pair(101, 1), {102, 16}, {101, 1}}) {
+  for (const auto& [sale, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     Pass(seconds);
   }
-  for (const int sale : {101, 102, 101}) {
+  for (const int sale : {wheatOffer, axeOffer, wheatOffer}) {
     TMsgResBuySaleItem sold;
     sold.iSaleType = EN_SALE_TYPE_HHZ;
     sold.iSaleId = sale;
     sold.vecItemInfo.push_back(Make<TItemInfo>());
-    sold.vecItemInfo[0]->iItemId = 30201;
+    sold.vecItemInfo[0]->iItemId = wheat;
     server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, sold));
     Pass(0.5);
     EXPECT_THAT(hand.Read(), Contains("小麦"));
@@ -301,7 +306,6 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
 // The shop and the merchant send the same kind of request, so each reply may go to the wrong one. The player gets both
 // items once, whether the replies name their kind of sale or not.
 TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
-  constexpr int linglings = 503, lingling = 1004, wheat = 30201;
   std::map<int, Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
@@ -309,7 +313,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   shop.Refresh();
   Pass(0.5);
   const auto answer = [&](int sale, bool namesType) {
-    const bool isHero = sale == linglings;
+    const bool isHero = sale == linglingOffer;
     TMsgResBuySaleItem reply;
     reply.iSaleId = sale;
     if (namesType) reply.iSaleType = isHero ? EN_SALE_TYPE_AD : EN_SALE_TYPE_HHZ;
@@ -320,19 +324,19 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
     Pass(0.5);
   };
   for (const bool namesType : {true, false}) {
-    for (const int first : {101, linglings}) {
-      for (const int firstToAnswer : {101, linglings}) {
+    for (const int first : {wheatOffer, linglingOffer}) {
+      for (const int firstToAnswer : {wheatOffer, linglingOffer}) {
         for (const double late : {0.0, 20.0}) {
           RoleEditing_Module::GetModule().GetModuleData() = {};
-          for (const int sale : {first, 101 + linglings - first}) {
-            if (sale == linglings)
-              shop.SendBuySaleItemReq(*shop.Find(linglings));
+          for (const int sale : {first, wheatOffer + linglingOffer - first}) {
+            if (sale == linglingOffer)
+              shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
             else
-              CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
+              CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
             Pass(sale == first ? late : 0.5);
           }
           answer(firstToAnswer, namesType);
-          answer(101 + linglings - firstToAnswer, namesType);
+          answer(wheatOffer + linglingOffer - firstToAnswer, namesType);
           const auto texts = hand.Read();
           EXPECT_EQ(std::ranges::count(texts, "灵灵"), 1);
           EXPECT_EQ(std::ranges::count(texts, "小麦"), 1);
@@ -351,8 +355,8 @@ TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   server.Change(account, {{beans, 20}});
   shop.Refresh();
   Pass(0.5);
-  shop.SendBuySaleItemReq(*shop.Find(301));
-  CommonShop_Module::GetModule().SendReqBuySaleItem(101, false);
+  shop.SendBuySaleItemReq(*shop.Find(breadOffer));
+  CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
   Pass(0.5);
   TMsgResBuySaleItem refused, sold;
   refused.iRet = E_SVR_RET_FAILED;
@@ -360,7 +364,7 @@ TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   asked->Answer(E_MSG_ID_BUY_SALE_ITEM, refused);
   asked->Answer(E_MSG_ID_BUY_SALE_ITEM, sold);
   Pass(1);
-  EXPECT_THAT(TownRun::Get().store.value().sales, Contains(101));
+  EXPECT_THAT(TownRun::Get().store.value().sales, Contains(wheatOffer));
 }
 
 TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
@@ -449,7 +453,7 @@ TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   for (const AdShopGroupType group : {AdShopGroupType::Gift, AdShopGroupType::Free}) {
     for (int more = 0; more < 30; ++more) {
       const auto entry = Make<TSaleItemInfo>();
-      entry->iSaleId = 502;
+      entry->iSaleId = pickaxeOffer;
       entry->iItemId = bread;
       entry->iGroupID = int(group);
       shop.GetModuleData().AllSaleItemList[EN_SALE_TYPE_AD].push_back(entry);
@@ -508,11 +512,11 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   hand.Press("灵灵");
   hand.Press("购买");
   Pass(0.5);
-  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
   shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
   Pass(0.5);
-  EXPECT_EQ(shop.Find(502)->iBuyNum, 0);
-  EXPECT_EQ(shop.Find(503)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
+  EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 0);
+  EXPECT_EQ(shop.Find(linglingOffer)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
 }
 
 TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
@@ -520,9 +524,9 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
   server.Change(account, {{adTicket, 80}});
   Pass(0.5);
   server.Damage(E_MSG_ID_BUY_SALE_ITEM);
-  shop.SendBuySaleItemReq(*shop.Find(503));
+  shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
   Pass(5);
-  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
 }
 
 TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {

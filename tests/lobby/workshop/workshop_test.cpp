@@ -253,7 +253,7 @@ struct RackTest : WorkshopTest {
     Order(smithy, "游侠手枪", "购买");
     Pass(3);
   }
-  static std::vector<int> Rack() {
+  static std::vector<int> Rack() {  // by place; 0: empty. New weapons leave the place in the middle free
     const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
     return {slots.begin() + 1, slots.end()};
   }
