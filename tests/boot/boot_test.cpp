@@ -318,10 +318,11 @@ TEST_P(Client, ClosesTheConnectionAndTheVoiceChannelWhenATeamsBattleIsLeft) {
 }
 
 TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
+  static constexpr int dummy = 119999;  // a monster that does nothing
   struct Visit : Object, IGEventListener {
     bool HandleEvent(BaseEvent&) override {
       for (Ref<MonsterEntity>* const monster : {&stays, &ended}) {
-        *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+        *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(dummy, {6, 0, -5}, {});
       }
       ended->DisposeAll();
       return true;

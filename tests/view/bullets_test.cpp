@@ -19,6 +19,8 @@ using testing::IsEmpty;
 
 namespace {
 
+constexpr int shot = 80001001, thrownBlade = 2000021, ring = 2001106, stickyBomb = 1010014, laser = 1010105;
+
 struct BulletViewsTest : Stage {
   Ref<BulletBaseEntity> Fly(int id, FP scaleFactor = 1) {
     const auto bullet = Make<BulletBaseEntity>();
@@ -60,7 +62,7 @@ struct BulletViewsTest : Stage {
 }  // namespace
 
 TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
-  const auto first = Fly(80001001, 2);
+  const auto first = Fly(shot, 2);
   const Weak<BaseEntityView> view = ViewOf(*first);
   const auto& models = view->GetNode().Child("child").Children();
   ASSERT_EQ(models.size(), 1);
@@ -68,7 +70,7 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
   EXPECT_THAT(models[0]->Below<BaseEntityView>(), IsEmpty());
   view->UnbindView();
   EXPECT_FALSE(ViewOf(*first) || view->GetNode().Active());
-  EXPECT_EQ(ViewOf(*Fly(80001001)), view.Get());
+  EXPECT_EQ(ViewOf(*Fly(shot)), view.Get());
   ASSERT_EQ(models.size(), 1);
   EXPECT_EQ(models[0]->local.scale.x, 2);
 }
@@ -81,11 +83,11 @@ TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
     FP speed;
     Vector3 view;  // after 0.1 s
   } cases[] = {
-      {"a bullet without speed", 80001001, {3, 0, 0}, 0, {3, 0, 0}},
-      {"a thrown blade closes in", 2000021, {1, 0, 0}, 5, {0.6f, 0, 0}},
-      {"and arrives", 2000021, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
-      {"a ring is where it is", 2001106, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
-      {"nearly", 2001106, {0.008_fp, 0, 0}, 5, {0.0056f, 0, 0}},
+      {"a bullet without speed", shot, {3, 0, 0}, 0, {3, 0, 0}},
+      {"a thrown blade closes in", thrownBlade, {1, 0, 0}, 5, {0.6f, 0, 0}},
+      {"and arrives", thrownBlade, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
+      {"a ring is where it is", ring, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
+      {"nearly", ring, {0.008_fp, 0, 0}, 5, {0.0056f, 0, 0}},
       {"a bomb rises", 11000201, {4, 2, 0}, 5, {0.5f, 1.2f, 0}},
   };
   for (const auto& [what, id, place, speed, expected] : cases) {
@@ -105,7 +107,7 @@ TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
 }
 
 TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
-  const auto bomb = Fly(1010014);
+  const auto bomb = Fly(stickyBomb);
   BaseEntityView& view = *ViewOf(*bomb);
   const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
   view.OnAttachToEntity();
@@ -114,7 +116,7 @@ TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
   EXPECT_FALSE(view.GetNode().Child("RootHide").Active());
   Leave(*bomb);
   EXPECT_EQ(smoke(), 0);
-  EXPECT_EQ(ViewOf(*Fly(1010014)), &view);
+  EXPECT_EQ(ViewOf(*Fly(stickyBomb)), &view);
   EXPECT_TRUE(view.GetNode().Child("RootHide").Active());
 
   view.OnAttachToEntity();  // the smoke will be loaded after the end of the bomb
@@ -131,7 +133,7 @@ TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
     view.SetSize(width, height);
     return view;
   };
-  const auto& plain = beam(1010105, 2, 6.2f);
+  const auto& plain = beam(laser, 2, 6.2f);
   EXPECT_FLOAT_EQ(plain.GetNode().Child("JiguangRoot").local.position.z, -3.1f);
   EXPECT_EQ(plain.GetNode().Child("JiguangRoot").local.scale, (Vector3{2, 2, 1}));
   EXPECT_FLOAT_EQ(MeshScale(plain).x, 2);
@@ -146,7 +148,7 @@ TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
 }
 
 TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
-  const auto beam = Fly(1010105), hidden = Fly(1010105);
+  const auto beam = Fly(laser), hidden = Fly(laser);
   const Weak<BaseEntityView> view = ViewOf(*beam);
   view->UnbindView();
   Frame(0.01);

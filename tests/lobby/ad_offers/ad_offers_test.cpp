@@ -54,7 +54,7 @@ TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "面包x3"}));
   hand.Press("返回");
   EXPECT_EQ(Answers(), Both(ClickBack));
-  Offer(DIQIFreeRefresh, 0, 40);
+  Offer(DIQIFreeRefresh, 0, 40);  // new goods of the merchant, for an ad or 40 coins
   hand.Press("40");
   EXPECT_EQ(Answers(), Both(NormalOpt));
   Offer(Item, 30101, 1);
@@ -106,7 +106,7 @@ TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
 }
 
 TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   Frames();
   const int price = TownRun::Get().store.value().refresh.cost;
   const auto take = [&](const std::string& way) {

@@ -119,7 +119,7 @@ TEST_F(LoginTest, EntersTheTownAndEntersAgainAfterALostConnection) {
   });
   const Component* const town = CGameBoot::Instance()->Launcher();
   std::vector<std::string> paid;
-  const auto watches = [&](const char* ad) {
+  const auto watches = [&](const char* ad) {  // RIZeRezeded: the ads
     const bool comes = RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
                                            AdSituationEnum::Shop);
     Pass(1);

@@ -15,8 +15,9 @@ using testing::StartsWith;
 
 namespace {
 
-// The reports of the ad plugin: "1" the ad begins, "2" the player taps it, "3" he closes it, "4" he has earned his
-// reward, "5" loaded, "6" not loaded, "7" it can't be shown.
+// RIZeRezeded shows ads, and VUDEVIzorazo reports to the analytics. The reports of the ad plugin: "1" the ad begins,
+// "2" the player taps it, "3" he closes it, "4" he has earned his reward, "5" loaded, "6" not loaded, "7" it can't be
+// shown.
 struct ServicesTest : LobbyTest {
   ~ServicesTest() override {
     Build::platform = Build::Platform::Android;

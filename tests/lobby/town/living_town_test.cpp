@@ -104,7 +104,7 @@ struct LivingTown : LobbyTest {
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
     for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsHere(npc)) << npc;
-    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);
+    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);  // the award box
     EXPECT_TRUE(TownRun::Get().store);
     Run();
   }
@@ -144,7 +144,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
 
 TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOut) {
   constexpr int traveller = 2001;
-  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
+  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();  // Tumeimei: the traveller
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
   tour->stTumeimeiInfo->Status = 1;
   tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 60;

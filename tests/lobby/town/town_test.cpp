@@ -229,14 +229,14 @@ TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
   for (const int id : {traveller, hen}) {
     const Ref<NPCEntity> npc(GetNpc(id));
     npc->DisposeAll();
-    for (const auto key : {EventId::M2L_TumeimeiStartToTour, EventId::M2L_HideNPC}) {
+    for (const auto key : {EventId::M2L_TumeimeiStartToTour, EventId::M2L_HideNPC}) {  // Tumeimei: the traveller
       EXPECT_FALSE(X2LBridge::Instance()->DetachListener(key, npc.Get())) << id << " " << int(key);
     }
   }
 }
 
 TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
-  constexpr int ranger = 1001, warden = 1101;
+  static constexpr int ranger = 1001, warden = 1101;
   NPCEntity& trader = *Invite(2002);
   Seconds(3);
   for (int moment = 0; moment < 6; ++moment) {
@@ -418,7 +418,7 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
   people->vecBaseNpcInfo = {merchant};
   ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
-  const auto store = Make<TMsgResHHZStore>();
+  const auto store = Make<TMsgResHHZStore>();  // HHZ: the merchant
   store->vecSaleID = {9001, 9002, 9003};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
   Frame(6);
