@@ -98,25 +98,25 @@ struct OwnHero : testing::Test {
     LoadSampleGame();
     Assets::Provide("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
     ListScenes();
-    BootWithoutLogin([this] { Picture(); });
+    BootWithoutLogin([this] { Frame(); });
     RecordFailures();
     Login_Module::Uin = uin;
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
-    while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) Picture();
+    while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) Frame();
     const auto weapons = Make<TMsgReqSetWeapon>();
     weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
     ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_SET_WEAPON, weapons);
-    for (int i = 0; i < 2000 && !lobby.Account(uin).client; ++i) Picture();
+    for (int i = 0; i < 2000 && !lobby.Account(uin).client; ++i) Frame();
     ASSERT_TRUE(lobby.Account(uin).client);
     Fight();
   }
   void Fight() {
     StartBattle(lobby, *RoomOf({uin}));
     const auto isThere = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
-    for (int i = 0; i < 5000 && !isThere(); ++i) Picture();
+    for (int i = 0; i < 5000 && !isThere(); ++i) Frame();
     ASSERT_TRUE(isThere());
-    for (int i = 0; i < 300; ++i) Picture();
+    for (int i = 0; i < 300; ++i) Frame();
   }
   ~OwnHero() override {
     Engine::Quit();
@@ -127,7 +127,7 @@ struct OwnHero : testing::Test {
     Clock::Set(nullptr);
   }
 
-  void Picture() {
+  void Frame() {
     clock.Advance(16'000'000);
     Engine::Frame();
     MLogicCore::Settle();
@@ -159,7 +159,7 @@ struct OwnHero : testing::Test {
     if (thumb.x != 0 || thumb.y != 0) last = thumb;
     for (double t = 0; t < seconds; t += 0.016) {
       const Vector3 before = Drawn();
-      Picture();
+      Frame();
       const Vector3 way = Drawn() - before;
       const double along = (way.x * last.x + way.z * last.y) / std::hypot(last.x, last.y);
       went += way.Length();
@@ -223,8 +223,8 @@ TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
   Begin(50);
   Hold({1, 0}, 0.3);
   CGameBoot::Instance()->EnterToLobby();
-  while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) Picture();
-  for (int i = 0; i < 100; ++i) Picture();
+  while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) Frame();
+  for (int i = 0; i < 100; ++i) Frame();
   Fight();
   Hold({1, 0}, 0.3);
   Hold({0, 0}, 1);

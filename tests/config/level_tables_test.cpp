@@ -30,6 +30,7 @@ TEST(Tables, SplitCells) {
 }
 
 TEST(Tables, LogAMissingSheetButNotAMissingRow) {
+  // Row 60 is GetDemonMin, 61 GetDemonPerHit, and 130 GetEquipDropMaxRate. The one of GetTrapHitBase is missing.
   LoadConfig("[Config_config]\niID sValue\n60 12\n60 13\n61 \"\"\n130 0.5\n");
   ErrorLog log;
   EXPECT_EQ(CDT_Config_Config::GetDemonMin(), 12);

@@ -8,6 +8,7 @@
 #include "platform/device.h"
 #include "platform/engine/settings.h"
 
+// 1.2.3 becomes 1 * 100'000'000 + 2 * 100'000 + 3. 22.0.0 is too large for an int.
 TEST(Build, ReadsAndWritesVersions) {
   struct {
     const char* name;

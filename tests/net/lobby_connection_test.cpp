@@ -135,7 +135,7 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   };
   const auto first = nextHello();
   EXPECT_EQ(sent.size(), 1u);
-  EXPECT_EQ(sent[0]->iMsgID, 1);
+  EXPECT_EQ(sent[0]->iMsgID, int(E_MSG_ID::E_MSG_ID_HELLO));
   EXPECT_EQ(sent[0]->uUin, 77);
   const auto echo = Make<TMsgResHello>();
   echo->lEchoMS = first->lEchoMS;
@@ -332,6 +332,7 @@ TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
   EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
 }
 
+// A request is overdue after 15 s. If the server replies to nothing for 30 s, the client connects again.
 struct LobbyRequests : Lobby {
   struct Owner : Object {
     void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowText) {

@@ -21,6 +21,8 @@ std::string Bytes(std::string_view hex) {  // of "0C 1C"
   return bytes;
 }
 
+// Each field begins with a head, such as "10": tag 1, and the wire type 0. The types 0 to 3 are integers of 1, 2, 4 and
+// 8 bytes, and C is a 0 without any bytes.
 TEST(Tars, EncodesARequestAsTheServerExpects) {
   const auto query = Make<TMsgReqQueryZoneList>();
   EXPECT_EQ(query->Encoded(), Bytes("0C"));

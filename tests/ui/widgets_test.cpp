@@ -304,6 +304,7 @@ TEST_F(WidgetsTest, AMaskLetsPressesThroughAndReportsThem) {
 }
 
 TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
+  // Columns of the template (art) and of the window; 0: not set. Without both, a row has 10 cells.
   const struct { int art, window, seen; } cases[] = {{0, 0, 10}, {1, 0, 1}, {3, 0, 3}, {3, 6, 6}, {0, 1, 1}};
   for (const auto& [art, window, seen] : cases) {
     Node& list = Node::Create("list", &screen);

@@ -361,8 +361,8 @@ TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
     return "asked";
   };
   EXPECT_EQ(answer(7, 7), "asked");
-  EXPECT_EQ(answer(-1, 8), "asked");
-  EXPECT_EQ(answer(8, 8), "nothing");
+  EXPECT_EQ(answer(-1, 8), "asked");   // the cage belongs to nobody
+  EXPECT_EQ(answer(8, 8), "nothing");  // only the device of player 8 asks
   EXPECT_EQ(answer(8, 7), "refused");
   cage->OwnerPlayerID = -1;
   for (int presses = 0; presses < 2; ++presses) Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});

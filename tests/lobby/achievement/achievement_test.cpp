@@ -64,7 +64,7 @@ TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
   Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);  // 20 are needed
   EXPECT_THAT(hand.Read(), ElementsAre("初出茅庐"));
   Pass(3.1);
   EXPECT_THAT(hand.Read(), ElementsAre("分秒必争"));

@@ -124,7 +124,7 @@ TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
   Open();
   const Node& window = Node::Find("UIRoot")->Below<BackPack_Panel>().at(0)->GetNode();
   const auto boxes = window.Below<BackPack_Item>();
-  EXPECT_EQ(boxes.size(), 24);
+  EXPECT_EQ(boxes.size(), 24);  // one page
   ExpectInReach(window, boxes);
   const float row = PlaceOf(Box(0).GetNode()).min.y;
   for (int slot = 1; slot <= BackPack_Module::shortcuts; ++slot) {
