@@ -129,7 +129,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_EQ(Heard(), "again;");
   EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same, in front
-  EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));                     // opened, and not hidden
+  EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));
   window->SetActive(false);
   EXPECT_FALSE(panels.IsWindhwoShowing(WindowID_Mail));
   EXPECT_TRUE(panels.IsWindowOpened(WindowID_Mail));

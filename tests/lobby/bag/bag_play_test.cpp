@@ -346,7 +346,7 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   bag.Use({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(*bag.GetModuleData().At(2));
   bag.PickUp({.Numebr = 1, .IiD = bread});
-  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);  // 5 - 1, before any reply
   Frames(30);
   ASSERT_EQ(OnTheGround().size(), before + 1);
   EXPECT_EQ(OnTheGround().back()->ItemCout, 4);

@@ -1213,7 +1213,7 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
       hand.Press(
           (*buttons)[step == EBattleGuideStep::EGuide_Skill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
   }
-  EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));  // the stick, the attack, the skill, and the end
   const int maps = pilot.maps;
   for (int i = 0; i < 3000 && pilot.maps == maps; ++i) Frame(0.033);
   EXPECT_GT(pilot.maps, maps);  // the first run follows the tutorial
