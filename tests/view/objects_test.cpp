@@ -39,7 +39,7 @@ using testing::IsEmpty;
 namespace {
 
 constexpr int lacksGold = 1;  // an error code of a press
-constexpr int bread = 30101, axe = 30301;
+constexpr int breadId = 30101, axeId = 30301;
 
 struct ObjectsTest : Stage, Bridges {
   ObjectsTest() {
@@ -93,7 +93,7 @@ struct ObjectsTest : Stage, Bridges {
 // Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
 TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   constexpr int gun = 80001;
-  BaseEntityView& view = *ViewOf(*DropItem(bread));
+  BaseEntityView& view = *ViewOf(*DropItem(breadId));
   const struct {
     const char *path, *text;
     std::function<void(const Node&, int)> show;
@@ -126,7 +126,7 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   art.Add<LayoutGroup>();
   const Node& label = art.Clone(views.UIRoot_Common());
   CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
-  tips.Init(*ViewOf(*DropItem(bread)), nullptr);
+  tips.Init(*ViewOf(*DropItem(breadId)), nullptr);
   for (const int price : {1, 1000, 7}) {
     tips.ShowRefeshInfo(price, 0);
     Frame(0.02);
@@ -198,7 +198,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
 
   Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
   EXPECT_THAT(Said(), IsEmpty());  // another player has pressed
-  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
+  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = true});
   EXPECT_THAT(Said(), ElementsAre("我可能需要一把斧头才行！"));
 }
 
@@ -231,7 +231,7 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
 // --- pickups
 
 TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
-  const auto bread = DropItem(bread, 2), gun = DropItem(80002, 1, 30);
+  const auto bread = DropItem(breadId, 2), gun = DropItem(80002, 1, 30);
   EXPECT_THAT(OnScreen(), IsEmpty());
   Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
   EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
