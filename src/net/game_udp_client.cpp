@@ -54,8 +54,8 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   lastSendStep = Clock::Get().Monotonic();
   OnRecvPacket();  // the server's silence counts from here
 
-  check_sum = uint16_t(CGameBoot::Randoms().Next());
-  server_rudp_id = -1;
+  check_sum = uint16_t(CGameBoot::Randoms().Next());  // no check sum: a random number that marks this connection
+  server_rudp_id = -1;                                // unknown until the server's handshake comes
   const auto syn = MakePacket<RUDP_CS_SynPacket>();
   syn->local_rudp_id = local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
   syn->start_seq = GetSeq() + 1;

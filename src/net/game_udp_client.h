@@ -46,12 +46,12 @@ class GameUdpClient : public RUdpClient {
   void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
   template <class Packet>
   Ref<Packet> MakePacket() const;  // with the ids of this connection
-  // True if the packet has the two random numbers that only our server got from us.
+  // True if the packet has check_sum and local_rudp_id, the two random numbers that only our server got from us.
   bool HasOurNumbers(const PacketBase& packet) const;
 
-  uint16_t check_sum = 0;  // a random number of this connection
-  int32_t server_rudp_id = 0, local_rudp_id = 0;
-  // True if the server's handshake had our numbers. Then packets without them come from somebody else.
+  uint16_t check_sum = 0;  // no check sum, but a random number that all our packets on this connection have
+  int32_t server_rudp_id = 0, local_rudp_id = 0;  // each side has an id of its own for the connection
+  // True if the server's handshake repeated our two numbers. Then packets without them come from somebody else.
   bool serverSendsOurNumbers = false;
   uint32_t uin = 0;       // the player's account
   bool hasEnded = false;  // RudpDisConnect() was called, so the server's silence is expected

@@ -26,7 +26,7 @@ std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
 
 std::string MsgEncoder::encodeNetMsg(std::string_view envelope) {
   RawPacket frame;
-  frame.Write(uint32_t(envelope.size() + 10));  // of the whole frame, with this number
+  frame.Write(uint32_t(envelope.size() + 10));  // the frame's length. 10: this number, "qv" and the constant
   frame.WriteBytes("qv");
   frame.WriteBytes({"\1\0\0\0", 4});
   frame.WriteBytes(envelope);

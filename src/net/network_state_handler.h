@@ -8,6 +8,7 @@
 #include "core/config/frame_application.h"
 #include "platform/object.h"
 
+// EToConnect: the socket is there. EConnecting: it connects. Exit: the application quits.
 enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, ERROR, Exit };
 
 // Shows the player a window or a text. `net` doesn't know the windows, so ClientBoot sets these functions. Null: nobody

@@ -19,7 +19,7 @@ class QVNetwork : public QVBehaviour {
   // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. What is still
   // to be sent on the old connection is dropped.
   void RequestConnect();
-  void Close();
+  void Close();               // at once: what is still to be sent is dropped
   void Leave();               // closes the connection, but first sends everything that is still to be sent
   void DropMessages();        // those that have been received, and not yet delivered
   bool IsConnected() const {  // not before ConnectState says so, too
@@ -102,12 +102,12 @@ class NetWorkMgr : public Component {
 
   static bool IsConnected();
   void ConnectedToServer();  // connects to the configured lobby server, unless that is done or has begun
-  void StartSocketConnect(const std::string& address, int port);
+  void StartSocketConnect(const std::string& address, int port);  // closes the present connection first
   bool CloseSocketConnect();                         // for a log-out: nobody is notified, and no reconnect follows
   static NetworkStateHandler* GetNetStateHandler();  // null: the connection was closed on purpose
   void RegisterReconnection(IReconnection* listener);
   void UnRegisterReconnection(IReconnection* listener);
-  void Reconnect();
+  void Reconnect();  // does nothing if the connection was closed on purpose
   void sendData(std::string_view envelope);
 
   std::vector<IpPort> pollIPList;  // other addresses of the same server, for reconnects

@@ -100,13 +100,13 @@ struct RUDP_CS_SynPacket : PacketOf<RUDP_CS_SynPacket, eRUDP_CS_SYN> {
       "version: {0}, max_segment_size: {1}, local_rudp_id: {2}, start_seq: {3}, local_ts: {4}]";
 };
 struct RUDP_CS_Syn2AckPacket : PacketOf<RUDP_CS_Syn2AckPacket, eRUDP_CS_SYN_ACK> {
-  uint8_t result = 0;
-  int64_t remote_ts = 0;
+  uint8_t result = 0;     // always 0
+  int64_t remote_ts = 0;  // now, in Unix ms, on the client's clock
   auto Fields() { return std::tie(result, remote_ts); }
   static constexpr const char* form = "[result: {0}, remote_ts: {1}]";
 };
 struct RUDP_CS_KEEPALIVE_ACK : PacketOf<RUDP_CS_KEEPALIVE_ACK, eRUDP_CS_KEEPALIVE_ACK> {
-  int64_t timestamp = 0;
+  int64_t timestamp = 0;  // now, in Unix ms
   auto Fields() { return std::tie(timestamp); }
   static constexpr const char* form = "[timestamp: {0}]";
 };
@@ -131,7 +131,7 @@ struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
 struct RUDP_SC_Syn2Packet : PacketOf<RUDP_SC_Syn2Packet, eRUDP_SC_SYN2> {
   uint8_t version = 0, syn2_result = 0;
   int16_t max_segment_size = 0;
-  int32_t local_rudp_id = 0;
+  int32_t local_rudp_id = 0;  // the server's id of the connection
   uint64_t start_seq = 0, local_ts = 0, remote_ts = 0;
   auto Fields() {
     return std::tie(version, syn2_result, max_segment_size, local_rudp_id, start_seq, local_ts, remote_ts);

@@ -14,8 +14,8 @@
 #include "platform/net/socket.h"
 
 enum class SocketEvent {
-  onCreate,
-  onConnecting,
+  onCreate,      // the host's address is known, and the socket is there
+  onConnecting,  // right after onCreate: the attempt begins
   onConnected,
   onReady,  // right after onConnected: the threads are running
   onError,
