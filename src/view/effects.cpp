@@ -100,6 +100,7 @@ void RenderShine::Reset() {
 void RenderShine::FadeOut() {
   mStateAdd = false;
   mNeedHide = true;
+  // As if the fall had begun earlier, so that it goes on from the present opacity.
   mPastTime = mSpeed > 0 ? (mEndAlpha - mCurAlpha * 255) / mSpeed : mInerval;
 }
 

@@ -26,6 +26,7 @@ void ModelMask::Update() {
   constexpr double length = 0.3;
   const double passed = Time::UnscaledNow() - mHittedTime;
   const bool isOver = passed > length;
+  // The sine rises from 0 to 1, and is nearly back at 0 after 0.3 s.
   if (mShaderBase) mShaderBase->OnUpdateHitted(isOver ? 0 : float(std::sin(10 * passed)));
   if (isOver) mHittedTime = -1;
 }

@@ -51,6 +51,8 @@ class SkillBtn : public Component {
 
 class SkillBtns : public Component {
  public:
+  // Interaction: the context button, "Oprate" in other names. Synthesis: combines two weapons. TransforWeapon: changes
+  // a weapon to its next form.
   enum { Attack, Interaction, ActiveSkill, Weapon, Synthesis, TransforWeapon, Count };
   SkillBtn& operator[](std::size_t index) const { return SkillBtnArr[index]; }
   void Show(std::size_t index, bool bShow) const { SkillBtnArr[index].GetNode().SetActive(bShow); }
@@ -61,7 +63,7 @@ class SkillBtns : public Component {
   int GetTouchState() const { return SkillBtnArr[Attack].GetTouchState(); }
 
   // --- what the logic tells
-  void ChangeSkill1State(SkillBtnState state);
+  void ChangeSkill1State(SkillBtnState state);  // of the context button
   void ChangeSkillIcon(int skillID);
   void StartSkill(float time) { SkillBtnArr[ActiveSkill].StartTime(time); }
   void StartSkillCD(float length, float passed) { SkillBtnArr[ActiveSkill].StartCDTime(length, passed); }

@@ -64,7 +64,7 @@ void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   TellBound();
 }
 
-void EntityCompView15000705::OnHit() {
+void EntityCompView15000705::OnHit() {  // a boss's shield
   Node& flash = hitEff->GetNode();
   flash.SetActive(false);  // so that a running flash starts again
   flash.SetActive(true);

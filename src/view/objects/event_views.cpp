@@ -100,7 +100,7 @@ std::string CRoomObjGoodView10703::GetTips() const {
 }
 
 void CRoomObjGoodView10703::OnPressTip(int code) {
-  if (code == 1) Say("金币数量不足！");  // "not enough gold"
+  if (code == 1) Say("金币数量不足！");  // 1: not enough gold
 }
 
 bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {

@@ -1,5 +1,5 @@
 // The base of the views of objects and people that a hero can operate. They show their name while the own hero is in
-// reach, and "tips", their answer, after he has pressed the button.
+// reach, and "tips", their answer, after he has pressed the button. "Oprate" in the names: to operate.
 #pragma once
 
 #include "view/hud/event_name.h"
