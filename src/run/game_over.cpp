@@ -47,7 +47,7 @@ void GameOver_Panel::OnInitialize() {
 }
 
 void GameOver_Panel::OnOpen() {
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for btnDoubleDraw
   CSoundMgr::Instance().MPauseMusic();
   if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true, this);
   GameMgr::SetPauseGame(true, this);

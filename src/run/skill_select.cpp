@@ -75,7 +75,7 @@ void SkillSelectPanel::OnInitialize() {
 }
 
 void SkillSelectPanel::OnOpen() {
-  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for BtnAds, which draws other skills
   BtnAds->GetNode().SetActive(!Battle_Module::IsTeamMode());
   ShowDraw();
 }

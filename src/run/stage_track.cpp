@@ -15,7 +15,7 @@ StageTrack StageTrack::At(double seconds, int reached) {
   if (steps >= reached) return {reached, 0};
   const int passed = int(steps);
   const double share = std::max((steps - passed) * (pause + glide) - pause, 0.0) / glide;
-  return {passed, float(std::pow(share, 5))};
+  return {passed, float(std::pow(share, 5))};  // starts slowly, and arrives fast
 }
 
 Vector2 StageTrack::Flag(Vector2 step) const {

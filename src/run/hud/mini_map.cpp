@@ -60,8 +60,9 @@ void MiniMapPanel::SetRoomRelation(const LMEvent_MapRelationData& level) {
     if (!known || known->IsEndOfLine()) known = room;
   }
   // There is space for 4 × 4 rooms, 50 units apart. A level with 1, 2 or 3 rooms side by side is moved to the middle.
-  constexpr float toMiddle[] = {0, 1.5f, 1, 0.5f};
+  constexpr float toMiddle[] = {0, 1.5f, 1, 0.5f};  // in rooms, by the number of rooms side by side
   const auto shift = [&](int length) { return length >= 1 && length <= 3 ? toMiddle[length] : 0; };
+  // -75 and 75 are the place of the upper left room.
   AddRoom(*level.RoomRelation, {-75 + (float(level.startX) + shift(level.lengthX)) * 50,
                                 75 - (float(level.startY) + shift(level.lengthY)) * 50});
 }
@@ -98,6 +99,7 @@ void MiniMapPanel::SetRoomShow(const std::string& curName, const std::vector<std
     item->SetCurRoomImage(name == curName);
     if (!isVisited(name) && !isNext(name)) continue;
     const CRoomRelation& room = *rooms[name];
+    // A visited neighbour shows its half of the corridor, on the side that faces this room.
     const auto showFrom = [&](const Ref<CRoomRelation>& neighbour, MiniMapRoomItem::Side side) {
       if (neighbour && isVisited(neighbour->tmxInfo->RoomName)) {
         roomItems[neighbour->tmxInfo->RoomName]->ShowAisle(side);
