@@ -30,7 +30,8 @@ class App_Panel : public Singleton<App_Panel> {
   // ShowPopPanelConst() shows the title.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
-  // These two are taken back at the end of the scene. props: the price that the player is asked to pay.
+  // These two are taken back at the end of the scene. props: the price that the player is asked to pay ("Const" stands
+  // for "cost").
   int AskInScene(std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel = {});
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
                         std::function<void()> cancel = {});
@@ -54,8 +55,8 @@ class App_Panel : public Singleton<App_Panel> {
   // --- the steps of ShowWindow() and CloseWindow()
   void ShowWindowPanel(PanelType id);
   void CloseWindowPanel(PanelType id);
-  void AddOpenWindow(PanelType id);
-  void AddCloseWindow(PanelType id);
+  void AddOpenWindow(PanelType id);   // adds it to the lists of open windows
+  void AddCloseWindow(PanelType id);  // removes it from the list of the town or of the battle
   void CreateControl(std::string_view className);
 
   // --- events within the main thread. The player's input comes this way (QVMonoEvent::PLAYER_INPUT_EVENT).

@@ -32,7 +32,7 @@ class CControlBase : public Object {
   void OnInit();                          // builds the window, or shows it again
   void OnDispose();                       // hides the window
   void OnAskedAgain();                    // ShowWindow() was called for the open window
-  CPanelBase* ctrl();                     // initialises the panel first. Null: the template is missing
+  CPanelBase* ctrl();                     // the panel, initialised if it wasn't yet. Null: the template is missing
 
   static Node* GetParent(std::string_view controlName);   // the node that a new window is put on
   static void RemoveCache(std::string_view controlName);  // destroys the window's nodes
@@ -45,8 +45,8 @@ class CControlBase : public Object {
 
  protected:
   virtual void OnRegisterBefore() {}  // first of all
-  virtual void OnCreateOnce() {}      // after the nodes were built
-  virtual void OnCreateEvery();       // opens the panel
+  virtual void OnCreateOnce() {}      // after the nodes were built. They are kept for later openings
+  virtual void OnCreateEvery();       // at each opening: opens the panel
   virtual void OnDeleteAfter();       // closes the panel
   virtual void OnControlNotify(const Notification& news);
   virtual void SwitchLanguage();

@@ -27,7 +27,7 @@ struct GamePanelList {
     const char* ClassName;  // of its control; null: events may name the id, but it has no window
     EPanelUseRange UseRange;
     LayerType layer;
-    bool isPop;               // only GetWindowPop() reads this
+    bool isPop;               // a POPUP in the table. Only GetWindowPop() reads this
     bool IsOfClient() const;  // true: stays open when the scene ends
   };
   static std::span<const WindowData> windowClass();
@@ -37,8 +37,9 @@ struct GamePanelList {
   // From the first row that names the control; eRoot: there is none.
   static LayerType GetWindowLayerType(std::string_view className);
 
-  static bool NeedCache(PanelType id);  // rewards from the town's people, which are shown one at a time
-  static bool IsGift(PanelType id);     // rewards of the town. During a battle, they wait
+  // Rewards from the town's people. They are shown one at a time: the others wait in App_Panel::mCacheQueue.
+  static bool NeedCache(PanelType id);
+  static bool IsGift(PanelType id);  // rewards of the town. During a battle, they wait
 
   // --- nothing here calls these
   static bool GetWindowPop(std::string_view className);

@@ -10,7 +10,7 @@
 #include "platform/engine/widgets.h"
 #include "platform/handler.h"
 
-// A tip on the screen.
+// A tip on the screen. "Miss" in the names: to vanish.
 class FloatTipsCtrl : public Component {
  public:
   void Init(std::string value1, std::string value2, float time);  // the two lines; s until the tip vanishes

@@ -8,7 +8,7 @@
 #include "platform/engine/tween.h"
 #include "platform/engine/widgets.h"
 
-class ProgressEvent : public Component {
+class ProgressEvent : public Component {  // the plain bar
  public:
   Weak<Slider> slider;  // gets the same value; may be null
   float Value() const { return value; }
