@@ -111,7 +111,7 @@ bool TarsReader::Search(int tag, FieldRule rule) {
 int64_t TarsReader::LongNumber(Wire largest) {
   if (type > largest) ThrowMismatch();
   switch (type) {
-    case Wire::Int8: return TakeNumber<int8_t>();
+    case Wire::Int8: return TakeNumber<int8_t>();  // throws: comes here only if no byte is left
     case Wire::Int16: return TakeNumber<int16_t>();
     case Wire::Int32: return TakeNumber<int32_t>();
     default: return TakeNumber<int64_t>();
@@ -138,7 +138,7 @@ std::size_t TarsReader::ListCount() {
 std::string_view TarsReader::Text() {
   if (type != Wire::String1 && type != Wire::String4) ThrowMismatch();
   const int32_t length = type == Wire::String1 ? TakeNumber<uint8_t>() : TakeNumber<int32_t>();
-  if (length < 0 || length > 104857600) ThrowTooLong(length);
+  if (length < 0 || length > 104857600) ThrowTooLong(length);  // 100 MiB
   return {Take(std::size_t(length)), std::size_t(length)};
 }
 

@@ -173,17 +173,17 @@ class TarsReader {
   template <class T>
   T TakeNumber();
   void ReadHead();
-  void ReadElementHead();
+  void ReadElementHead();         // of an element of a list, whose tag is 0
   int64_t Number(Wire largest) {  // throws if the message has a larger type
     if (type == Wire::Zero) return 0;
     return type == Wire::Int8 && at != end ? int8_t(*at++) : LongNumber(largest);
   }
-  int64_t LongNumber(Wire largest);
-  std::size_t Count();
-  std::size_t ListCount();
+  int64_t LongNumber(Wire largest);  // the rest of Number(), for the rarer types
+  std::size_t Count();               // reads the number of elements, which has a head of its own
+  std::size_t ListCount();           // the same, but throws if the field is no list
   std::string_view Text();
   std::string_view RawBytes();
-  void CountPart();  // throws if the message has too many
+  void CountPart();  // counts a record or an element. Throws if the message has too many
   void BeginRecord();
   void EndRecord() {
     at != end&& Wire(*at) == Wire::End ? void(++at) : SkipToEnd(0);
