@@ -23,7 +23,8 @@ struct NativeHelper {
   [[noreturn]] static void BufferSizeMissMatch(const std::string& text);
 };
 
-// A pool of blocks of one size. isAutoPtr: Clear() also frees the blocks that are in use.
+// A pool of blocks of one size. With isAutoPtr, it also remembers the blocks that are in use, and Clear() frees them,
+// too. Without, only blocks that were returned are freed.
 class NativePool {
  public:
   NativePool(int typeSize, bool isAutoPtr) : _typeSize(typeSize), _isAutoPtr(isAutoPtr) {}
@@ -36,8 +37,8 @@ class NativePool {
  private:
   const int _typeSize;
   const bool _isAutoPtr;
-  std::vector<void*> _allPtrs;      // free
-  std::vector<void*> _autoRefPtrs;  // free and in use, if _isAutoPtr
+  std::vector<void*> _allPtrs;      // not all, but only the free blocks
+  std::vector<void*> _autoRefPtrs;  // with _isAutoPtr: all blocks, free or in use. Otherwise empty
 };
 
 class NativeFactory {
