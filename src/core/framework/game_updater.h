@@ -44,7 +44,7 @@ class CGameUpdater : public Component {
   static CGameUpdater& GetObject(Node& node);
   SharedHandlers<float> OnUpdateFixedTime, OnUpdateUIFixedTime;  // in real seconds, also during a pause
   SharedHandlers<float> onUpdate, onUpdateUI;
-  SharedHandlers<> onLateUpdate, onFixedUpdate;
+  SharedHandlers<> onLateUpdate, onFixedUpdate;  // after the others; 50 times per second of game time
 
   static float DeltaTime();       // s of game time since the last frame
   static float DeltaFixedTime();  // s of real time since the last frame

@@ -24,7 +24,7 @@ struct NativeHelper {
 };
 
 // A pool of blocks of one size. With isAutoPtr, it also remembers the blocks that are in use, and Clear() frees them,
-// too. Without, only blocks that were returned are freed.
+// too. Without, it only frees those that nobody uses.
 class NativePool {
  public:
   NativePool(int typeSize, bool isAutoPtr) : _typeSize(typeSize), _isAutoPtr(isAutoPtr) {}
