@@ -46,7 +46,7 @@ bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
   if (!IsDate(Number(id, 6, 4), Number(id, 10, 2), Number(id, 12, 2))) return false;
   int sum = 0;
   for (std::size_t i = 0; i < 17; ++i) sum += weights[i] * (id[i] - '0');
-  return "10x98765432"[sum % 11] == (id[17] == 'X' ? 'x' : id[17]);
+  return "10x98765432"[sum % 11] == (id[17] == 'X' ? 'x' : id[17]);  // the check digit
 }
 
 int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime today) {

@@ -42,7 +42,7 @@ struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {  // nothing posts
 };
 struct LMEvent_BattleGuideStep : EventKey<EventId::L2M_BattleGuideStep> {
   EBattleGuideStep guideStep{};
-  int curSubStep = 0;
+  int curSubStep = 0;  // from 1: each step of the tutorial has several, which come in their order
   bool forceToUpdate = false;
 };
 struct LMEvent_AppearAchievement : EventKey<EventId::L2MAchievementDot> { EN_ACHI_TYPE Type{}; int FinishValue = 0; };
