@@ -62,7 +62,7 @@ static InputMono* Controls() {  // null: the next scene is being loaded
   return manager ? manager->Get<InputMono>() : nullptr;
 }
 
-// Two steps of the tutorial wait for a touch of the stick.
+// Two steps of the tutorial wait for a touch of the stick. 3 and 2 are the sub-steps that begin with it.
 static void TellGuide() {
   const BattleRun& run = BattleRun::Get();
   if (!run.isGuided) return;

@@ -26,7 +26,7 @@ void SkillBtn::Awake() {
     listener->OnLongPress.Add({this, &SkillBtn::OnLongPress});
 }
 
-// Two steps of the tutorial wait for a press of these buttons.
+// Two steps of the tutorial wait for a press of these buttons. 2 is the sub-step that begins with it.
 static void TellGuide(EBattleGuideStep step) {
   if (BattleRun::Get().isGuided) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
 }
