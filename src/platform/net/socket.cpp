@@ -110,8 +110,8 @@ struct TcpSocket::State {  // shared with threads that connect or wait
       if (error != 0 && !closed) throw FailureOf("cannot connect", error);
     }
     fcntl(socket.number, F_SETFL, flags);
-    connected = true;
-    if (closed) {  // Close() came too early to end the new connection
+    connected = true;  // also if it was closed meanwhile: IsConnected() tests that, too
+    if (closed) {      // Close() came too early to end the new connection
       shutdown(socket.number, SHUT_RDWR);
       throw FailureOf("cannot connect", EBADF);
     }
