@@ -2,6 +2,8 @@
 // loops. If it isn't running, the event is dropped. The events are in shell/events:
 //   X2MBridge::Post(LMEvent_SkillBtnChangeState{.state = nState});
 // Functions such as Send_MLEvent_PropPick() post an event, too, and save including its header.
+//
+// In the names, X is any core, L the logic core, M the main core, and N the network core: X2M leads to the main core.
 #pragma once
 
 #include <atomic>
