@@ -67,6 +67,7 @@ std::optional<Stats> PartStats(const TItem& part) {
 void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view) {
   objShow = &view;
   const TItem& item = *pickup.Item_Data;
+  // ItemCout: how many there are.
   const int count = pickup.dropData->ItemCout, price = pickup.dropData->SalePrice;
   const auto colored = [&](const std::string& text) { return MarlGameViewMgr::ItemNameFormat(text, item.iQuality); };
   const std::string name(item.sName);
