@@ -248,8 +248,9 @@ void Pointer::Up() {
 
 // Called when a component becomes inactive.
 void Pointer::LetGo(Component& hidden) {
-  if (over.empty() && under.empty() && pressed.empty() && dragged.empty())
-    return;  // before the Weak: it needs a ticket
+  // The usual case. It returns before the first Weak to the component, which would have to register it
+  // (Object::Ticket).
+  if (over.empty() && under.empty() && pressed.empty() && dragged.empty()) return;
   const Weak<Component> component(&hidden);
   std::erase(under, component);
   if (std::erase(over, component) > 0) Call("OnPointerExit", &Component::OnPointerExit, component);
