@@ -284,6 +284,7 @@ void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
   }
 }
 
+// The effect ends after 2 s.
 void HeroWeaponRemote::ShowEffect(int fxID, TSVector at) {
   WorldMgr::Get()->CreateEffect<PureEffectEntity>(
       {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = 2000});

@@ -26,9 +26,9 @@ void HeroWeapon::OnThrow() {
 }
 
 void HeroWeapon::OnActiveCumulate() {
-  if (!addAttrs.empty()) return;
+  if (!addAttrs.empty()) return;  // the same charge goes on, in another state of the hero
   CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
-  player->DataEntity->Hold(addAttrs, 1);
+  player->DataEntity->Hold(addAttrs, 1);  // 1: applies them. -1 below: takes them back
 }
 
 void HeroWeapon::OnDisableCumulate() { player->DataEntity->Hold(std::exchange(addAttrs, {}), -1); }

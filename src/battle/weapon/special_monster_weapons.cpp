@@ -115,6 +115,7 @@ class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, 
 
 }  // namespace
 
+// WpObj_Fan<bullets, first angle, step>, in tenths of a degree.
 void ListWeaponObjects(Classes<WpObj_Base>& classes) {
   classes.Add<WpObj_Fan<1>>(130003);
   classes.Add<WpObj_Fan<1>>(130006);

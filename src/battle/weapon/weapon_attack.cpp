@@ -166,7 +166,7 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
     SwitchHand(weapon, true);  // too near to shoot
     const bool punched = AttackNoneWeapon();
     SwitchHand(weapon, false);
-    weapon->isOnCD = false;
+    weapon->isOnCD = false;  // after a blow, the gun is ready at once
     return punched;
   }
   return Shooting(*weapon);

@@ -35,6 +35,7 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   const auto& [old, fresh] = change;
   if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {  // his slots were full
     player.BattleData().RemoveItem(old->ComparisonId(), how.createPos, how.randomPartPos);
+    // Before OnMainWeaponChanged(): a part only drops while its weapon still counts as the main one.
     OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
   fresh->IsBeThrow = false;
@@ -69,7 +70,7 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   ThrowPartByWeapon(*change.before, createPos, true);
   OnMainWeaponChanged(change);
   if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
-  if (!CurData()) ReportWeapons();
+  if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
 }
 
 // Only the main weapon needs more than Lose(): it alone has changed its hero's clips and attributes.
@@ -226,7 +227,8 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   OnWeaponChanged(weapon, pickOnMap);
 }
 
-// A weapon that he carries, but doesn't hold, may bring a secondary weapon. The first one that does so counts.
+// A weapon that he carries, but doesn't hold, may bring a secondary weapon. The first one that does so counts:
+// SecondWeaponDatas is a list, but never has more than one entry.
 void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   Ref<WeaponNormal> second;
   for (std::size_t i = 0; i < WeaponList().size() && !second; ++i) {
@@ -269,11 +271,11 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   // A charge starts at 1: a gun that uses up stored shots can fire at once. If the hero has found it on the ground, its
   // bar begins full, though no more than one shot is stored.
   const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
-  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
+  const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || firesSingly) {
     SetCumulateInfo(*weapon, 1);
     if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
-      SetCumulateBulletUIShow(*weapon, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
+      SetCumulateBulletUIShow(*weapon, true, firesSingly && pickOnMap ? weapon->GetCumulateGridNum() : 0);
     }
   } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
     weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();

@@ -93,15 +93,15 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
 // A gun that stores shots gets another one after each interval, while the hero neither attacks nor holds the trigger.
 void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
-  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  if (!storesOnce && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
+  const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (!firesSingly && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
   if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
   if (GetPlayer().IsTriggerFire()) return;
   weapon.CumulateBulletTime += LogicFrameDeltaFP;
-  const FP interval = storesOnce ? weapon.GetCumulateEachTime() : weapon.ShotTime();
+  const FP interval = firesSingly ? weapon.GetCumulateEachTime() : weapon.ShotTime();
   if (weapon.CumulateBulletTime < interval) return;
   weapon.CumulateBulletTime -= interval;
-  const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
+  const int limit = firesSingly ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
   if (weapon.CumulateVal >= limit) return;
   SetCumulateInfo(weapon, weapon.CumulateVal + 1);
   if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);  // shows that it is full

@@ -163,8 +163,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void RefreshSkills(WeaponNormal& weapon);
   void RemoveSkills(WeaponNormal& weapon);
   std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
-  void RemoveColliderAI(WeaponNormal& weapon);
-  void CreateColliderAI(WeaponNormal& weapon);  // areas around him that hurt, if the weapon has any
+  void RemoveColliderAI(WeaponNormal& weapon);          // ColliderAI: areas around him that hurt
+  void CreateColliderAI(WeaponNormal& weapon);          // only for weapons with AttackAI_Auto_Collider
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);  // true: it comes into use
   void SetFxData(WeaponData& weapon);                                          // reads the effects of its swings
 

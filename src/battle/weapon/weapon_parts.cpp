@@ -38,6 +38,7 @@ WeaponPartErr WeaponParts::InstallPart(int id) {
       BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
     Quality = ItemQuality(ItemConfig->iQuality);
   }
+  // A part without a buff takes the slot, too. InstallWeaponAttr() returns ConfigErr then.
   IsInstall = true;
   PartId = id;
   return InstallWeaponAttr();

@@ -170,7 +170,7 @@ void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
 void CWeaponComp::PlayAtkBodyEffect() {
   const auto effects = CurData() ? CurData()->GetAttackBodyFx() : std::vector<std::string>();
   const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
-  if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);
+  if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);  // ms
 }
 
 void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weapon) {
