@@ -111,7 +111,7 @@ void BaseEntity::UnRegisterComp(BaseComponent& com) {
   std::erase(mComs, keep);
 }
 
-void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp); }
+void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp); }  // length, radius
 
 namespace {
 

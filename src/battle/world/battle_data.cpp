@@ -24,6 +24,7 @@ namespace {
 // The change has to go through the server first, so that all devices make it in the same frame.
 bool HasToTravel(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
 
+// PropData: IiD is the id in the item table, Numebr how many, Locaposint the slot in the bag.
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
   return std::ranges::find_if(list, [&](const PropData& item) { return item.IiD == id && item.UID == uid; });
 }
@@ -70,7 +71,7 @@ void CBattleData::AddGold(FP value) {
 
 void CBattleData::AddItem(const PropData& item, bool fromFrame) {
   if (HasToTravel(fromFrame)) return AddItemFrame(item, true);
-  CSoundMgr::LPlaySound(20031);
+  CSoundMgr::LPlaySound(20031);  // an item goes into the bag
   PutIntoBag({.Numebr = item.Numebr,
               .Locaposint = uint8_t(item.Locaposint),
               .IiD = item.IiD,
@@ -216,7 +217,7 @@ void CBattleData::AddAttrFrame(const std::string& sAttr) {
     Diagnostic::Error("not find in cfg error AddAttrFrame {0}", sAttr);
     return;
   }
-  operation->oper = parts[1] == "-" ? 2 : 1;
+  operation->oper = parts[1] == "-" ? 2 : 1;  // 2: subtract, 1: add
   constexpr int most = std::numeric_limits<int>::max() / 1000;
   operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -most, most) * 1000;  // in thousandths
   FrameOprateAttr.push_back(operation);

@@ -47,7 +47,7 @@ TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany
   return index >= 0 && std::size_t(index) < players ? For(all, players)[std::size_t(index)] : TSVector();
 }
 
-void Appear(Player& player) { player.SetFlashShow(true, 3); }
+void Appear(Player& player) { player.SetFlashShow(true, 3); }  // in 3 s
 
 }  // namespace
 
