@@ -115,7 +115,7 @@ void Entity::ResumeVisible() {
   if (std::exchange(IsInvisible, false)) ResumeViewVisible();
 }
 void Entity::SetViewInvisible() {
-  constexpr int vanish = 8100003;
+  constexpr int vanish = 8100003;  // effect
   X2MBridge::Post(LMEvent_StartInvisible{.View = EntView});
   PlayEffect(vanish);
 }

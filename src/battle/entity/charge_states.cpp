@@ -122,7 +122,7 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
     const int id = WpData->GetCumulateFullFxID();
     if (const auto effect = id > 0 ? ChargeEffect(EntSelf, *WpData, id) : nullptr) {
       effect->AutoDeleteLogic = true;
-      effect->SetAutoDeletTime(2000);
+      effect->SetAutoDeletTime(2000);  // ms
     }
   }
   auto& hero = static_cast<Player&>(EntSelf);  // only heroes have charge states

@@ -119,7 +119,7 @@ void ContextButton::Press() {
 void SkillComp::OnContextButton(Player& player) {
   player.ResumeVisible();
   if (player.GetSkillBtnState() == SkillBtnState::eNull) return;
-  constexpr int click = 10001;
+  constexpr int click = 10001;  // sound
   CSoundMgr::LPlaySound(click);
   player.Button.Press();
 }

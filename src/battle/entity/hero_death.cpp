@@ -135,6 +135,6 @@ bool CWeaponComp::LimitDead() {
   weapon->OnWeaponUseReviveAct();
   Lose(*weapon);
   OnSelected(UseUp(weapon));
-  if (!CurData()) ReportWeapons();
+  if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
   return true;
 }

@@ -126,7 +126,7 @@ void Player::FrameTick() {
   }
   UpdateHittedBack();
   if (!AllowMove()) return;
-  if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
+  if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);  // 0: no button
   const auto weapon = WeaponComp->GetCurWeaponData();  // a skill button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
   // Each press attacks. While fire is held, the state of the attack goes on by itself, and starts again if it was left.
@@ -141,7 +141,7 @@ void Player::FrameTick() {
 }
 
 void Player::MakeSelfViewFollowEnt() {
-  timeMustFollow = 3000;
+  timeMustFollow = 3000;  // ms
   SetSelfViewFollowEnt(true);
 }
 

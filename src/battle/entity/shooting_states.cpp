@@ -58,6 +58,7 @@ class AttackContinus : public HeroState {
 
  protected:
   void Tick(FP) override {
+    // A search for a target takes long, so not in each frame.
     if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickAttrs();
     if (AllowLongPress) {

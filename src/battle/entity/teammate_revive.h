@@ -10,7 +10,7 @@ class CReviveComp : public BaseComponent, public ContextThing {
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void TriggerOprate(Player& player);  // the friend has pressed the button: the countdown starts
+  void TriggerOprate(Player& player);  // Oprate: the context button. The friend has pressed it: the countdown starts
 
  protected:
   BaseEntity& Thing() override;

@@ -57,7 +57,7 @@ void Player::FellDown() {
   if (!target) return;
   AttackCtrl->RotateHero(target.Get());
   transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
-  constexpr int chop = 20045, hack = 20046;
+  constexpr int chop = 20045, hack = 20046;  // sounds
   CSoundMgr::LPlaySound(target->FellItemType == axe ? chop : hack);
   const auto& machine = AnimComp->AniFSMMachine;
   if (!machine || machine->CurStateName() == "Fell") return;
