@@ -29,10 +29,10 @@ struct TItem;
 bool IsLoot(const TItem& item, int64_t uid);
 
 struct DropItemData : Object {
-  int ItemId = 0, ItemCout = 0, SalePrice = 0;
-  int16_t Wear = 0;  // how much the item can still be used: 100 for a new one
-  int64_t UID = 0;   // 0: it never was in a bag
-  int64_t Uin = 0;   // the player whose item it is; 0: anybody's
+  int ItemId = 0, ItemCout = 0, SalePrice = 0;  // Cout: count
+  int16_t Wear = 0;                             // how much the item can still be used: 100 for a new one
+  int64_t UID = 0;                              // 0: it never was in a bag
+  int64_t Uin = 0;                              // the player whose item it is; 0: anybody's
   EDropItemFrom DropFrom = EDropItemFrom::eDefault;
 };
 struct DropSkillData : Object {

@@ -85,7 +85,7 @@ class DeadGoodCtrl : public GoodBaseCtrl {
   }
 };
 
-class CLobbyDropGoodCtrl : public GoodBaseCtrl {
+class CLobbyDropGoodCtrl : public GoodBaseCtrl {  // drops in the town, which lie where they are put
   CDropBaseManager* DropBaseManager() override { return WorldMgr::Get()->LobbyDropMgr(); }
 };
 

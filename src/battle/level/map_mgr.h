@@ -95,6 +95,7 @@ class CMapMgr : public IMgr {
   static bool IsMonster(int id);  // or a boss
   static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }
   static bool IsAssist(int id) { return GetGoodType(id) == ERoomObjType::Assist; }
+  // A door of one cell, one of five cells to the right, and one of five cells upwards.
   static bool IsDoor(int id) { return id == 10500 || id == 10502 || id == 10503; }
   static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);  // an object, a monster or a trap, on a map cell
@@ -118,8 +119,8 @@ class CMapMgr : public IMgr {
 
   // the next map (next_map.cpp)
   void GotoNextMapInternal(bool bInitGame);
-  void ResetMap();
-  void OnGotoNextRoom();
+  void ResetMap();        // chooses the map for CurMapIndex
+  void OnGotoNextRoom();  // builds it: not a room, but the next map
   void OnRunWon();
 
   // building a map

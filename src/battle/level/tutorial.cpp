@@ -8,12 +8,14 @@
 
 namespace {
 
+// The rooms have the names of the map file. MapReader::ReadRoomName tells what their numbers mean.
 constexpr const char *tutorialMap = "Level1_M_1_0000", *tutorialStart = "roomstart_0_17_17_1_1_0_24_0_0_0_0_2_2",
                      *tutorialFight = "room1_1_17_17_1_42_24_0_0_24", *tutorialEnd = "roomend_2_13_13_42_44_0_0_24_0";
 
 void ShowGuide(EBattleGuideStep step, int subStep, bool forceUpdate = false) {
   X2MBridge::Send_LMEvent_BattleGuide(step, subStep, forceUpdate);
 }
+// delay: s
 void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
   TimerSystem::Get()->AddDelayToTrrgger([step, subStep](FP) { ShowGuide(step, subStep); }, delay);
 }
