@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int rawDeflate = -MAX_WBITS;
+constexpr int rawDeflate = -MAX_WBITS;  // below 0: without a header and a checksum
 
 z_stream StreamOver(std::string_view data) {
   z_stream stream{};
@@ -38,6 +38,7 @@ std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most)
 
 std::string Compressor::Compress(std::string_view data) {
   z_stream stream = StreamOver(data);
+  // 8: the usual memory level.
   if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, 8, Z_DEFAULT_STRATEGY) != Z_OK)
     throw Failure("cannot pack data");
   const std::unique_ptr<z_stream, int (*)(z_streamp)> end(&stream, deflateEnd);

@@ -158,7 +158,7 @@ void BattleMsgMgr::OnNetMsg(const Ref<BaseMsg>& message) {
     handler.OnGameStartInfo(*start);
     CurGameState = EGameState::Loading;
     tell(NetEvent::OnGameCreate);
-    SendLoadingProgress(100);
+    SendLoadingProgress(100);  // percent
   } else if (const auto* progress = dynamic_cast<Msg_G2C_LoadingProgress*>(m)) {
     handler.OnLoadingProgress(progress->Progress);
   } else if (const auto* loaded = dynamic_cast<Msg_G2C_AllFinishedLoaded*>(m)) {
