@@ -46,6 +46,7 @@ namespace {
 
 std::terminate_handler formerHandler = nullptr;
 
+// VUDEVIzorazo reports events to the analytics service.
 void TrackCrash(const std::exception& failure) {
   const std::string name = ClassName(typeid(failure));
   VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());

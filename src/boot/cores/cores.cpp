@@ -98,6 +98,7 @@ bool ThreadedLogicCore::AwaitPass() {
 
 // --- the logic core
 
+// 20, and 40 below: seconds between two calls of GC().
 LLogicCore::LLogicCore()
     : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, 20) {}
 

@@ -127,7 +127,8 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
   CBattleData& run = Host().BattleData();
   RandomMgr& random = RandomMgr::Get();
   const uint64_t seed = random.Seed();
-  const auto goods = BattleDropObject::CreateDropObjs(drops, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  const auto goods =
+      BattleDropObject::CreateDropObjs(drops, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
   random.SetSeed(seed);
   for (const auto& drop : goods) {
     switch (drop->DropType) {
@@ -146,7 +147,8 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
 
 static void OnRewardItem(const MLEvent_RewardItem& evt) {
   if (BattleRun::Get().team) return GiveInTeam(evt.dropStr);
-  const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  const auto goods =
+      BattleDropObject::CreateDropObjs(evt.dropStr, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
   World().BattleDrop(evt.pos, goods, 1);
 }
 

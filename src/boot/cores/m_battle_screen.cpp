@@ -158,7 +158,7 @@ static bool OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
 
 static bool OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
   BattleGuideManager::Instance().HandleGuideUpdate(evt.guideStep, evt.curSubStep, evt.forceToUpdate);
-  VUDEVIzorazo::TrackGuide(evt.guideStep);
+  VUDEVIzorazo::TrackGuide(evt.guideStep);  // for the analytics
   return true;
 }
 
