@@ -49,7 +49,8 @@ void Entity::BeHit(const HpChange& hit) {
   int damage = hit.num;
   if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) damage = 0;
   if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) damage = 0;
-  if (!hero && BattleRun::Get().mHackAttack) damage = 999999;               // the debug tool: each hit kills
+  if (!hero && BattleRun::Get().mHackAttack) damage = 999999;  // the debug tool: each hit kills
+
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
   if (hit.num >= 0 && !GetCanHitted()) return;                              // an invincible entity can still be healed
   if (trap) damage = 1;  // the HP of a trap are the number of hits that it stands

@@ -25,15 +25,15 @@ void AIEntity::OnDead() {
 const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
   if (std::exchange(areDropsDrawn, true)) return _dropItemList;
   if (!m_SoldierData) return _dropItemList;
-  const auto add = [&](std::string_view cell, bool bAlone) {
+  const auto add = [&](std::string_view cell, bool rolls) {
     if (cell.empty()) return;
     const auto drops =
-        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
+        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), rolls, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
   };
   // iRandomType 0: the first list, 1: the second one, else both.
-  if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, true);
-  if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, false);
+  if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, Rolls::ForEach);
+  if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, Rolls::Once);
   std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
   return _dropItemList;
 }

@@ -58,7 +58,7 @@ class AttackContinus : public HeroState {
 
  protected:
   void Tick(FP) override {
-    // A search for a target takes long, so not in each frame.
+    // Every third frame, he looks for the nearest target again.
     if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickAttrs();
     if (AllowLongPress) {

@@ -84,7 +84,7 @@ void CWeaponComp::OnSythesisWeapon() {
   }
   if (std::ranges::find(used, ground) == used.end()) return;
   for (const auto& weapon : used) {
-    player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);  // one piece; weapons have no unique id
+    player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);  // one piece, with the UID 0
     Lose(*weapon);
   }
   left.insert(left.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));

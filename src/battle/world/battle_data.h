@@ -66,8 +66,7 @@ class CBattleData {
   // before they come back.
   CBattleData Settled() const;
 
-  // --- the queues of a team's battle. Each of these operations ("Oprate" in names) travels with one of the
-  // next inputs.
+  // --- the queues of a team's battle. "Oprate" means an operation: each travels with one of the next inputs.
   void AddItemFrame(const PropData& item, bool bAdd);  // bAdd: the hero gets it. Otherwise he loses it
   void AddSKillFrame(int nID);
   void AddBuffFrame(int nID);

@@ -69,7 +69,7 @@ void WorldMgr::InitWorld() {
   eachSystem(&ISystem::CallStart);
   const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
   GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
-  ReportProgress(25);
+  ReportProgress(25);                        // percent
   GameMgr::DispatchEvent(enterMonsRoom, 0);  // finds no entities yet, and isn't raised again
   Guarded("first map", [] {
     if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
