@@ -27,7 +27,8 @@ struct CDT_Mode_Intensify_Power : CDataTableBase {  // nothing here uses it
   }
 };
 
-// Heroes (iTypeID 1), monsters, people and animals.
+// Heroes (iTypeID 1), monsters, people and animals. iQuality is their size, and iBoiType their kind, such as human or
+// mechanical: some attributes change the damage to them and from them.
 struct CDT_Character_Char : ConfigTable<TCharacter_Char> {
   CDT_Character_Char() : ConfigTable("CDT_Character_Char GetItemByID Error ") {}
   // A new player chooses one of two heroes. This is the other one, whom GetAllHeros() leaves out; 0: none.

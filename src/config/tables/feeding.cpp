@@ -29,7 +29,7 @@ Neutral_FeedParams CreatureFeeding::GetMonsterParams(std::string_view cell) {
 void CreatureFeeding::ReadCreatures() {
   CatchCondis.clear();
   FeedDropList.clear();
-  for (const int creature : {210001, 210002, 210003}) {
+  for (const int creature : {210001, 210002, 210003}) {  // the animals that food can tame
     const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(creature);
     if (!row) continue;
     const auto add = [&](Creatures& creatures, std::string_view cell) {

@@ -87,7 +87,7 @@ struct CDT_Museum : ConfigTable<TMuseum> {
   Row<TMuseum> GetIdMuseum(int ID) const { return GetItemByID(ID); }
 };
 
-struct CDT_AchiType : CDataTableBase {
+struct CDT_AchiType : CDataTableBase {  // achievements
   Sheet<TAchiType> GetAllBy() const;
 };
 
