@@ -183,7 +183,7 @@ void Companion::LeaveRoom() {
 }
 
 // Opens a room, invites the friends until all are in it, and starts the battle. Invitations are repeated: a friend who
-// isn't in the town yet doesn't get them.
+// comes to the town more than 20 s later no longer sees them.
 void Companion::Lead() {
   constexpr int again = 100;  // frames
   const TeamUp_Module& team = TeamUp_Module::GetModule();

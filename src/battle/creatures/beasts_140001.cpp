@@ -50,8 +50,8 @@ class Bullet14000301 : public BulletBaseEntity {  // flies the way of "direction
   void MoveReverse() override { direction = -direction; }
 };
 
-// Leaves a magnetic field (14000402) where it ends. If it ends because its time is up, it leaves two: OnTick makes the
-// second one.
+// Leaves a magnetic field (14000402) where it ends. If it ends because its time is up, it leaves two: OnTick makes one
+// of them.
 class Bullet14000401 : public Bullet11000201 {
   void OnTick() override {
     Bullet11000201::OnTick();

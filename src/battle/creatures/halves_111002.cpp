@@ -47,7 +47,7 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
   bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
 };
 
-// A leap at its target that takes two seconds. No bullet hits the monster meanwhile.
+// A leap at its target that takes two seconds. Meanwhile the monster is hard to hit (see SetLayer).
 struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
   void Initialize() override {

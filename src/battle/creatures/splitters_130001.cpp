@@ -66,8 +66,8 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around the place wh
   bool Inited = false;    // InitAngle is set
 };
 
-// A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, there are two rings:
-// OnTick makes the second one.
+// A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, OnTick makes
+// more than this one ring.
 class Bullet13000601 : public BulletBaseEntity {
   void OnTick() override {
     BulletBaseEntity::OnTick();

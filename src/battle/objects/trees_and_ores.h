@@ -8,7 +8,7 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Contex
  public:
   int FellItemType = 0;           // what tools it needs. 1: axes; others: pickaxes
   std::vector<int> FellItemList;  // item ids of the tools that work on it; empty: it needs none
-  int CurBlood = 3;               // blows that it still withstands
+  int CurBlood = 3;               // blows until it falls or breaks
   bool IsToDeadBody = false;      // it is felled or mined
 
   void OnPlayerMove(Player& player);

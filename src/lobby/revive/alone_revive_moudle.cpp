@@ -13,7 +13,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
-static constexpr double maxWait = 10;  // s, for a reply. Then the buttons work again
+static constexpr double maxWait = 10;  // s, for a reply. Then the player can give up
 
 void AloneRevive_Moudle::OnOpen() {
   GameMgr::SetPauseGame(true, this);
