@@ -19,7 +19,7 @@ class Ranch : BareStage {
     ListDroppingName();
     CGameBootState::SceneState = ESceneState::Lobby;
     Node::Create("SoundMgr").Add<CSoundMgr>();
-    Enter<Player>(ETypeEntity::Hero, 1001, {-17, 0, 9}, true);
+    EnterOwnHero({-17, 0, 9});
     auto& data = Rangeland_Module::GetModule().GetModuleData();
     data.usShitNum = 30;
     for (int slot = 1; slot <= 20; ++slot) {

@@ -15,11 +15,12 @@ class Crowd : BareStage {
  public:
   Crowd() {
     CGameBootState::SceneState = ESceneState::Battle;
-    for (int i = 0; i < 4; ++i) Enter<Player>(ETypeEntity::Hero, 1001, {i, 0, 0}, i == 0);
+    EnterOwnHero();
+    for (int i = 1; i < 4; ++i) Enter<Player>(ETypeEntity::Hero, 1001, {i, 0, 0});
     for (int i = 0; i < 96; ++i) Enter<MonsterEntity>(ETypeEntity::Monster, 100101, {i % 10, 0, i / 10});
     for (int i = 0; i < 400; ++i) Enter(ETypeEntity::Bullet, 80001001, {i % 20, 0, i / 20});
     for (int i = 0; i < 50; ++i) {
-      const auto label = views.ObjCache().Get("Prefab/Map/Goods/Event_Name", views.UIRoot_Common());
+      const auto label = views.ObjCache().Get("Prefab/Map/Goods/Event_Name");
       label->GetNode().Require<CRoomObjEventName>().Init("name", *views.ViewOf(shown.rbegin()->first - i));
     }
   }
