@@ -74,7 +74,7 @@ void BuildTree(benchmark::State& state) {
         tree->Terminate();
       }
       least[i] = std::min(least[i], std::chrono::duration<double, std::micro>(Clock::now() - start).count());
-      worldLeftovers.Free();
+      worldDeletionList.DeleteAll();
     }
   }
   const auto slowest = std::ranges::max_element(least);

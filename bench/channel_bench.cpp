@@ -67,9 +67,9 @@ class Ours {
       GameUdpClient::RUdp()->RunSenderSync();
     }
     server.Poll();
-    relay.Step(clock.Monotonic());
+    relay.Step(clock.MonotonicNs());
     main->SwapEventQueues(), main->UpdateEvents();
-    clock.Advance(millisecond);
+    clock.AdvanceNs(millisecond);
   }
 
  private:

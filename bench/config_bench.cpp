@@ -64,7 +64,7 @@ void DecodeConfigWithOfficialLibrary(benchmark::State& state) {
 BENCHMARK(DecodeConfigWithOfficialLibrary)->Unit(benchmark::kMillisecond);
 
 void LookUpRow(benchmark::State& state) {
-  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, Bytes());
+  Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, Bytes());
   DataTableMgr::Instance().Init(false);
   const CDT_Item& items = CDTMgr::Instance().DT_Item;
   int id = 0;

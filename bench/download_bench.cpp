@@ -21,11 +21,11 @@ namespace {
 // Downloads a file, checks it and puts it in its place. Targets: 1 s, and no frame above 5 ms meanwhile.
 void HundredMegabytes(benchmark::State& state) {
   using Time = std::chrono::steady_clock;
-  Console::write = [](ConsoleLevel, const std::string&) {};
+  Console::sink = [](ConsoleLevel, const std::string&) {};
   LoadSampleGame();
   ListScenes();
   Scenes::Load("Boot");
-  Engine::Frame();
+  Engine::RunFrame();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
   WebServer web;
   const std::string file(100'000'000, 'x');
@@ -45,14 +45,14 @@ void HundredMegabytes(benchmark::State& state) {
          .notifyDownloadFailed = [&](const std::string& why) { done = true, state.SkipWithError(why.c_str()); }});
     while (!done) {
       const auto start = Time::now();
-      Engine::Frame();
+      Engine::RunFrame();
       worst = std::max(worst, std::chrono::duration<double, std::milli>(Time::now() - start).count());
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
   state.counters["longest frame, ms"] = worst;
   Engine::Quit();
-  Console::write = nullptr;
+  Console::sink = nullptr;
 }
 BENCHMARK(HundredMegabytes)->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -10,7 +10,7 @@ struct Idle : Component {};
 void FrameOfIdleComponents(benchmark::State& state) {
   Node& parent = Node::Create("parent");
   for (int i = 0; i < int(state.range(0)); ++i) Node::Create("idle", &parent).Add<Idle>();
-  for (auto _ : state) Engine::Frame();
+  for (auto _ : state) Engine::RunFrame();
   Engine::Quit();
 }
 BENCHMARK(FrameOfIdleComponents)->Arg(0)->Arg(100'000)->Unit(benchmark::kMicrosecond);

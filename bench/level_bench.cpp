@@ -43,7 +43,7 @@ BENCHMARK(ReadMap)->Unit(benchmark::kMillisecond);
 
 // With a hundred obstacles and the first wave of every room.
 void BuildLevel(benchmark::State& state) {
-  LevelRun run([] { Assets::Provide(LevelRun::mapA, MakeMap("10201", "219999")); });
+  LevelRun run([] { Assets::AddFile(LevelRun::mapA, MakeMap("10201", "219999")); });
   for (auto _ : state) {
     run.Map().ClearMap();
     run.Map().CreateMap();

@@ -21,7 +21,7 @@ class Town {
  public:
   Town() {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
     ListScenes();
@@ -45,12 +45,12 @@ class Town {
   ~Town() {
     Engine::Quit();
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
   void Frame(double seconds) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
+    clock.AdvanceNs(int64_t(seconds * 1e9));
+    Engine::RunFrame();
   }
 
  private:

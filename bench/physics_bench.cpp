@@ -20,14 +20,14 @@ struct Room {
         body->SetBox({1, 2, 1});
       else
         body->SetCapsule(1, 0.5_fp);
-      body->MoveTo(Somewhere());
+      body->SetPosition(Somewhere());
       world.Add(*body);
       (wall ? walls : moving).push_back(body);
     }
   }
   ~Room() {
     moving.clear(), walls.clear();
-    worldLeftovers.Free();
+    worldDeletionList.DeleteAll();
   }
 
   FP Anywhere() { return FP::FromRaw(int64_t(random() % (uint64_t(side) << 32))); }
@@ -36,7 +36,7 @@ struct Room {
     ++frame;
     for (std::size_t i = 0; i < moving.size(); ++i) {
       const FP way = (frame + i) % 40 < 20 ? 0.2_fp : -0.2_fp;
-      moving[i]->MoveTo(moving[i]->Position() + (i % 2 ? TSVector{way, 0, 0} : TSVector{0, 0, way}));
+      moving[i]->SetPosition(moving[i]->Position() + (i % 2 ? TSVector{way, 0, 0} : TSVector{0, 0, way}));
     }
   }
 
@@ -53,7 +53,7 @@ void Step(benchmark::State& state) {
     room.Move();
     room.world.Step();
   }
-  state.counters["touching"] = double(room.world.TouchingPairs());
+  state.counters["touching"] = double(room.world.TouchingPairCount());
 }
 BENCHMARK(Step)->RangeMultiplier(2)->Range(600, 4800)->Unit(benchmark::kMicrosecond);
 

@@ -42,7 +42,7 @@ class Ranch : BareStage {
 void RanchPicture(benchmark::State& state) {
   Ranch ranch;
   for (auto _ : state) ranch.Show();
-  state.counters["animals"] = double(Node::Find("Rangeland")->Below<RL_Lobby_Animal>().size());
+  state.counters["animals"] = double(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>().size());
 }
 BENCHMARK(RanchPicture)->Unit(benchmark::kMicrosecond);
 

@@ -20,8 +20,8 @@ void ListBag(Windows& windows);
 namespace {
 
 struct Plain_Panel : CPanelBase {
-  Cells<Text> texts{this, "texts/text", 100};
-  Cells<Image> images{this, "images/image", 100};
+  ChildArray<Text> texts{this, "texts/text", 100};
+  ChildArray<Image> images{this, "images/image", 100};
 };
 
 // A number of different windows, which all listen to the notification "news".
@@ -38,7 +38,7 @@ struct Screen {
       ids.push_back(row.id);
     }
     for (const PanelType id : ids) App_Panel::Instance().ShowWindow(id);
-    for (int i = 0; i < 3; ++i) Engine::Frame();
+    for (int i = 0; i < 3; ++i) Engine::RunFrame();
   }
   ~Screen() {
     Engine::Quit();
@@ -52,7 +52,7 @@ struct Screen {
 void FrameWithClosedWindows(benchmark::State& state) {
   const Screen screen(60);
   for (const PanelType id : screen.ids) App_Panel::Instance().CloseWindow(id);
-  for (auto _ : state) Engine::Frame();
+  for (auto _ : state) Engine::RunFrame();
 }
 BENCHMARK(FrameWithClosedWindows);
 
@@ -64,8 +64,8 @@ void FrameWithOpenHud(benchmark::State& state) {
   Battle_Panel& hud = node.Add<Battle_Panel>();
   hud.Initialize();
   hud.Open();
-  for (int i = 0; i < 3; ++i) Engine::Frame();
-  for (auto _ : state) Engine::Frame();
+  for (int i = 0; i < 3; ++i) Engine::RunFrame();
+  for (auto _ : state) Engine::RunFrame();
 }
 BENCHMARK(FrameWithOpenHud);
 
@@ -111,7 +111,7 @@ void BagChangedTwentyTimes(benchmark::State& state) {
   for (auto _ : state) {
     ++count;
     for (int slot = 0; slot < 20; ++slot) change(slot, count % 90 + 1);
-    Engine::Frame();
+    Engine::RunFrame();
   }
   Requests::Take();
   Engine::Quit();

@@ -65,7 +65,7 @@ class Crowd {
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iDeadEffecCameraShakeType
 9900002    1        60         3       1          1               50|100|0         -1
 )");
-    Assets::Provide(LevelRun::mapA, WriteLevelMap(Hall(side * 2 + 8)));
+    Assets::AddFile(LevelRun::mapA, WriteLevelMap(Hall(side * 2 + 8)));
   }
   TSVector Place() {
     next = (next + 1) % (side * side);

@@ -111,7 +111,7 @@ int main(int count, char** arguments) try {
   TakeFolder();
   options.pictures = options.fast ? 1 : 4;
   options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
-  Console::write = [](ConsoleLevel level, const std::string& text) {
+  Console::sink = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
   if (players) {

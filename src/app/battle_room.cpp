@@ -14,7 +14,7 @@
 
 using enum E_MSG_ID;
 
-static int64_t Now() { return Clock::Get().Monotonic(); }
+static int64_t Now() { return Clock::Get().MonotonicNs(); }
 
 template <class Record>
 static Ref<Record> Read(const BattleServer::Message& message) {

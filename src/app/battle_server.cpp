@@ -61,7 +61,7 @@ void BattleServer::Poll() {
        (n = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &size)) >= 0;) {
     for (const auto& datagram : link.Through(from.sin_port, true, {bytes, std::size_t(n)})) Handle(from, datagram);
   }
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   for (auto& [port, peer] : peers) {
     if (peer.gone) continue;
     if (!peer.ready && now - peer.greeted >= resendAfter) Greet(peer);
@@ -103,7 +103,7 @@ void BattleServer::Control(Peer& peer, int kind, const std::string& body) { Tran
 // A RUDP_SC_Syn2Packet: version 1, result 0, segments of 1024 bytes, this server's id 77, the number of the first data
 // packet, and two times that stay 0.
 void BattleServer::Greet(Peer& peer) {
-  peer.greeted = Clock::Get().Monotonic();
+  peer.greeted = Clock::Get().MonotonicNs();
   Control(peer, eRUDP_SC_SYN2,
           Number(1, 1) + Number(0, 1) + Number(1024, 2) + Number(77, 4) + Number(peer.last + 1, 8) + Number(0, 16));
 }
@@ -115,7 +115,7 @@ void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
   const std::string body = Number(peer.next - 1, 8) + Number(++peer.last, 8) + Number(17 + record.size(), 4) +
                            Number(13 + record.size(), 4) + Number(uint64_t(id), 4) + Number(2, 1) + Number(0, 4) +
                            Number(record.size(), 4) + record;
-  peer.waiting[peer.last] = {Packet(peer, eRUDP_CS_DATA, body), Clock::Get().Monotonic()};
+  peer.waiting[peer.last] = {Packet(peer, eRUDP_CS_DATA, body), Clock::Get().MonotonicNs()};
   Transmit(peer, peer.waiting[peer.last].datagram);
 }
 void BattleServer::SendAll(E_MSG_ID id, const std::string& record) {
@@ -134,7 +134,7 @@ void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) 
   const auto found = peers.find(from.sin_port);
   if (found == peers.end() || found->second.check != uint16_t(Read(datagram, 2, 2))) return;
   Peer& peer = found->second;
-  peer.heard = Clock::Get().Monotonic();
+  peer.heard = Clock::Get().MonotonicNs();
   switch (kind) {
     case eRUDP_CS_SYN_ACK:
       peer.ready = true;
@@ -164,7 +164,7 @@ void BattleServer::Connect(const sockaddr_in& from, const std::string& datagram)
                             .next = Read(datagram, 15, 8),  // start_seq
                             .came = time,
                             .last = firstNumber - 1,
-                            .heard = Clock::Get().Monotonic()};
+                            .heard = Clock::Get().MonotonicNs()};
   }
   Greet(peers[from.sin_port]);
 }
@@ -195,7 +195,7 @@ void BattleServer::SendAgain(Peer& peer, const std::string& datagram) {
   for (std::size_t i = 0; i < Read(datagram, 16, 2); ++i) {
     const auto lost = peer.waiting.find(Read(datagram, 8, 8) + Read(datagram, 18 + 2 * i, 2));
     if (lost == peer.waiting.end()) continue;
-    lost->second.time = Clock::Get().Monotonic();
+    lost->second.time = Clock::Get().MonotonicNs();
     Transmit(peer, lost->second.datagram);
   }
 }

@@ -166,11 +166,11 @@ class BattleWindows : public Object, public IGEventListener {
   template <class T>
   static std::vector<T*> In(PanelType window) {
     if (!Open(window)) return {};
-    return CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj->Below<T>();
+    return CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj->GetAllBelow<T>();
   }
 
   // Effects on the screen use the same random source as the skills on offer. So it gets a new seed before each offer.
-  void SeedOffers() { Chance::Seed(seed + uint64_t(++offers)); }
+  void SeedOffers() { LocalRandom::Seed(seed + uint64_t(++offers)); }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
                                               LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
@@ -237,7 +237,7 @@ Client::~Client() {
 void Client::Frame() {
   const int64_t length = LogicFrameDelta * int64_t(1'000'000) / options.pictures;
   for (int i = 0; i < options.pictures; ++i) {
-    clock.Advance(length);
+    clock.AdvanceNs(length);
     Picture();
     if (!options.fast) std::this_thread::sleep_until(nextPicture += std::chrono::nanoseconds(length));
   }
@@ -265,7 +265,7 @@ void Client::TryToReconnect() {
 void Client::Picture() {
   MLogicCore::Settle();
   if (settle) settle();
-  Engine::Frame();
+  Engine::RunFrame();
   MLogicCore::Settle();
 }
 

@@ -24,7 +24,7 @@ void Seat::Report(const PlayerReport& report, const std::string& text) const {
 }
 
 void Companion::Settle() {
-  PlayerReport report{.time = Clock::Get().Monotonic(), .uin = Login_Module::Uin, .isDone = isDone};
+  PlayerReport report{.time = Clock::Get().MonotonicNs(), .uin = Login_Module::Uin, .isDone = isDone};
   if (Battle_Module::IsTeamMode()) {
     report.battle = Battle_Module::GetModule().match->room->Seed;
     report.frame = client.Played().tick;

@@ -23,7 +23,7 @@ struct Reading {
 // Front to back: the last child is in front of its siblings, and children are in front of their parent.
 void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readings) {
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
-    if (!(*node)->Active()) continue;
+    if (!(*node)->IsActive()) continue;
     ReadBelow((*node)->Children(), readings);
     // A field with a textComponent shows its text there, and so it is read as a Text.
     if (const InputField* const field = (*node)->Get<InputField>()) {
@@ -32,7 +32,7 @@ void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readin
       if (field->text.empty()) readings.push_back({field->placeholder, node->Get()});
     }
     const Text* const text = (*node)->Get<Text>();
-    if (text && text->Enabled() && !text->text.empty()) readings.push_back({WithoutTags(text->text), node->Get()});
+    if (text && text->IsEnabled() && !text->text.empty()) readings.push_back({StripTags(text->text), node->Get()});
   }
 }
 
@@ -93,7 +93,7 @@ void Hand::Put(Node& thing, Vector2 at) {
   touched = &thing;
   Input::PointerDown(thing, position = at, finger);
   nextFrame();
-  const Node* const under = Input::UnderPointer(finger);
+  const Node* const under = Input::PointerTarget(finger);
   if (under && under == touched.Get()) return;
   // Something covers the node. Tell which window, with its texts.
   const Node* window = under;
@@ -139,9 +139,9 @@ void Hand::Drag(Node& thing, Vector2 by, Node* over) {
 void Hand::Type(std::string_view label, std::string_view text) {
   const Node& reading = Find(label);
   for (const Node* node = &reading; node; node = node->Parent()) {
-    const auto fields = node->Below<InputField>();
+    const auto fields = node->GetAllBelow<InputField>();
     if (fields.empty()) continue;
-    const auto things = node->Below<Component>();
+    const auto things = node->GetAllBelow<Component>();
     auto thing = std::ranges::find(things, &reading, [](const Component* one) { return &one->GetNode(); });
     while (thing != things.end() && !dynamic_cast<InputField*>(*thing)) ++thing;
     const Weak<InputField> field(thing == things.end() ? fields.back() : dynamic_cast<InputField*>(*thing));
@@ -170,7 +170,7 @@ void Hand::Walk(const std::function<Vector3()>& to) {
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
   for (int idle = 0; views.HostView() && idle < patience; ++idle) {  // the hero is gone if the run ends meanwhile
-    const Vector3 way = to() - views.HostView()->GetNode().World().position;
+    const Vector3 way = to() - views.HostView()->GetNode().WorldTransform().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);
     if (distance < closest - 0.01f) closest = distance, idle = 0;
@@ -185,7 +185,7 @@ void Hand::Walk(const std::function<Vector3()>& to) {
 
 // The context button belongs to the thing that is nearest to the hero.
 void Hand::Use(const Node& thing) {
-  Walk([there = Weak<Node>(const_cast<Node*>(&thing))] { return there->World().position; });
+  Walk([there = Weak<Node>(const_cast<Node*>(&thing))] { return there->WorldTransform().position; });
   PressButton();
 }
 

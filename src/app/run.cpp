@@ -113,7 +113,7 @@ RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   ListAnswers(server);
   if (!options.fast) server.manners.takes = 0.4;  // s, as on the internet
   WebServer web;
-  const std::string data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+  const std::string data = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Publish(server, web, data);  // replaces newer tables that an earlier tour has stored on this machine
   FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
   Client client(
@@ -138,7 +138,7 @@ int64_t TodayAtNoon() {
 // Without these files the game would start, but never get to a battle's end.
 static void Check(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
   const std::string file = options.content + "/" + path;
-  const auto bytes = Assets::Bytes(path);
+  const auto bytes = Assets::ReadBytes(path);
   if (!bytes || bytes->empty()) throw Failure("the game lacks " + file);
   try {
     read(*bytes);
@@ -149,7 +149,7 @@ void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
   Check(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
   Check(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
-  if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
+  if (options.map && !Assets::ReadBytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
   if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }
 

@@ -174,7 +174,7 @@ void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
   const bool goesOn = hasArrived || steady_clock::now() - wentOn > longest;
   if (goesOn) {
     wentOn = steady_clock::now();
-    clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
+    clock.AdvanceNs(std::max<int64_t>(now - clock.MonotonicNs(), 0));
   }
   const auto setsOut = [](const Member* member) { return !member->last.isDone; };  // he still has to play the run
   const auto found = std::ranges::find_if(here, setsOut);

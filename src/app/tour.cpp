@@ -285,8 +285,8 @@ void Tour::TalkTo(int person) {
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
   WaitUntil("person", [&] { return views.ViewOfConfig(person); });
   const Node& body = views.ViewOfConfig(person)->GetNode();
-  hand.WalkTo({views.HostView()->GetNode().World().position.x, 0, street});
-  hand.WalkTo({body.World().position.x, 0, street});
+  hand.WalkTo({views.HostView()->GetNode().WorldTransform().position.x, 0, street});
+  hand.WalkTo({body.WorldTransform().position.x, 0, street});
   Retry([&] { hand.Use(body); });
   WaitUntil("talk", [] { return IsOpen(WindowID_NpcTaskPanel); });
   while (IsOpen(WindowID_NpcTaskPanel)) Press("继续");  // continue

@@ -110,11 +110,11 @@ void ClientBoot::PrintDeviceInfo() {
   const DeviceInfo device = DeviceInfo::Read();
   Diagnostic::Error("设备名: {0}", device.name);
   Diagnostic::Error("设备类型: {0}", device.model);
-  Diagnostic::Error("CPU核数: {0}", device.processors);
+  Diagnostic::Error("CPU核数: {0}", device.coreCount);
   Diagnostic::Error("CPU名称: {0}", device.processor);
-  Diagnostic::Error("CPU频率: {0}", device.frequency);
-  Diagnostic::Error("内存容量: {0}", device.memory);
-  Diagnostic::Error("显存容量: {0}", device.graphicsMemory);
+  Diagnostic::Error("CPU频率: {0}", device.processorMHz);
+  Diagnostic::Error("内存容量: {0}", device.memoryMB);
+  Diagnostic::Error("显存容量: {0}", device.graphicsMemoryMB);
   Diagnostic::Error("显卡名称: {0}", device.graphics);
   Diagnostic::Error("操作系统: {0}", device.system);
   Diagnostic::Error("是否支持后期处理效果: {0}", device.imageEffects ? "true" : "false");

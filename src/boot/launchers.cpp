@@ -41,7 +41,7 @@ void SceneLauncher::OnDestroy() {
   if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
   if (InputMono* const reader = input.Get()) reader->Destroy();
   MarlGameViewMgr::Get().CallDestroy();
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
 }
 
 void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread) {

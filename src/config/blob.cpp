@@ -74,14 +74,14 @@ static void EachRow(
     std::string_view blob, OnRow onRow, OnUnknown onUnknown = [](std::string_view) {}) {
   for (Reader bytes(blob); !bytes.AtEnd();) {
     const char* const start = bytes.Position();
-    const uint64_t key = bytes.Number(), tag = key >> 3;
+    const uint64_t key = bytes.ReadVarint(), tag = key >> 3;
     if (tag == 0 || tag > configSheets.size()) {
       bytes.Skip(key);
       onUnknown(std::string_view(start, bytes.Position()));
-    } else if ((key & 7) == sized) {
-      onRow(std::size_t(tag) - 1, bytes.Take(bytes.Number()));
+    } else if ((key & 7) == lengthDelimited) {
+      onRow(std::size_t(tag) - 1, bytes.ReadBytes(bytes.ReadVarint()));
     } else {
-      Damaged("a sheet that holds no rows");
+      ThrowDamaged("a sheet that holds no rows");
     }
   }
 }
@@ -99,21 +99,21 @@ static std::string_view Text(std::string_view text, const char* readable, std::p
 static void ReadRow(std::string_view source, const char* readable, const ConfigSheet& sheet, char* row,
                     std::pmr::memory_resource& memory) {
   for (Reader bytes(source); !bytes.AtEnd();) {
-    const uint64_t key = bytes.Number(), tag = key >> 3;
+    const uint64_t key = bytes.ReadVarint(), tag = key >> 3;
     if (tag == 0 || tag > sheet.fields.size()) {
       bytes.Skip(key);
       continue;
     }
     const ConfigField& field = sheet.fields[tag - 1];
     if (field.isText) {
-      if ((key & 7) != sized) Damaged("a text field that holds none");
-      TextAt(row, field) = Text(bytes.Take(bytes.Number()), readable, memory);
+      if ((key & 7) != lengthDelimited) ThrowDamaged("a text field that holds none");
+      TextAt(row, field) = Text(bytes.ReadBytes(bytes.ReadVarint()), readable, memory);
     } else {
       switch (key & 7) {
-        case varint: IntAt(row, field) = int32_t(bytes.Number()); break;
-        case fixed32: IntAt(row, field) = int32_t(bytes.Word()); break;
-        case fixed64: IntAt(row, field) = int32_t(bytes.Word()), bytes.Take(4); break;
-        default: Damaged("a number field that holds none");
+        case varint: IntAt(row, field) = int32_t(bytes.ReadVarint()); break;
+        case fixed32: IntAt(row, field) = int32_t(bytes.ReadFixed32()); break;
+        case fixed64: IntAt(row, field) = int32_t(bytes.ReadFixed32()), bytes.ReadBytes(4); break;
+        default: ThrowDamaged("a number field that holds none");
       }
     }
   }
@@ -128,7 +128,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
   });
   // An empty row has two bytes in the blob and some hundred in memory, so a damaged blob could take all memory. Real
   // data stay far below this limit. The 16 MB are for small samples, which leave most columns out.
-  if (needed > 4 * bytes.size() + (16 << 20)) Damaged("more rows than its size explains");
+  if (needed > 4 * bytes.size() + (16 << 20)) ThrowDamaged("more rows than its size explains");
 
   std::vector<char*> next(configSheets.size());
   for (std::size_t i = 0; i < counts.size(); ++i) {
@@ -180,7 +180,7 @@ std::string ConfigBlob::Extension(const void* row) const {
     if (list.begin() + counts[sheet]++ * configSheets[sheet].size != row) return;
     for (Reader fields(source); !fields.AtEnd();) {
       const char* const start = fields.Position();
-      const uint64_t key = fields.Number();
+      const uint64_t key = fields.ReadVarint();
       fields.Skip(key);
       if (key >> 3 > configSheets[sheet].fields.size()) unknown.append(start, fields.Position());
     }

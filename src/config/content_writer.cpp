@@ -92,7 +92,7 @@ class Writer {
     }
     std::string row;
     for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
-    PutSized(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
+    AppendField(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
     if (!known) return;
     Remember(cells);
     for (std::size_t i = 0; i < cells.size(); ++i) Refer(columns[i]->name, cells[i]);
@@ -138,9 +138,9 @@ class Writer {
   }
   void Cell(std::string& row, const ConfigField& field, const std::string& cell) {
     const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
-    if (field.isText) return PutSized(row, tag, cell);
-    PutNumber(row, tag << 3 | varint);
-    PutNumber(row, uint64_t(int64_t(WholeNumber(field.name, cell))));
+    if (field.isText) return AppendField(row, tag, cell);
+    AppendVarint(row, tag << 3 | varint);
+    AppendVarint(row, uint64_t(int64_t(WholeNumber(field.name, cell))));
   }
 
   std::span<const ConfigSheet>::iterator sheet = configSheets.end();

@@ -52,7 +52,8 @@ class Translation {
       // Sheets only differ in the type of their rows.
       const auto& rows = reinterpret_cast<const Sheet<char>*>(&config)[i];
       for (std::size_t row = 0; row < rows.size(); ++row) {
-        PutSized(bytes, i + 1, RowBytes(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
+        AppendField(bytes, i + 1,
+                    RowBytes(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
       }
     }
     return bytes;
@@ -64,10 +65,10 @@ class Translation {
     for (std::size_t i = 0; i < sheet.fields.size(); ++i) {
       const ConfigField& field = sheet.fields[i];
       if (field.isText) {
-        if (!TextAt(row, field).empty()) PutSized(bytes, i + 1, TextAt(row, field));
+        if (!TextAt(row, field).empty()) AppendField(bytes, i + 1, TextAt(row, field));
       } else if (IntAt(row, field) != 0) {
-        PutNumber(bytes, (i + 1) << 3 | varint);
-        PutNumber(bytes, uint64_t(int64_t(IntAt(row, field))));
+        AppendVarint(bytes, (i + 1) << 3 | varint);
+        AppendVarint(bytes, uint64_t(int64_t(IntAt(row, field))));
       }
     }
     return bytes;

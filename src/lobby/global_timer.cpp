@@ -22,7 +22,7 @@ bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler ha
 
 Routine GlobalTimer::StartGlobalTimer() {
   const int64_t start = m_globalTimeStamp;
-  for (const double begin = Time::Real();;) {
+  for (const double begin = Time::RealNow();;) {
     if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
       const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
       GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // before the call: the handler may add an event
@@ -31,7 +31,7 @@ Routine GlobalTimer::StartGlobalTimer() {
       } catch (...) { ReportFailure("GlobalTimer"); }
     }
     // Several seconds at once if the game stood still, for instance while the phone slept.
-    m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::Real() - begin)) + 1;
+    m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::RealNow() - begin)) + 1;
     co_await Seconds(1);
   }
 }

@@ -51,7 +51,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   hasEnded = serverSendsOurNumbers = isSilenceReported = false;
   uin = uint32_t(Session::Uin);
   Start(host, port);
-  lastSendStep = Clock::Get().Monotonic();
+  lastSendStep = Clock::Get().MonotonicNs();
   OnRecvPacket();  // the server's silence counts from here
 
   check_sum = uint16_t(CGameBoot::Randoms().Next());  // no check sum: a random number that marks this connection
@@ -108,12 +108,12 @@ void GameUdpClient::HandleAckFIN2Client() {
 // --- the server's silence
 
 void GameUdpClient::OnRecvPacket() {
-  LastRevDataTime = Clock::Get().Monotonic();
+  LastRevDataTime = Clock::Get().MonotonicNs();
   bOffLine = false;
 }
 
 void GameUdpClient::CheckOffLine() {
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   // While a scene loads, the network core stands still and reads nothing. That isn't the server's silence.
   if (now - std::exchange(lastSendStep, now) > second) LastRevDataTime = now;
   if (!IsConnectToSvr || hasEnded || bOffLine || now - LastRevDataTime <= 8 * second) return;
@@ -191,7 +191,7 @@ void GameUdpClient::OnSendStep() {
 // losses in a row need only one request.
 void GameUdpClient::RequestMissing(int64_t ahead) {
   constexpr int64_t afterNewGap = 5'000'000;  // ns
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
   const bool isNewGap = int64_t(newest - requestedUpTo) > 1 && !waitingForTurn.contains(newest - 1);
   if (now - lastMissingRequest < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
@@ -211,7 +211,7 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
   while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
   if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
   if (pingAvg.size() >= 11) pingAvg.pop_front();
-  pingAvg.push_back(double(Clock::Get().Monotonic() - pingValues.front().Time) / 1e6);
+  pingAvg.push_back(double(Clock::Get().MonotonicNs() - pingValues.front().Time) / 1e6);
   pingValues.pop_front();
   if (pingAvg.size() < 2) return;
   PingValue =
@@ -240,7 +240,7 @@ void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
   packet->ack_seq_id = last_server_ack_seq_continue;
   packet->cur_seq_id = GetNextSeq();
   packet->RudpCorePacket = {.tars_msg_id = uint32_t(id), .uin = uin, .tarsStruct = std::move(record)};
-  if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().Monotonic()});
+  if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().MonotonicNs()});
   SendPacket(packet);
 }
 

@@ -78,7 +78,7 @@ class GameUdpClient : public RUdpClient {
   int64_t lastSendStep = 0;        // monotonic, ns
   bool isSilenceReported = false;  // the main core knows of a silence, and no data has come since
 
-  static inline SharedRef<GameUdpClient> _rUdpClient;
+  static inline AtomicRef<GameUdpClient> _rUdpClient;
   static inline uint64_t udp_seq = 0;  // of the last data packet. A new connection goes on counting
 };
 

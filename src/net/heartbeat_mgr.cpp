@@ -9,8 +9,8 @@
 // The local time in ms since the year 1. If the player sets the device's clock meanwhile, that has no effect here:
 // otherwise the next hello might be sent years later, and the measured times would be wrong.
 static int64_t LocalMilliseconds() {
-  static const int64_t start = DateTime::Now().ticks / 10'000 - Clock::Get().Monotonic() / 1'000'000;
-  return start + Clock::Get().Monotonic() / 1'000'000;
+  static const int64_t start = DateTime::Now().ticks / 10'000 - Clock::Get().MonotonicNs() / 1'000'000;
+  return start + Clock::Get().MonotonicNs() / 1'000'000;
 }
 
 void HeartbeatMgr::Awake() {

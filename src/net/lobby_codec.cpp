@@ -33,12 +33,12 @@ std::string MsgEncoder::encodeNetMsg(std::string_view envelope) {
   return frame.Bytes();
 }
 
-MsgDecoder::MsgDecoder() : lastMsgTime(Clock::Get().Monotonic()) {}
+MsgDecoder::MsgDecoder() : lastMsgTime(Clock::Get().MonotonicNs()) {}
 
 void MsgDecoder::DecoderFromByteArray(std::string_view chunk) {
   memroyStream += chunk;
   std::string_view unread = memroyStream;
-  while (decodePackages(unread)) lastMsgTime = Clock::Get().Monotonic();
+  while (decodePackages(unread)) lastMsgTime = Clock::Get().MonotonicNs();
   memroyStream.erase(0, memroyStream.size() - unread.size());
 }
 

@@ -4,15 +4,15 @@ using namespace Protobuf;
 
 PbcMessage protobuf_pbc::decode(std::string_view buffer, int length) {
   PbcMessage message;
-  for (Reader fields(Reader(buffer).Take(uint64_t(length))); !fields.AtEnd();) {
-    const uint64_t key = fields.Number();
+  for (Reader fields(Reader(buffer).ReadBytes(uint64_t(length))); !fields.AtEnd();) {
+    const uint64_t key = fields.ReadVarint();
     const std::string_view bytes = fields.Skip(key);
     Reader value(bytes);
-    PbcField& field = message.emplace_back(PbcField{key >> 3, Kind(key & 7)});
+    PbcField& field = message.emplace_back(PbcField{key >> 3, WireType(key & 7)});
     if (field.kind == varint)
-      field.value = value.Number();
+      field.value = value.ReadVarint();
     else
-      field.bytes = field.kind == sized ? value.Take(value.Number()) : bytes;
+      field.bytes = field.kind == lengthDelimited ? value.ReadBytes(value.ReadVarint()) : bytes;
   }
   return message;
 }
@@ -20,9 +20,9 @@ PbcMessage protobuf_pbc::decode(std::string_view buffer, int length) {
 std::string protobuf_pbc::encode(const PbcMessage& message) {
   std::string bytes;
   for (const PbcField& field : message) {
-    PutNumber(bytes, field.number << 3 | field.kind);
-    if (field.kind == varint) PutNumber(bytes, field.value);
-    if (field.kind == sized) PutNumber(bytes, field.bytes.size());
+    AppendVarint(bytes, field.number << 3 | field.kind);
+    if (field.kind == varint) AppendVarint(bytes, field.value);
+    if (field.kind == lengthDelimited) AppendVarint(bytes, field.bytes.size());
     bytes += field.bytes;
   }
   return bytes;

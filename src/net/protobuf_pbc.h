@@ -10,7 +10,7 @@
 
 struct PbcField {
   uint64_t number;
-  Protobuf::Kind kind;
+  Protobuf::WireType kind;
   uint64_t value = 0;  // only of a varint
   std::string bytes;   // of all other kinds. A group has its end mark here, too
 };

@@ -30,7 +30,7 @@ void QVNetwork::Awake() {
     controller->states.push_back({name});
     controller->triggers[name] = name;
   }
-  Assets::Provide(path, controller);
+  Assets::AddAsset(path, controller);
   netFSM = &VisualFSM::StartFSM(path, "net_state_machine", names);
   netFSM->GetNode().KeepAcrossScenes();
 }
@@ -98,7 +98,7 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
 void QVNetwork::RequestConnect() {
   CloseConnection();
   requestOpenConnect = true;
-  connectStart = Clock::Get().Monotonic();
+  connectStart = Clock::Get().MonotonicNs();
 }
 
 void QVNetwork::Close() {
@@ -139,7 +139,7 @@ void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
 // True in the first second after RequestConnect() while the device has no network: a phone that changes from Wi-Fi to
 // mobile data has none for a moment.
 bool QVNetwork::AwaitsNetwork() const {
-  return Clock::Get().Monotonic() - connectStart < second && !IsNetworkReachable();
+  return Clock::Get().MonotonicNs() - connectStart < second && !IsNetworkReachable();
 }
 
 void QVNetwork::OpenConnection() {
@@ -159,7 +159,7 @@ void QVNetwork::OpenConnection() {
       });
   connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(unsent, {})) connection->SendData(std::move(frame));
-  connectStart = lastTime_CheckNetWorkReachable = Clock::Get().Monotonic();
+  connectStart = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
   connection->ConnectServer();
 }
 
@@ -167,7 +167,7 @@ void QVNetwork::OpenConnection() {
 // the addresses of the list in turn.
 void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
   IpPollManager& addresses = IpPollManager::Instance();
-  const int64_t now = std::max<int64_t>(Clock::Get().Monotonic(), 1);
+  const int64_t now = std::max<int64_t>(Clock::Get().MonotonicNs(), 1);
   if (ConnectTimeFirst == 0 || addresses.vecPollIpPortList.empty()) {
     if (ConnectTimeFirst == 0) ConnectTimeFirst = now;
     ip = addresses.HostUrl, port = addresses.Port;
@@ -197,12 +197,12 @@ void QVNetwork::Update() {
   });
   if (requestOpenConnect && netFSM && netFSM->Loaded() && !AwaitsNetwork()) OpenConnection();
   if (connection && !Error && !connection->IsConnected() &&
-      Clock::Get().Monotonic() - connectStart >= longestAttempt * second) {
+      Clock::Get().MonotonicNs() - connectStart >= longestAttempt * second) {
     CloseConnection();  // or it might still come up, while the client has given it up
     OnError("Connected timeOut");
   }
   if (!Error && IsConnected()) {
-    if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().Monotonic() - MsgLockStartTime > LockTimeOut)
+    if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().MonotonicNs() - MsgLockStartTime > LockTimeOut)
       UnlockMsgProcess();
     FetchMessages();
     SaveCacheIpPort();
@@ -225,7 +225,7 @@ void QVNetwork::Update() {
 
 // Gives the connection up if the device has lost its network, or if the server doesn't reply.
 void QVNetwork::CheckConnection() {
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
   bool unreachable = false;
   // If nothing has come for 6 s, this looks whether the device still has a network, and again every 6 s.
@@ -244,7 +244,7 @@ void QVNetwork::CheckConnection() {
 // --- delivery
 
 void QVNetwork::LockMsgProcess(float timeOut) {
-  MsgLockStartTime = Clock::Get().Monotonic();
+  MsgLockStartTime = Clock::Get().MonotonicNs();
   LockTimeOut = int64_t(double(timeOut) * second);
   EnableMsgProcess = false;
 }

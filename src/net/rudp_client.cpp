@@ -51,7 +51,7 @@ void RUdpClient::Start(const std::string& host, int port) {
       socket->OpenAt(host);
     } else {
       std::thread([socket, resolve = SocketConnection::Resolve] {
-        NameThread("Finder");
+        SetThreadName("Finder");
         socket->LookUpHostAndOpen(resolve);
         if (const auto core = X2NBridge::Instance()) core->WakeUp();  // it sleeps for long while no socket is open
       }).detach();
@@ -88,7 +88,7 @@ void RUdpClient::ClearQueues() {
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {
   if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get()));
       data && !IsUnacknowledged(data->cur_seq_id)) {
-    const int64_t now = Clock::Get().Monotonic();
+    const int64_t now = Clock::Get().MonotonicNs();
     ReliablePackets.push_back({data, now, now});
     newestSeq = data->cur_seq_id;
   }
@@ -112,13 +112,13 @@ void RUdpClient::OnAcknowledged(uint64_t seq) {
   // If the packet was sent several times, the server may have acknowledged a later copy. Then the round trip was
   // shorter than the time since the first sending. So the average falls fast and rises slowly.
   constexpr int64_t shortest = 30'000'000, longest = 300'000'000;  // ns. At least 30 ms, as peers work in frames
-  const int64_t difference = Clock::Get().Monotonic() - sent->firstTime - roundTrip;
+  const int64_t difference = Clock::Get().MonotonicNs() - sent->firstTime - roundTrip;
   roundTrip = std::clamp(roundTrip + difference / (difference < 0 ? 4 : 64), shortest, longest);
   ReliablePackets.erase(sent);
 }
 
 int64_t RUdpClient::ExpectedRoundTrip() const {
-  return std::max(roundTrip, (Clock::Get().Monotonic() - LastRevDataTime) / 6);
+  return std::max(roundTrip, (Clock::Get().MonotonicNs() - LastRevDataTime) / 6);
 }
 
 void RUdpClient::OnAllAcknowledgedUpTo(uint64_t seq) {
@@ -132,14 +132,14 @@ std::string RUdpClient::UnacknowledgedRange() const {
 }
 
 void RUdpClient::Resend(SentData& sent, int copies) {
-  sent.lastTime = Clock::Get().Monotonic();
+  sent.lastTime = Clock::Get().MonotonicNs();
   SendQueue.insert(SendQueue.end(), std::size_t(copies), sent.packet);
 }
 
 // Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip. That is early: some
 // packets arrive twice, but a lost one delays the battle less.
 void RUdpClient::ResendOverdue() {
-  const int64_t now = Clock::Get().Monotonic(), after = ExpectedRoundTrip() * 2 / 3;
+  const int64_t now = Clock::Get().MonotonicNs(), after = ExpectedRoundTrip() * 2 / 3;
   const std::size_t oldest = std::min<std::size_t>(16, ReliablePackets.size());
   for (std::size_t i = 0; i < oldest; ++i) {
     if (now - ReliablePackets[i].lastTime >= after) Resend(ReliablePackets[i], 1);
@@ -155,7 +155,7 @@ void RUdpClient::PushReliablePktoQueue() {
 // The server reports the same gap many times, so only up to six reports in a round trip have an effect. A single one
 // would be too few: a server that drops each packet that has overtaken another one would never catch up.
 void RUdpClient::ResendFrom(uint64_t seq) {
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   if (now - lastResendFrom < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
   lastResendFrom = now;
   const std::size_t first = FirstIndexFrom(seq), end = std::min(first + 32, ReliablePackets.size());

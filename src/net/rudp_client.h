@@ -60,7 +60,7 @@ class RUdpClient : public Object {
   void Resend(SentData& sent, int copies);
   void ResendOverdue();
 
-  SharedRef<Socket> m_client;  // null: stopped
+  AtomicRef<Socket> m_client;  // null: stopped
   Ref<Socket> lastSocket;      // of the last Start(), also after a Stop(): its host may still be being looked up
   std::vector<Ref<PacketBase>> SendQueue;
   std::deque<SentData> ReliablePackets;  // unacknowledged, in the order of their numbers

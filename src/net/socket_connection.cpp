@@ -20,14 +20,14 @@ void SocketConnection::ConnectServer() {
   StartSpeedTest();
   connecting = true;
   std::thread([self = Ref(this)] {
-    NameThread("Connector");
+    SetThreadName("Connector");
     if (!self->BeginConnect()) self->connecting = false;
   }).detach();  // nobody waits for this thread, because a lookup can take long
 }
 
 int SocketConnection::OwnPort() const {
   const std::lock_guard hold(lock);
-  return TCP_Client ? TCP_Client->OwnPort() : 0;
+  return TCP_Client ? TCP_Client->LocalPort() : 0;
 }
 
 bool SocketConnection::HasSettled(int64_t receivedByServer, int64_t sentByServer) const {
@@ -95,7 +95,7 @@ void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
     const std::lock_guard hold(lock);
     if (closed) return;
     TCP_Client->SetNoDelay(true);
-    TCP_Client->SetPatience(std::chrono::seconds(10));  // if sent data stays unconfirmed for longer, the link is dead
+    TCP_Client->SetAckTimeout(std::chrono::seconds(10));  // if sent data stays unconfirmed for longer, the link is dead
     workers = 2;
     Receiver_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunReceiver(*client); });
     Sender_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunSender(*client); });
@@ -120,7 +120,7 @@ void SocketConnection::SetReceiveTimeOut(std::chrono::milliseconds time) {
 }
 
 void SocketConnection::RunSender(TcpSocket& client) {
-  NameThread("Sender");
+  SetThreadName("Sender");
   try {
     for (std::unique_lock hold(lock);;) {
       signalEvent.wait(hold, [this] { return closed || leaves || !sendQueue.empty(); });
@@ -139,14 +139,14 @@ void SocketConnection::RunSender(TcpSocket& client) {
 }
 
 void SocketConnection::RunReceiver(TcpSocket& client) {
-  NameThread("Receiver");
+  SetThreadName("Receiver");
   char recBuf[10240];
   try {
     while (client.IsConnected()) {
       const std::size_t size = client.Read(recBuf, sizeof recBuf);
       if (size == 0) throw Failure("网络异常，读取数据失败。");
       decoder.DecoderFromByteArray({recBuf, size});
-      LastReceiveTime = Clock::Get().Monotonic();
+      LastReceiveTime = Clock::Get().MonotonicNs();
       EndSpeedTest();
       ReceiveFlowCount += int(size);  // must come last, or HasSettled() might be true too early
     }
@@ -154,11 +154,11 @@ void SocketConnection::RunReceiver(TcpSocket& client) {
   --workers;
 }
 
-void SocketConnection::StartSpeedTest() { startTestTime = std::max<int64_t>(Clock::Get().Monotonic(), 1); }
+void SocketConnection::StartSpeedTest() { startTestTime = std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }
 
 void SocketConnection::EndSpeedTest(int64_t atLeast) {
   int64_t start = startTestTime;
-  const int64_t time = Clock::Get().Monotonic() - start;
+  const int64_t time = Clock::Get().MonotonicNs() - start;
   if (start != 0 && time >= atLeast && startTestTime.compare_exchange_strong(start, 0))
     SpeedMsgTime = int(time / 1'000'000);
 }

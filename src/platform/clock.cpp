@@ -8,13 +8,13 @@ namespace {
 constexpr int64_t ticksPerSecond = 10'000'000;
 constexpr int64_t ticksTo1970 = 719'162LL * 86'400 * ticksPerSecond;
 
-const Clock machine;
-std::atomic<const Clock*> current = &machine;
+const Clock systemClock;
+std::atomic<const Clock*> current = &systemClock;
 
 }  // namespace
 
 // std::chrono::steady_clock stops while a phone sleeps. The player's plants go on growing then.
-int64_t Clock::Monotonic() const {
+int64_t Clock::MonotonicNs() const {
   std::timespec now{};
   clock_gettime(CLOCK_BOOTTIME, &now);
   return int64_t(now.tv_sec) * 1'000'000'000 + now.tv_nsec;
@@ -25,11 +25,11 @@ int64_t Clock::UtcTicks() const {
   return ticksTo1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(now).count() / 100;
 }
 
-int64_t Clock::LocalOffset(int64_t utcTicks) const {
+int64_t Clock::UtcOffsetTicks(int64_t utcTicks) const {
   const std::time_t seconds = std::time_t((utcTicks - ticksTo1970) / ticksPerSecond);
   std::tm local{};
   return localtime_r(&seconds, &local) ? local.tm_gmtoff * ticksPerSecond : 0;
 }
 
 const Clock& Clock::Get() { return *current; }
-void Clock::Set(const Clock* clock) { current = clock ? clock : &machine; }
+void Clock::Set(const Clock* clock) { current = clock ? clock : &systemClock; }

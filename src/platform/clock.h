@@ -10,22 +10,22 @@ class Clock {
  public:
   virtual ~Clock() = default;
   // ns since an arbitrary moment. It is never set back, and goes on while the device sleeps.
-  virtual int64_t Monotonic() const;
-  virtual int64_t UtcTicks() const;                     // since year 1. For dates only: the player can change it
-  virtual int64_t LocalOffset(int64_t utcTicks) const;  // ticks to add to that UTC time to get the local time
+  virtual int64_t MonotonicNs() const;
+  virtual int64_t UtcTicks() const;                        // since year 1. For dates only: the player can change it
+  virtual int64_t UtcOffsetTicks(int64_t utcTicks) const;  // ticks to add to that UTC time to get the local time
 
   static const Clock& Get();
   static void Set(const Clock* clock);  // null: the machine's own clock. Doesn't own it
 };
 
-// Stands still until Advance() is called. Its time zone is UTC.
+// Stands still until AdvanceNs() is called. Its time zone is UTC.
 class ManualClock : public Clock {
  public:
   explicit ManualClock(int64_t utcStart) : wallStart(utcStart) {}  // ticks
-  void Advance(int64_t nanoseconds) { elapsed += nanoseconds; }
-  int64_t Monotonic() const override { return elapsed; }
+  void AdvanceNs(int64_t nanoseconds) { elapsed += nanoseconds; }
+  int64_t MonotonicNs() const override { return elapsed; }
   int64_t UtcTicks() const override { return wallStart + elapsed / 100; }
-  int64_t LocalOffset(int64_t) const override { return 0; }
+  int64_t UtcOffsetTicks(int64_t) const override { return 0; }
 
   // --- nothing here calls these
 

@@ -17,7 +17,7 @@ DateTime DateTime::UtcNow() { return {Clock::Get().UtcTicks()}; }
 
 DateTime DateTime::Now() {
   const int64_t utc = Clock::Get().UtcTicks();
-  return {utc + Clock::Get().LocalOffset(utc)};
+  return {utc + Clock::Get().UtcOffsetTicks(utc)};
 }
 
 DateTime DateTime::Of(int year, int month, int day, int hour, int minute, int second) {
@@ -33,7 +33,7 @@ DateTime DateTime::Of(int year, int month, int day, int hour, int minute, int se
 
 DateTime DateTime::FromFileTime(int64_t fileTime) { return {Of(1601, 1, 1).ticks + fileTime}; }
 
-DateTime::Parts DateTime::Split() const {
+DateTime::Parts DateTime::GetParts() const {
   const int64_t days = ticks / ticksPerDay, rest = ticks % ticksPerDay, seconds = rest / ticksPerSecond;
   const std::chrono::sys_days date{std::chrono::days(days + firstDay)};
   const std::chrono::year_month_day parts(date);
@@ -50,7 +50,7 @@ DateTime::Parts DateTime::Split() const {
 }
 
 std::string DateTime::ToString(std::string_view pattern) const {
-  const Parts parts = Split();
+  const Parts parts = GetParts();
   if (pattern == "r") {
     constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
     constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",

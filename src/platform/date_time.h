@@ -21,7 +21,7 @@ struct DateTime {
     int dayOfYear;  // 1 to 366
     int dayOfWeek;  // 0 to 6, from Sunday
   };
-  Parts Split() const;
+  Parts GetParts() const;
   // The pattern "yyyy-MM-dd H:mm:ss:fff" gives "2024-02-29 9:07:05:000". Each letter stands for a digit, so HH gives
   // 09. Other characters are copied. The pattern "r" gives the form of HTTP: "Thu, 29 Feb 2024 09:07:05 GMT".
   std::string ToString(std::string_view pattern) const;

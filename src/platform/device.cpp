@@ -7,19 +7,20 @@
 #include <fstream>
 #include <thread>
 
-static std::string Variable(const char* name, const std::string& otherwise) {
+static std::string EnvironmentVariable(const char* name, const std::string& otherwise) {
   const char* const value = std::getenv(name);
   return value && *value ? value : otherwise;
 }
 // The usual place for this kind of files: $XDG_CACHE_HOME or ~/.cache, for example. It belongs to the user, so that
 // nobody else can read the files, or put others in their place.
-static std::string UsersFolder(const char* variable, const char* belowHome) {
-  return Variable(variable, Variable("HOME", Variable("TMPDIR", "/tmp")) + belowHome) + "/client";
+static std::string UserFolder(const char* variable, const char* belowHome) {
+  return EnvironmentVariable(variable, EnvironmentVariable("HOME", EnvironmentVariable("TMPDIR", "/tmp")) + belowHome) +
+         "/client";
 }
-std::string Folders::cache = UsersFolder("XDG_CACHE_HOME", "/.cache");
-std::string Folders::persistent = Variable("CLIENT_DATA", UsersFolder("XDG_DATA_HOME", "/.local/share"));
+std::string Folders::cache = UserFolder("XDG_CACHE_HOME", "/.cache");
+std::string Folders::persistent = EnvironmentVariable("CLIENT_DATA", UserFolder("XDG_DATA_HOME", "/.local/share"));
 
-static std::string ProcessorFact(const std::string& fact) {  // such as "cpu MHz"; empty: the system doesn't tell
+static std::string ReadCpuInfo(const std::string& fact) {  // such as "cpu MHz"; empty: the system doesn't tell
   std::ifstream file("/proc/cpuinfo");
   for (std::string line; std::getline(file, line);) {
     const std::size_t colon = line.find(": ");
@@ -35,9 +36,9 @@ DeviceInfo DeviceInfo::Read() {
   info.name = machine.nodename;
   info.model = machine.machine;
   info.system = std::string(machine.sysname) + " " + machine.release;
-  info.processor = ProcessorFact("model name");
-  info.processors = int(std::thread::hardware_concurrency());
-  info.frequency = std::atoi(ProcessorFact("cpu MHz").c_str());
-  info.memory = int(int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGE_SIZE) >> 20);
+  info.processor = ReadCpuInfo("model name");
+  info.coreCount = int(std::thread::hardware_concurrency());
+  info.processorMHz = std::atoi(ReadCpuInfo("cpu MHz").c_str());
+  info.memoryMB = int(int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGE_SIZE) >> 20);
   return info;
 }

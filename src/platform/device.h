@@ -5,14 +5,14 @@
 
 struct DeviceInfo {
   std::string name, model, processor, system;
-  int processors = 0;  // cores
-  int frequency = 0;   // MHz
-  int memory = 0;      // MB
+  int coreCount = 0;     // cores
+  int processorMHz = 0;  // MHz
+  int memoryMB = 0;      // MB
 
   // Of the graphics processor. They stay empty in this version, which draws nothing.
   std::string graphics;
-  int graphicsMemory = 0;  // MB
-  int maxTextureSize = 0;  // pixels
+  int graphicsMemoryMB = 0;  // MB
+  int maxTextureSize = 0;    // pixels
   bool imageEffects = false;
 
   static DeviceInfo Read();
@@ -20,8 +20,8 @@ struct DeviceInfo {
 
 struct Screen {
   static inline int width = 1280, height = 720;  // pixels; 0: unknown
-  static constexpr int neverSleeps = -1, asTheDeviceIsSet = -2;
-  static inline int sleepTimeout = asTheDeviceIsSet;  // s without a touch until the screen goes dark
+  static constexpr int neverSleeps = -1, systemSetting = -2;
+  static inline int sleepTimeout = systemSetting;  // s without a touch until the screen goes dark
 };
 
 // The host may set other folders before the client starts.

@@ -27,7 +27,7 @@ UInt128 Square(FP a) { return UInt128(Int128(a.raw) * a.raw); }
 // In this file, sines and cosines have 62 fractional bits, and small angles have 64. So the upper half of a product
 // with such an angle has as many bits as the other factor.
 constexpr int64_t one = int64_t(1) << 62;
-constexpr int64_t Upper(int64_t a, int64_t b) { return int64_t(Int128(a) * b >> 64); }
+constexpr int64_t MultiplyHigh(int64_t a, int64_t b) { return int64_t(Int128(a) * b >> 64); }
 
 // The sines of 256 angles, evenly spread over a full circle. The compiler fills the table: it rotates the vector
 // (cosine, sine) by one step at a time, for an eighth of the circle, and mirrors the rest.
@@ -53,13 +53,13 @@ constexpr SineTable sines;
 // cosine. The table has the sine of the nearest step. The rest of the angle is so small that three terms of the Taylor
 // series are enough for it.
 FP SineFrom(FP degrees, int firstStep) {
-  constexpr int64_t step = (int64_t(360) << 32) / 256;                           // in degrees, as FP::raw
-  constexpr int64_t stepsPerDegree = 6558842337318951686;                        // with 63 fractional bits
-  constexpr int64_t radiansPerDegree = 1287825681435932950;                      // with 66 fractional bits
-  const int64_t steps = (Upper(degrees.raw, stepsPerDegree) + (1 << 30)) >> 31;  // rounded
-  const int64_t x = Upper((degrees.raw - steps * step) << 30, radiansPerDegree), xx = Upper(x, x);
-  const int64_t sine = (x >> 2) - Upper(x, Upper(xx, one / 6 - Upper(xx, one / 120)));
-  const int64_t cosine = one - Upper(xx, one / 2 - Upper(xx, one / 24));
+  constexpr int64_t step = (int64_t(360) << 32) / 256;                                  // in degrees, as FP::raw
+  constexpr int64_t stepsPerDegree = 6558842337318951686;                               // with 63 fractional bits
+  constexpr int64_t radiansPerDegree = 1287825681435932950;                             // with 66 fractional bits
+  const int64_t steps = (MultiplyHigh(degrees.raw, stepsPerDegree) + (1 << 30)) >> 31;  // rounded
+  const int64_t x = MultiplyHigh((degrees.raw - steps * step) << 30, radiansPerDegree), xx = MultiplyHigh(x, x);
+  const int64_t sine = (x >> 2) - MultiplyHigh(x, MultiplyHigh(xx, one / 6 - MultiplyHigh(xx, one / 120)));
+  const int64_t cosine = one - MultiplyHigh(xx, one / 2 - MultiplyHigh(xx, one / 24));
   const int64_t stepSine = sines.at[(steps + firstStep) & 255], stepCosine = sines.at[(steps + firstStep + 64) & 255];
   return FP::FromRaw(int64_t((Int128(stepSine) * cosine + Int128(stepCosine) * sine + (Int128(1) << 91)) >> 92));
 }
@@ -121,11 +121,11 @@ FP Atan(FP slope) { return Atan2(slope, 1); }
 
 FP Atan2(FP y, FP x) { return FP::FromRaw((AngleOf(y, x) + (1 << 28)) >> 29); }
 
-FP CutToHundredths(FP a) { return FP((a * 100).Floor()) / 100; }
+FP FloorToHundredths(FP a) { return FP((a * 100).Floor()) / 100; }
 
 FP HeadingOf(FP x, FP z) {
   // The result of an exact 45 degrees may be a tiny bit smaller, and would be cut to 44.99. So a millionth is added.
-  return CutToHundredths((450 - DegreesOf(z, x) + millionth) % 360);
+  return FloorToHundredths((450 - DegreesOf(z, x) + millionth) % 360);
 }
 
 FP TSVector2::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y)))); }

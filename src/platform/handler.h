@@ -38,7 +38,7 @@ class Handler {
   void (*call)(void*, Method, Args...);  // CallMethod, which knows the types of the two above
 };
 
-// HandlerList::Listen() returns it. The callback is called as long as there is a Ref to the subscription.
+// HandlerList::Subscribe() returns it. The callback is called as long as there is a Ref to the subscription.
 using Subscription = Ref<Object>;
 
 // Calls its handlers in the order in which they were added. A handler that was added twice is called twice. If one
@@ -47,15 +47,15 @@ using Subscription = Ref<Object>;
 template <class... Args>
 class HandlerList {
  public:
-  void Add(Handler<Args...> handler) { Changeable().push_back(handler); }
-  [[nodiscard]] Subscription Listen(std::function<void(Args...)> call) {
+  void Add(Handler<Args...> handler) { EditableList().push_back(handler); }
+  [[nodiscard]] Subscription Subscribe(std::function<void(Args...)> call) {
     const auto listener = Make<Listener>(std::move(call));
     Add({listener.Get(), &Listener::Call});
     return listener;
   }
   // False: it isn't in the list. If it was added twice, only the later one is removed.
   bool Remove(const Handler<Args...>& handler) {
-    List& list = Changeable();
+    List& list = EditableList();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
     if (last == list.rend()) return false;
     list.erase(std::next(last).base());
@@ -88,7 +88,7 @@ class HandlerList {
   };
   using List = std::vector<Handler<Args...>>;
   // The list for a change. While a call walks through it, that is a copy. Handlers whose object has ended are removed.
-  List& Changeable() {
+  List& EditableList() {
     if (!handlers) handlers = std::make_shared<List>();
     if (handlers.use_count() > 1) handlers = std::make_shared<List>(*handlers);
     std::erase_if(*handlers, [](const auto& handler) { return !handler; });

@@ -12,14 +12,14 @@ namespace {
 // Counters are never freed: a Weak may test its ticket at any time.
 class Counters {
  public:
-  uint64_t TakeTicket() {
+  uint64_t AcquireTicket() {
     std::lock_guard lock(mutex);
     if (unused.empty()) AddPage();
     const uint32_t index = unused.back();
     unused.pop_back();
     return uint64_t(At(index)) << 32 | index;
   }
-  [[gnu::noinline]] void GiveBack(uint64_t ticket) {
+  [[gnu::noinline]] void ReleaseTicket(uint64_t ticket) {
     const uint32_t index = uint32_t(ticket);
     std::lock_guard lock(mutex);
     if (++At(index) == 0) ++At(index);  // never 0, so that no ticket is 0 or Object::noTicketYet
@@ -45,19 +45,20 @@ Counters& counters = *new Counters;  // never deleted: globals use it while the 
 
 }  // namespace
 
-void Leftovers::Free() {
+void DeletionList::DeleteAll() {
   while (Object* object = newest.exchange(nullptr)) {  // repeated, since deleting one may release others
     while (object) {
       Object* const one = std::exchange(object, object->next);
       // If there are Refs to it again, it leaves the list, and its last Ref will put it back.
       uint32_t held = one->references;
-      while (held != Object::isLeftOver && !one->references.compare_exchange_weak(held, held & ~Object::isLeftOver)) {}
-      if (held == Object::isLeftOver) delete one;
+      while (held != Object::isPendingDeletion &&
+             !one->references.compare_exchange_weak(held, held & ~Object::isPendingDeletion)) {}
+      if (held == Object::isPendingDeletion) delete one;
     }
   }
 }
 
-Object::Object(Leftovers* leftovers) : leftovers(leftovers) {}
+Object::Object(DeletionList* leftovers) : deletionList(leftovers) {}
 
 // Release() has ended the object already, unless it was no Ref that deleted it: a local variable, or an object whose
 // constructor has thrown.
@@ -66,20 +67,20 @@ Object::~Object() {
 }
 
 void Object::End() {
-  if (const uint64_t old = ticket.exchange(0); old > noTicketYet) counters.GiveBack(old);
+  if (const uint64_t old = ticket.exchange(0); old > noTicketYet) counters.ReleaseTicket(old);
 }
 
-uint64_t Object::Ticket() {
+uint64_t Object::GetTicket() {
   uint64_t current = ticket;
   if (current != noTicketYet) return current;
-  const uint64_t fresh = counters.TakeTicket();
+  const uint64_t fresh = counters.AcquireTicket();
   if (ticket.compare_exchange_strong(current, fresh)) return fresh;
-  counters.GiveBack(fresh);  // another thread was faster, or the object has ended
+  counters.ReleaseTicket(fresh);  // another thread was faster, or the object has ended
   return current;
 }
 
 void Object::Release() {
-  if (leftovers) return ReleaseLater();
+  if (deletionList) return ReleaseWithoutDelete();
   // If this is the only Ref, no other thread can touch the object: it needs no atomic subtraction, which is slow.
   if (references.load(std::memory_order_acquire) != 1 && references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
   if (ticket.load(std::memory_order_relaxed) == noTicketYet)
@@ -91,13 +92,14 @@ void Object::Release() {
 
 // A member function of the object may still run on another thread, and make new Refs. So the last Ref goes and the flag
 // is set in one atomic step. The thread that did it is the only one to put the object among the leftovers.
-void Object::ReleaseLater() {
+void Object::ReleaseWithoutDelete() {
   uint32_t held = references.load(std::memory_order_relaxed);
-  while (!references.compare_exchange_weak(held, held == 1 ? isLeftOver : held - 1, std::memory_order_acq_rel)) {}
+  while (!references.compare_exchange_weak(held, held == 1 ? isPendingDeletion : held - 1, std::memory_order_acq_rel)) {
+  }
   if (held != 1) return;
   End();
-  next = leftovers->newest;
-  while (!leftovers->newest.compare_exchange_weak(next, this)) {}
+  next = deletionList->newest;
+  while (!deletionList->newest.compare_exchange_weak(next, this)) {}
 }
 
 bool IsValid(uint64_t ticket) { return ticket != 0 && counters.IsValid(ticket); }

@@ -7,12 +7,12 @@
 
 namespace {
 
-constexpr FP touch = FP::FromRaw(1 << 16);    // so close, bodies touch: as when a wall has stopped one
-constexpr FP surface = FP::FromRaw(1 << 12);  // a ray that starts so close to a surface starts on it
-constexpr FP miss = -1;                       // the distance if a ray doesn't hit
+constexpr FP touchMargin = FP::FromRaw(1 << 16);    // so close, bodies touch: as when a wall has stopped one
+constexpr FP surfaceMargin = FP::FromRaw(1 << 12);  // a ray that starts so close to a surface starts on it
+constexpr FP miss = -1;                             // the distance if a ray doesn't hit
 
 // Rounding errors could make a ray miss a cell that it only grazes. So it also looks this far beside its path.
-constexpr TSVector margin = TSVector::one * FP::FromRaw(1 << 17);
+constexpr TSVector cellMargin = TSVector::one * FP::FromRaw(1 << 17);
 
 TSVector Least(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
 TSVector Most(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
@@ -20,8 +20,8 @@ TSVector Abs(TSVector a) { return {::Abs(a.x), ::Abs(a.y), ::Abs(a.z)}; }
 
 // Turns a direction from the world's axes to a body's own axes, and back.
 using Axes = const TSVector (&)[3];
-TSVector Into(Axes axes, TSVector a) { return {axes[0].Dot(a), axes[1].Dot(a), axes[2].Dot(a)}; }
-TSVector OutOf(Axes axes, TSVector a) { return axes[0] * a.x + axes[1] * a.y + axes[2] * a.z; }
+TSVector ToLocal(Axes axes, TSVector a) { return {axes[0].Dot(a), axes[1].Dot(a), axes[2].Dot(a)}; }
+TSVector ToWorld(Axes axes, TSVector a) { return axes[0] * a.x + axes[1] * a.y + axes[2] * a.z; }
 
 // The shortest way from a box around (0, 0, 0) to a point; zero if the point is inside. Here and below, `half` is half
 // the size of the box, in each direction.
@@ -34,7 +34,7 @@ TSVector Gap(TSVector point, TSVector half) {
 // distance first falls and then rises. So a binary search finds the closest point: it goes on where the distance falls.
 bool LineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
   FP at = 0;  // -1 is one end of the line, 1 the other
-  for (FP step = 0.5_fp; step > surface; step *= 0.5_fp) {
+  for (FP step = 0.5_fp; step > surfaceMargin; step *= 0.5_fp) {
     const TSVector gap = Gap(middle + arm * at, half);
     if (gap.Dot(gap) <= radius * radius) return true;
     const FP slope = gap.Dot(arm);
@@ -48,20 +48,20 @@ bool LineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
 // own axes have to be tried, and those that are perpendicular to an edge of each. `between` leads from the middle of
 // box a to that of box b.
 bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB) {
-  const TSVector lean[] = {Abs(Into(a, b[0])), Abs(Into(a, b[1])), Abs(Into(a, b[2]))};
+  const TSVector lean[] = {Abs(ToLocal(a, b[0])), Abs(ToLocal(a, b[1])), Abs(ToLocal(a, b[2]))};
   const auto apart = [](TSVector between, TSVector reach) {
-    return ::Abs(between.x) > reach.x + touch || ::Abs(between.y) > reach.y + touch ||
-           ::Abs(between.z) > reach.z + touch;
+    return ::Abs(between.x) > reach.x + touchMargin || ::Abs(between.y) > reach.y + touchMargin ||
+           ::Abs(between.z) > reach.z + touchMargin;
   };
-  if (apart(Into(a, between), halfA + lean[0] * halfB.x + lean[1] * halfB.y + lean[2] * halfB.z)) return false;
+  if (apart(ToLocal(a, between), halfA + lean[0] * halfB.x + lean[1] * halfB.y + lean[2] * halfB.z)) return false;
   const TSVector reachA{lean[0].Dot(halfA), lean[1].Dot(halfA), lean[2].Dot(halfA)};
-  if (apart(Into(b, between), halfB + reachA)) return false;
+  if (apart(ToLocal(b, between), halfB + reachA)) return false;
   if (a[1] == b[1]) return true;  // both upright: the other axes tell nothing new
   for (TSVector edge : a) {
     for (TSVector other : b) {
       const TSVector axis = edge.Cross(other);
-      const FP reach = Abs(Into(a, axis)).Dot(halfA) + Abs(Into(b, axis)).Dot(halfB);
-      if (::Abs(between.Dot(axis)) > reach + touch) return false;
+      const FP reach = Abs(ToLocal(a, axis)).Dot(halfA) + Abs(ToLocal(b, axis)).Dot(halfB);
+      if (::Abs(between.Dot(axis)) > reach + touchMargin) return false;
     }
   }
   return true;
@@ -79,9 +79,9 @@ FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) 
   // Narrows `enter` and `leave` to the part of the ray that is between two opposite sides. False: there is none.
   const auto pass = [&](FP from, FP speed, FP half, TSVector side) {
     if (speed < 0) from = -from, speed = -speed, side = -side;
-    if (from > half - surface || (speed == 0 && from < -half - surface)) return false;
+    if (from > half - surfaceMargin || (speed == 0 && from < -half - surfaceMargin)) return false;
     if (speed == 0) {
-      along = along || from < surface - half;
+      along = along || from < surfaceMargin - half;
       return true;
     }
     const FP in = (-half - from) / speed;
@@ -92,7 +92,7 @@ FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) 
     leave = Min(leave, (half - from) / speed);
     return enter <= leave;
   };
-  if (direction.y == 0 && from.y < surface - half.y) return miss;  // passes below the box
+  if (direction.y == 0 && from.y < surfaceMargin - half.y) return miss;  // passes below the box
   return pass(from.x, direction.x, half.x, TSVector::right) && pass(from.z, direction.z, half.z, TSVector::forward) &&
                  pass(from.y, direction.y, half.y, TSVector::up) && !(along && enter == 0)
              ? enter
@@ -111,8 +111,9 @@ FP EnterRound(TSVector from, TSVector direction, FP radius) {
 FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector& normal) {
   const TSVector line{0, half, 0}, toStart = Gap(from, line);
   const FP depth = radius - toStart.Length();
-  if (depth < surface && toStart.Dot(direction) >= 0) return miss;  // starts on the surface or outside, and leads away
-  if (depth >= 0) {                                                 // starts inside
+  if (depth < surfaceMargin && toStart.Dot(direction) >= 0)
+    return miss;     // starts on the surface or outside, and leads away
+  if (depth >= 0) {  // starts inside
     if (toStart != TSVector::zero) normal = toStart.Normalized();
     return 0;
   }
@@ -128,7 +129,7 @@ FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector&
 }  // namespace
 
 Body::Body(ContactListener* listener, int layer, bool fixed)
-    : Object(&worldLeftovers), listener(listener), layer(layer), fixed(fixed) {}
+    : Object(&worldDeletionList), listener(listener), layer(layer), isStatic(fixed) {}
 
 Body::~Body() {
   if (world) world->Remove(*this);
@@ -136,11 +137,11 @@ Body::~Body() {
 
 void Body::SetBox(TSVector size) { half = size * 0.5_fp, radius = 0, UpdateReach(); }
 void Body::SetCapsule(FP length, FP newRadius) { half = {0, length * 0.5_fp, 0}, radius = newRadius, UpdateReach(); }
-void Body::TurnTo(Rotation rotation) {
+void Body::SetRotation(Rotation rotation) {
   axes[0] = rotation * TSVector::right, axes[1] = rotation * TSVector::up, axes[2] = rotation * TSVector::forward;
   UpdateReach();
 }
-void Body::MoveTo(TSVector position) { middle = position, UpdateBounds(); }
+void Body::SetPosition(TSVector position) { middle = position, UpdateBounds(); }
 
 void Body::UpdateReach() {
   const TSVector now = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
@@ -150,8 +151,8 @@ void Body::UpdateReach() {
 }
 
 void Body::UpdateBounds() {
-  const Bounds now(Low(), High());
-  const bool changesCells = world && !now.HasCellsOf(bounds);  // most moves are too short for that
+  const Bounds now(BoundsMin(), BoundsMax());
+  const bool changesCells = world && !now.HasSameCells(bounds);  // most moves are too short for that
   if (changesCells) world->LeaveCells(*this);
   bounds = now;
   if (changesCells) world->EnterCells(*this);
@@ -161,17 +162,17 @@ bool Body::Touches(const Body& other) const {
   if (radius == 0 && other.radius == 0) return BoxesTouch(other.middle - middle, axes, half, other.axes, other.half);
   if (radius == 0) return other.Touches(*this);
   // This is a capsule. If the other one is, too, its line is a box without width.
-  return LineNearBox(Into(other.axes, middle - other.middle), Into(other.axes, axes[1] * half.y), other.half,
-                     radius + other.radius + touch);
+  return LineNearBox(ToLocal(other.axes, middle - other.middle), ToLocal(other.axes, axes[1] * half.y), other.half,
+                     radius + other.radius + touchMargin);
 }
 
 // The point of the core that is nearest to this one.
 TSVector Body::NearestTo(TSVector point) const {
-  const TSVector at = Into(axes, point - middle);
-  return point - OutOf(axes, Gap(at, half));
+  const TSVector at = ToLocal(axes, point - middle);
+  return point - ToWorld(axes, Gap(at, half));
 }
 
-TouchPoint Body::TouchWith(const Body& other) const {
+ContactPoint Body::GetContactPoint(const Body& other) const {
   // The nearest points of the two cores: each time, one of them moves to the point that is nearest to the other.
   TSVector onOther = other.middle, own;
   for (int i = 0; i < 8; ++i) own = NearestTo(onOther), onOther = other.NearestTo(own);
@@ -186,17 +187,17 @@ Body::Bounds::Bounds(TSVector low, TSVector high) {
   x1 = whole(high.x) + 1, y1 = whole(high.y) + 1, z1 = whole(high.z) + 1;  // rounded up
 }
 
-bool Body::Bounds::Meets(const Bounds& other) const {  // & instead of &&: without branches it is faster
+bool Body::Bounds::Overlaps(const Bounds& other) const {  // & instead of &&: without branches it is faster
   return (x0 <= other.x1) & (x1 >= other.x0) & (z0 <= other.z1) & (z1 >= other.z0) & (y0 <= other.y1) &
          (y1 >= other.y0);
 }
 
 // Two bodies that meet may share several cells. This is true in the first one only, so that the pair counts once.
-bool Body::Bounds::MeetsFirstIn(int x, int z, const Bounds& other) const {
-  return Meets(other) && ((std::max(x0, other.x0) >> 17) & 63) == x && ((std::max(z0, other.z0) >> 17) & 63) == z;
+bool Body::Bounds::OverlapsFirstIn(int x, int z, const Bounds& other) const {
+  return Overlaps(other) && ((std::max(x0, other.x0) >> 17) & 63) == x && ((std::max(z0, other.z0) >> 17) & 63) == z;
 }
 
-bool Body::Bounds::HasCellsOf(const Bounds& other) const {  // exactly the same cells
+bool Body::Bounds::HasSameCells(const Bounds& other) const {  // exactly the same cells
   return (((x0 ^ other.x0) | (x1 ^ other.x1) | (z0 ^ other.z0) | (z1 ^ other.z1)) >> 17) == 0;
 }
 
@@ -211,14 +212,14 @@ void Body::Bounds::EachCell(Visit visit) const {
 void Physics::UpdateBusy(int x, int z) {
   const Cell& cell = grid[z][x];
   const uint64_t bit = uint64_t(1) << x;
-  busy[z] = cell.movable > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
+  busy[z] = cell.movableCount > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
 }
 
 void Physics::EnterCells(Body& body) {
   body.bounds.EachCell([&](int x, int z) {
     Cell& cell = grid[z][x];
     cell.bodies.push_back(&body);
-    cell.movable += !body.fixed;
+    cell.movableCount += !body.isStatic;
     UpdateBusy(x, z);
   });
 }
@@ -228,7 +229,7 @@ void Physics::LeaveCells(Body& body) {
     Cell& cell = grid[z][x];
     *std::ranges::find(cell.bodies, &body) = cell.bodies.back();
     cell.bodies.pop_back();
-    cell.movable -= !body.fixed;
+    cell.movableCount -= !body.isStatic;
     UpdateBusy(x, z);
   });
 }
@@ -266,8 +267,8 @@ std::vector<Physics::Pair> Physics::FindPairs() const {
       for (size_t i = 1; i < cell.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {
           Body *older = cell[i], *younger = cell[j];
-          if (!older->bounds.MeetsFirstIn(x, z, younger->bounds)) continue;
-          if ((older->fixed && younger->fixed) || !older->Touches(*younger)) continue;
+          if (!older->bounds.OverlapsFirstIn(x, z, younger->bounds)) continue;
+          if ((older->isStatic && younger->isStatic) || !older->Touches(*younger)) continue;
           if (older->number > younger->number) std::swap(older, younger);  // the lists of cells aren't sorted
           pairs.push_back({uint64_t(older->number) << 32 | younger->number, older, younger});
         }
@@ -305,12 +306,12 @@ void Physics::Step() {
   touched = std::move(touching);
 
   for (const auto& [older, younger, contact] : events) {
-    Tell(older, younger, contact);
-    Tell(younger, older, contact);
+    NotifyListener(older, younger, contact);
+    NotifyListener(younger, older, contact);
   }
 }
 
-void Physics::Tell(Body* own, Body* other, Contact contact) {
+void Physics::NotifyListener(Body* own, Body* other, Contact contact) {
   // Bodies that were removed before this step are null here. Another listener may have removed one since.
   if (!own || !other || own->world != this || other->world != this || !own->listener) return;
   try {
@@ -327,20 +328,20 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
     // A quick test first, seen from above: can the ray hit the bounding box at all?
     const TSVector to = body.middle - from;
     const FP aside = ::Abs(to.x * direction.z - to.z * direction.x);
-    if (aside > body.reach.x * ::Abs(direction.z) + body.reach.z * ::Abs(direction.x) + surface) return;
+    if (aside > body.reach.x * ::Abs(direction.z) + body.reach.z * ::Abs(direction.x) + surfaceMargin) return;
     // The exact test, in the body's own axes.
-    const TSVector start = -Into(body.axes, to), way = Into(body.axes, direction);
+    const TSVector start = -ToLocal(body.axes, to), way = ToLocal(body.axes, direction);
     TSVector normal = -way;
     const FP distance = body.radius > 0 ? EnterCapsule(start, way, body.half.y, body.radius, normal)
                                         : EnterBox(start, way, body.half, normal);
     if (distance == miss || distance > length) return;
-    hits.push_back({&body, distance, from + direction * distance, OutOf(body.axes, normal)});
+    hits.push_back({&body, distance, from + direction * distance, ToWorld(body.axes, normal)});
   };
   const TSVector end = from + direction * length;
-  const Body::Bounds bounds(Least(from, end) - margin, Most(from, end) + margin);
+  const Body::Bounds bounds(Least(from, end) - cellMargin, Most(from, end) + cellMargin);
   const auto testCell = [&](const Cell& cell) {
     for (Body* const body : cell.bodies) {
-      if (body->bounds.Meets(bounds)) test(*body);
+      if (body->bounds.Overlaps(bounds)) test(*body);
     }
   };
 
@@ -349,15 +350,16 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
   const bool alongX = ::Abs(direction.x) >= ::Abs(direction.z);
   const FP start = alongX ? from.x : from.z, startAside = alongX ? from.z : from.x;
   const FP slope = alongX ? direction.z / direction.x : direction.x / direction.z;
-  const FP low = Min(start, alongX ? end.x : end.z) - margin.x, high = Max(start, alongX ? end.x : end.z) + margin.x;
+  const FP low = Min(start, alongX ? end.x : end.z) - cellMargin.x,
+           high = Max(start, alongX ? end.x : end.z) + cellMargin.x;
   if (high - low >= 128) {  // longer than the grid
     for (const auto& row : grid) std::ranges::for_each(row, testCell);
   } else {
     for (int64_t step = low.raw >> 33; step <= high.raw >> 33; ++step) {
       const FP a = startAside + (Max(low, step * 2) - start) * slope;
       const FP b = startAside + (Min(high, step * 2 + 2) - start) * slope;
-      const int64_t last = (Max(a, b) + margin.x).raw >> 33;
-      for (int64_t aside = (Min(a, b) - margin.x).raw >> 33; aside <= last; ++aside) {
+      const int64_t last = (Max(a, b) + cellMargin.x).raw >> 33;
+      for (int64_t aside = (Min(a, b) - cellMargin.x).raw >> 33; aside <= last; ++aside) {
         testCell(alongX ? grid[aside & 63][step & 63] : grid[step & 63][aside & 63]);
       }
     }

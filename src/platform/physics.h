@@ -23,7 +23,7 @@ class ContactListener {
   ~ContactListener() = default;
 };
 
-struct TouchPoint {
+struct ContactPoint {
   TSVector point;   // on the body's surface
   TSVector normal;  // leads out of the body
 };
@@ -36,17 +36,17 @@ class Body : public Object {
 
   ContactListener* const listener;  // may be null
   int layer;                        // 0 to 31; chooses the bodies that a ray can hit
-  const bool fixed;                 // two fixed bodies, such as walls, never report a contact
+  const bool isStatic;              // two fixed bodies, such as walls, never report a contact
 
   void SetBox(TSVector size);
   void SetCapsule(FP length, FP radius);  // along its own y axis; the length is without the caps
-  void MoveTo(TSVector position);
-  void TurnTo(Rotation rotation);
+  void SetPosition(TSVector position);
+  void SetRotation(Rotation rotation);
 
   TSVector Position() const { return middle; }
-  TSVector Low() const { return middle - reach; }  // the corners of its bounding box, which is never rotated
-  TSVector High() const { return middle + reach; }
-  TouchPoint TouchWith(const Body& other) const;  // where they touch. Only for bodies that do
+  TSVector BoundsMin() const { return middle - reach; }  // the corners of its bounding box, which is never rotated
+  TSVector BoundsMax() const { return middle + reach; }
+  ContactPoint GetContactPoint(const Body& other) const;  // where they touch. Only for bodies that do
 
  private:
   friend Physics;
@@ -54,9 +54,9 @@ class Body : public Object {
   // cell of Physics::grid.
   struct Bounds {
     Bounds(TSVector low, TSVector high);
-    bool Meets(const Bounds& other) const;
-    bool MeetsFirstIn(int x, int z, const Bounds& other) const;
-    bool HasCellsOf(const Bounds& other) const;
+    bool Overlaps(const Bounds& other) const;
+    bool OverlapsFirstIn(int x, int z, const Bounds& other) const;
+    bool HasSameCells(const Bounds& other) const;
     template <class Visit>
     void EachCell(Visit visit) const;  // calls visit(x, z)
     int32_t x0, x1, y0, y1, z0, z1;
@@ -105,7 +105,7 @@ class Physics {
 
   // --- nothing here calls these
 
-  std::size_t TouchingPairs() const { return touched.size(); }  // in the last step, for tests
+  std::size_t TouchingPairCount() const { return touched.size(); }  // in the last step, for tests
 
  private:
   friend Body;
@@ -115,14 +115,14 @@ class Physics {
   };
   struct Cell {
     std::vector<Body*> bodies;
-    int movable = 0;  // how many of them are not fixed
+    int movableCount = 0;  // how many of them are not fixed
   };
   void UpdateBusy(int x, int z);
   void EnterCells(Body& body);
   void LeaveCells(Body& body);
   std::vector<Pair> FindPairs() const;  // sorted by their numbers
   Body* Find(uint32_t number) const;    // null: it was removed
-  void Tell(Body* own, Body* other, Contact contact);
+  void NotifyListener(Body* own, Body* other, Contact contact);
 
   std::vector<Body*> bodies;  // sorted by number
 

@@ -6,7 +6,7 @@
 #include "platform/handler.h"
 
 template <class... Args>
-class SharedHandlers {
+class ConcurrentHandlers {
  public:
   void Add(const Handler<Args...>& handler) {
     const std::lock_guard hold(lock);

@@ -7,7 +7,7 @@
 #include "platform/object.h"
 
 template <class T>
-class SharedRef {
+class AtomicRef {
  public:
   Ref<T> Get() const {
     std::lock_guard hold(lock);

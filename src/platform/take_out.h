@@ -10,7 +10,7 @@
 #include <vector>
 
 template <class T, class Matches>
-std::vector<T> TakeOut(std::vector<T>& list, Matches matches) {
+std::vector<T> ExtractIf(std::vector<T>& list, Matches matches) {
   const auto first = std::stable_partition(list.begin(), list.end(), std::not_fn(matches));
   std::vector<T> taken(std::make_move_iterator(first), std::make_move_iterator(list.end()));
   list.erase(first, list.end());

@@ -25,7 +25,7 @@ std::string Shortest(auto value) {  // the fewest digits that give the same numb
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
-constexpr std::size_t mostDigits = 50;  // in a format; a larger number is a mistake
+constexpr std::size_t maxDigits = 50;  // in a format; a larger number is a mistake
 
 // Rounds halves away from zero, as players expect: 1.005 with two digits is "1.01". But the double that is nearest to
 // 1.005 is a little smaller. So the next double is written instead. Numbers from 1e9 on are written as they are.
@@ -78,7 +78,7 @@ std::string TextArg::Format(std::string_view pattern) const {
   if (pattern.empty()) return text;
   const char kind = pattern[0];
   const std::size_t count = std::size_t(ParseInt(pattern.substr(1)).value_or(0));
-  if (std::max(count, pattern.size()) > mostDigits) throw Failure("unknown format: " + std::string(pattern));
+  if (std::max(count, pattern.size()) > maxDigits) throw Failure("unknown format: " + std::string(pattern));
   if (kind == 'D' || kind == 'd') return Pad(isWhole ? text : Fixed(number, 0), count);
   if (kind == 'F' || kind == 'f') return Fixed(number, pattern.size() > 1 ? int(count) : 2);
   const std::size_t point = pattern.find('.');  // of a pattern such as "00.0"

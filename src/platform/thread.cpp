@@ -12,6 +12,6 @@ int ThreadId() {
   return id;
 }
 
-void NameThread(const char* name) { pthread_setname_np(pthread_self(), name); }
+void SetThreadName(const char* name) { pthread_setname_np(pthread_self(), name); }
 
 void RaiseThreadPriority() { setpriority(PRIO_PROCESS, gettid(), -20); }

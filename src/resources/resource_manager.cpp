@@ -20,7 +20,7 @@ std::string ResourceManager::GetAbName(std::string_view path, std::string& asset
   return hasItsOwn ? bundle + "_" + LowerCase(assetName) : bundle;
 }
 
-Ref<AssetBundleInfo> ResourceManager::BundleOf(std::string_view path, std::string& assetName) {
+Ref<AssetBundleInfo> ResourceManager::LoadBundleOf(std::string_view path, std::string& assetName) {
   ABManager* const manager = ABManager::Instance();
   if (!manager || !ShouldLoadByAb(path)) return nullptr;
   const auto bundle = manager->LoadSync(GetAbName(path, assetName));

@@ -16,7 +16,7 @@ class ResourceManager {
   template <class T>
   static Ref<T> Load(const std::string& path) {  // the same object while it is in use; null: there is no such asset
     std::string name;
-    const Ref<AssetBundleInfo> bundle = BundleOf(path, name);
+    const Ref<AssetBundleInfo> bundle = LoadBundleOf(path, name);
     return bundle ? Take<T>(*bundle, name, path) : LoadInternal<T>(path);
   }
   // Loads in a later frame, and then calls back. Only for assets in bundles: for other paths there is no callback.
@@ -29,7 +29,7 @@ class ResourceManager {
       manager->LoadAbAsync(bundleName,
                            [=](const Ref<AssetBundleInfo>& bundle) { callback(Take<T>(*bundle, name, path)); });
     } else {
-      Engine::NextFrame([=] { callback(LoadInternal<T>(path)); });
+      Engine::CallInNextFrame([=] { callback(LoadInternal<T>(path)); });
     }
   }
   template <class T>
@@ -66,5 +66,6 @@ class ResourceManager {
     }
     return asset;
   }
-  static Ref<AssetBundleInfo> BundleOf(std::string_view path, std::string& assetName);  // null: the asset is built in
+  static Ref<AssetBundleInfo> LoadBundleOf(std::string_view path,
+                                           std::string& assetName);  // null: the asset is built in
 };

@@ -54,6 +54,6 @@ class GameEventNpc_Panel : public CPanelBase {
   Ref<Sprite> demonPicture;                  // of the window's template; each animal has a picture of its own
   Child<Node> ImgCorner{this, "ImgCorner"};  // of the frame: it moves down as choices are added
   Child<Node> _TransCont{this, "_TransCont"};
-  Rows<UISliderEffectEvent_Panel> mEffItem{this, "_TransCont/mEffItem"};
+  ChildList<UISliderEffectEvent_Panel> mEffItem{this, "_TransCont/mEffItem"};
   Child<CButtonVok> _BtnClose{this, "_BtnClose", "关闭"};
 };

@@ -39,8 +39,9 @@ class GameOver_Panel : public CPanelBase {
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<RoleRotation> roleRotation{this, "roleRotation"};
   Child<Node> transWeapons{this, "transWeapons"}, transItems{this, "transItems"};
-  Rows<GameOverIcon> weapons{this, "transWeapons/weaponIconPref"}, items{this, "transItems/itemIconPref"};
-  Cells<Image> bg{this, "progressPanel/bg/Image", 3}, stageGrids{this, "transProgess/stageGridPref", StageTrack::count};
+  ChildList<GameOverIcon> weapons{this, "transWeapons/weaponIconPref"}, items{this, "transItems/itemIconPref"};
+  ChildArray<Image> bg{this, "progressPanel/bg/Image", 3},
+      stageGrids{this, "transProgess/stageGridPref", StageTrack::count};
   Child<Node> circleLightObj{this, "transProgess/circleLightObj"}, flagObj{this, "transProgess/flagObj"};
   Child<Text> m_flagText{this, "transProgess/flagObj/Text"};
   Child<CButtonVok> btnDraw{this, "btnDraw", "领取"}, btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};

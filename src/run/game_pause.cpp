@@ -35,7 +35,7 @@ void GamePauseSkill_Panel::Init(int skill) {
 }
 
 void GamePauseSkill_Panel::OnClick() const {
-  if (!imageSelect->GetNode().Active()) CUIFrame::SendNotification(selected, mSkillID);
+  if (!imageSelect->GetNode().IsActive()) CUIFrame::SendNotification(selected, mSkillID);
 }
 
 // A team can't wait for one player, and the tutorial has to be played to its end.

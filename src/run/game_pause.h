@@ -35,7 +35,7 @@ class GamePause_Panel : public CPanelBase {
   Child<Text> Text_used_time{this, "Text_used_time"}, Text_Stage_Name{this, "Text_Stage_Name"};
   Child<Image> ThemeIcon{this, "ThemeIcon"};
   Child<Node> Skill_Contents{this, "Skill_Contents"};
-  Rows<GamePauseSkill_Panel> listSkillItems{this, "Skill_Contents/item_skill"};
+  ChildList<GamePauseSkill_Panel> listSkillItems{this, "Skill_Contents/item_skill"};
   Child<Text> Text_select_skill_name{this, "Text_select_skill_name"},
       Text_select_skill_des{this, "Text_select_skill_des"};
   // There are no settings yet, so this button does nothing.

@@ -37,7 +37,7 @@ class SkillSelectColumnPanel : public Component {
   void Place(double seconds) const;  // moves the cells to where they are so many seconds after the start
   int Offered() const { return list[std::size_t(SkillColumns::Middle(index))].Skill(); }  // 0: no skill
   int index = 0;
-  Cells<SkillSelectOnePanel> list{this, "columnctrl/cell", SkillColumns::cells};
+  ChildArray<SkillSelectOnePanel> list{this, "columnctrl/cell", SkillColumns::cells};
   Child<Text> text{this, "text"};  // the description of the offered skill, when the column has stopped
   Child<CButtonVok> skillbutton{this, "skillbutton", "确定"};  // confirms the choice; visible after a press on a cell
 };
@@ -59,7 +59,7 @@ class SkillSelectPanel : public CPanelBase {
   void OnBtnAds();
 
   Child<Text> ChooseDesc{this, "ChooseDesc"}, TextDesc{this, "TextDesc"};
-  Cells<SkillSelectColumnPanel> columns{this, "column", SkillColumns::count};
+  ChildArray<SkillSelectColumnPanel> columns{this, "column", SkillColumns::count};
   Child<CButtonVok> BtnAds{this, "BtnAds", "换一批"};
   Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // catches all touches while the columns turn
   double startedAt = 0;                                    // s, unscaled

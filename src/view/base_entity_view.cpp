@@ -24,10 +24,10 @@ void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
   LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
   if (!SetAwakePos) return;
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = ToScene(LastSyncPos);
   world.rotation = ToScene(LastSyncRot);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 void BaseEntityView::TellBound() {
@@ -44,7 +44,7 @@ void BaseEntityView::OnCache() {
   BaseEntSelf = nullptr;
   EntID = 0;
   static_cast<ViewSettings&>(*this) = settings;
-  StopAll();
+  StopRoutines();
   if (auto* const animator = GetNode().Get<MarlAnimatorView>()) animator->Reset();
 }
 
@@ -56,10 +56,10 @@ void BaseEntityView::SyncView() {
   if (!BaseEntSelf) return;
   const ShownEntity* const shown = Shown();
   if (!shown) return;
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = ToScene(shown->position);
   world.rotation = ToScene(shown->rotation);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 void BaseEntityView::Update() {
@@ -70,8 +70,8 @@ void BaseEntityView::Update() {
 // Moves at an even speed, with which the view arrives when the logic computes the next place.
 void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
   const float logicFPS = LogicFPS.ToFloat();
-  const Placement before = GetNode().World();
-  Placement world = before;
+  const Transform before = GetNode().WorldTransform();
+  Transform world = before;
   const Vector3 end = ToScene(target), gap = end - world.position;
   const float left = gap.Length();
   if (target != LastSyncPos && target.DistanceTo(LastSyncPos) > 0.0001_fp) {
@@ -92,7 +92,7 @@ void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
     const Quaternion rotation = ToScene(shown.rotation);
     if (world.rotation != rotation) world.rotation = done ? rotation : world.rotation.Slerp(rotation, share);
   }
-  if (world != before) GetNode().SetWorld(world);
+  if (world != before) GetNode().SetWorldTransform(world);
   if (turns && UpdateScale) {
     Vector3& scale = GetNode().local.scale;
     scale = done ? ToScene(shown.scale) : scale.Slerp(ToScene(shown.scale), share);
@@ -109,7 +109,7 @@ void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
 void BaseEntityView::OnLeaveFollowEntity() { GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), true); }
 
 Node* BaseEntityView::FindChildRecursively(const Node& parent, std::string_view name) {
-  if (Node* const found = parent.ChildIf(name)) return found;
+  if (Node* const found = parent.FindChild(name)) return found;
   for (const auto& child : parent.Children()) {
     if (Node* const found = FindChildRecursively(*child, name)) return found;
   }

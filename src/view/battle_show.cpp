@@ -39,24 +39,24 @@ void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions 
     if (!effect) return Diagnostic::Error("EffPlayByPath :{0}", path);
     Node& node = effect->GetNode();
     node.SetParent(mMapEffRoot.Get());
-    node.SetWorld({pos, options.rotation, node.World().scale});
-    Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.ChildIf("pev") : nullptr;
+    node.SetWorldTransform({pos, options.rotation, node.WorldTransform().scale});
+    Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.FindChild("pev") : nullptr;
     if (beam) beam->local.scale.z = options.beamLength / 12;  // the template's beam has a length of 12
     if (const float scale = options.scale; scale != 0) node.local.scale = {scale, scale, scale};
   });
 }
 
 void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& how) {
-  if (Test_DisAble_Eff || !how.view || !how.view->Alive()) return;
+  if (Test_DisAble_Eff || !how.view || !how.view->StillExists()) return;
   how.view->PlayEffect(how.fxID, {}, [how](Weak<Lent> effect) {
     Node& node = effect->GetNode();
-    Placement world = node.World();
+    Transform world = node.WorldTransform();
     if (how.setPos) {
-      const Placement body = how.view->GetNode().World();
+      const Transform body = how.view->GetNode().WorldTransform();
       world.position = how.fowardDis == 0 ? ToScene(how.pos) : body.position + body.Forward() * how.fowardDis;
     }
     if (how.setRot) world.rotation = ToScene(how.rota);
-    node.SetWorld(world);
+    node.SetWorldTransform(world);
     if (how.scale != 0) node.local.scale = {how.scale, how.scale, how.scale};
   });
 }
@@ -82,7 +82,7 @@ void Manager::EndEffectShine(int id) {
 void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
   const BaseEntityView* const view = ViewOf(entityID);
   if (shaderType != BodyShaderType::Dissolve || !view) return;
-  const auto masks = view->GetNode().Below<ModelMask>();
+  const auto masks = view->GetNode().GetAllBelow<ModelMask>();
   if (masks.empty() || view->GetNode().Get<DynamicDissolve>()) return;
   view->GetNode().Add<DynamicDissolve>().StartDissolve(masks[0]->BodyTexture());
 }
@@ -113,7 +113,7 @@ T* Manager::MakeText(const std::string& path) {
 }
 
 // The node of a pooled view still exists when its entity is gone, but is inactive.
-static bool IsSeen(const Weak<Node>& target) { return target && target->ActiveInScene(); }
+static bool IsSeen(const Weak<Node>& target) { return target && target->IsActiveInScene(); }
 
 void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {

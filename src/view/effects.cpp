@@ -82,7 +82,7 @@ void Countdown::CopyFrom(const Component& original) {
 // --- RenderShine
 
 void RenderShine::Start() {
-  for (Renderer* const renderer : GetNode().Below<Renderer>()) mats.emplace_back(&renderer->OwnMaterial());
+  for (Renderer* const renderer : GetNode().GetAllBelow<Renderer>()) mats.emplace_back(&renderer->OwnMaterial());
   SetInterval(mInerval);
 }
 
@@ -137,7 +137,7 @@ void RenderShine::CopyFrom(const Component& original) {
 void BillboardSprite::LateUpdate() {
   const Camera* const camera = Camera::Find("MainCamera");
   if (!camera) return;
-  Placement place = GetNode().World();
-  place.rotation = Quaternion::Facing(camera->GetNode().World().position - place.position);
-  GetNode().SetWorld(place);
+  Transform place = GetNode().WorldTransform();
+  place.rotation = Quaternion::Facing(camera->GetNode().WorldTransform().position - place.position);
+  GetNode().SetWorldTransform(place);
 }

@@ -70,7 +70,7 @@ void EntityView::UnbindView() {
 
 bool EntityView::IsSliderSeen() const {
   return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&
-         GetNode().Active();
+         GetNode().IsActive();
 }
 
 void EntityView::UpdateSlider() {
@@ -93,7 +93,7 @@ void EntityView::InitSlider() {
 // A ClipPlayer starts its default clip when it becomes active. So the clip that was playing is started again.
 void EntityView::SetActive(bool active) {
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  const bool goesOn = active && !GetNode().Active() && animator && animator->IsPlaying(animator->LastClip());
+  const bool goesOn = active && !GetNode().IsActive() && animator && animator->IsPlaying(animator->LastClip());
   BaseEntityView::SetActive(active);
   if (goesOn) animator->Play(std::string(animator->LastClip()), 0);
   UpdateSlider();
@@ -264,7 +264,7 @@ void EntityView::StartInvisible() {
   if (!visible.empty()) return;  // a second start would keep the invisible materials as the old ones
   const auto body = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
   const auto face = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
-  for (SkinnedMeshRenderer* const renderer : GetNode().Below<SkinnedMeshRenderer>()) {
+  for (SkinnedMeshRenderer* const renderer : GetNode().GetAllBelow<SkinnedMeshRenderer>()) {
     const Ref<Material> look = std::exchange(renderer->sharedMaterial, body);
     if (look && look->path.find("face") != look->path.npos) renderer->sharedMaterial = face;
     visible.emplace_back(renderer, look);

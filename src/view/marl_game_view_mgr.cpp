@@ -151,7 +151,7 @@ void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<
   table[entity->ID] = shown;
   const auto* const living = dynamic_cast<const Entity*>(entity.Get());
   if (living && living->IsSelf) mHostID = entity->ID;
-  for (BaseEntityView* const view : shown.node->All<BaseEntityView>()) {
+  for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) {
     try {
       view->BindView(entity);
     } catch (...) { ReportFailure((ClassName(typeid(*view)) + ".BindView").c_str()); }
@@ -165,7 +165,7 @@ void MarlGameViewMgr::UnBindViewByID(int id) {
   if (shown.IsPooled()) {
     ViewPool::GiveBack(*shown.node);
   } else {
-    for (BaseEntityView* const view : shown.node->All<BaseEntityView>()) view->OnCache();
+    for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) view->OnCache();
     shown.node->Destroy();
   }
 }
@@ -196,7 +196,7 @@ void MarlGameViewMgr::CreateFloorTile(int id, Vector3 position) {
   const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");
   if (!original) return;
   Node& tile = original->Clone(mMapRoot.Get());
-  tile.SetWorld({position});
+  tile.SetWorldTransform({position});
   auto& view = tile.Require<CRoomObjGoodView10100>();
   view.SetID(id);
   FloorTiles.push_back(&view);
@@ -227,8 +227,8 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
   entitiesFrame = -1;
   std::size_t place = 0;
   const ShownEntity* const shown = Entities().Find(entity.ID, place);
-  effect.SetWorld({ToScene(shown ? shown->position : entity.transform->Position()),
-                   ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
+  effect.SetWorldTransform({ToScene(shown ? shown->position : entity.transform->Position()),
+                            ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
   effect.local.scale = scale;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(entity.FxID);
   const auto* const caller = dynamic_cast<EntityView*>(ViewOf(callerID));

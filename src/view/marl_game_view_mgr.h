@@ -149,7 +149,7 @@ class MarlGameViewMgr : public Object {
   struct Shown {  // the scene object of an entity
     Weak<Node> node;
     Weak<Lent> lent;                                            // was never set: the object is from no pool
-    bool IsPooled() const { return lent.Present(); }            // stays true when the pool has the object back
+    bool IsPooled() const { return lent.WasSet(); }             // stays true when the pool has the object back
     bool IsOver() const { return IsPooled() ? !lent : !node; }  // destroyed, or back in its pool
   };
   void Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table);

@@ -60,7 +60,7 @@ void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, std::option
 void RoleModelCtrl::OnLoadedModelRole(Node& model) {
   if (m_roleModel.Get() != &model) return;  // the callback has requested another model
   model.local.scale = modelLocalScale;
-  roleRotation = model.ChildIf("rotate");
+  roleRotation = model.FindChild("rotate");
   if (roleRotation) {
     const bool isFresh = bResetModelEuler || prevRotation == Quaternion();
     const Vector3 angles = modelEulerAngle;
@@ -155,7 +155,7 @@ void RoleModelCtrl::SetRoleAnimation(const std::string& clip) {
     };
     return;
   }
-  if (ClipPlayer::Playing* const playing = player->Find(clip)) playing->speed = 1;
+  if (ClipPlayer::ClipState* const playing = player->Find(clip)) playing->speed = 1;
   if (!player->Play(clip)) Diagnostic::Error("[RoleModelCtrl] no clip {0}", clip);
 }
 
@@ -163,7 +163,7 @@ void RoleModelCtrl::SetRoleAnimation(const std::string& clip, WrapMode wrapMode)
   const auto play = [this, clip, wrapMode] {
     ClipPlayer* const player = Player();
     if (!player || !player->Play(clip)) return;
-    for (const std::string& name : player->Names()) player->Find(name)->wrapMode = wrapMode;
+    for (const std::string& name : player->ClipNames()) player->Find(name)->wrapMode = wrapMode;
   };
   if (Player())
     play();
@@ -177,7 +177,7 @@ void RoleModelCtrl::StopQueue() {
 
 void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
   StopQueue();
-  const bool isSeen = GetNode().ActiveInScene();  // a model may come after its window was closed
+  const bool isSeen = GetNode().IsActiveInScene();  // a model may come after its window was closed
   if (isSeen && clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
 }
 
@@ -185,7 +185,7 @@ Routine RoleModelCtrl::PlayQueue(std::vector<std::string> clips) {
   const Weak<ClipPlayer> player = Player();
   for (const std::string& clip : clips) {
     player->Play(clip);
-    const ClipPlayer::Playing* const playing = player->Find(clip);
+    const ClipPlayer::ClipState* const playing = player->Find(clip);
     const double length = playing ? playing->Length() : 0;
     co_await Seconds(length);
   }

@@ -62,11 +62,11 @@ void ViewPool::Cache(Weak<Lent> object) {
   Shelf& shelf = shelves[object->key];
   std::erase(shelf.inUse, object);
   object->Destroy();  // removes the Lent: the object is free from here on
-  const auto onIt = node.Below<Lent>(true);
+  const auto onIt = node.GetAllBelow<Lent>(true);
   for (const Weak<Lent>& other : std::vector<Weak<Lent>>(onIt.begin(), onIt.end())) {
     if (other) GiveBack(other->GetNode());
   }
-  for (BaseEntityView* const view : node.All<BaseEntityView>()) view->OnCache();
+  for (BaseEntityView* const view : node.GetAll<BaseEntityView>()) view->OnCache();
   node.SetParent(Root());
   node.SetActive(false);
   if (shelf.waiting.size() < perCount)
@@ -182,7 +182,7 @@ Node* MapObjCache::Root() const { return MarlGameViewMgr::Get().ObjPoolRoot(); }
 void MapObjCache::OnLent(Node& node, Shelf& shelf, bool later) {
   shelf.lastUse = Time::Now();
   if (!later) return;
-  node.SetWorld({farAway, node.World().rotation});
+  node.SetWorldTransform({farAway, node.WorldTransform().rotation});
   node.local.scale = {1, 1, 1};
 }
 

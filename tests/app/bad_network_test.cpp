@@ -79,7 +79,7 @@ struct Client {
     lookups = 0;
     ListAnswers(*lobby);
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby->port};
     FrameSyncMgr::pilot = [this](PlayerInput&) { tick = WorldMgr::Get()->CurTick; };
@@ -100,14 +100,14 @@ struct Client {
     IsNetworkReachable = [] { return true; };
     Login_Module::Uin = 0;
     FrameSyncMgr::pilot = {};
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
 
   void Frame() {
-    clock.Advance(16'000'000);
+    clock.AdvanceNs(16'000'000);
     const auto start = steady_clock::now();
-    Engine::Frame();
+    Engine::RunFrame();
     longest = std::max(longest, steady_clock::now() - start);
     if (lobby) {
       lobby->Poll();
@@ -118,8 +118,8 @@ struct Client {
   }
   template <class Condition>
   bool Until(double seconds, Condition condition) {
-    for (const int64_t end = clock.Monotonic() + int64_t(seconds * 1e9); !condition(); Frame()) {
-      if (clock.Monotonic() > end) return false;
+    for (const int64_t end = clock.MonotonicNs() + int64_t(seconds * 1e9); !condition(); Frame()) {
+      if (clock.MonotonicNs() > end) return false;
     }
     return true;
   }
@@ -265,7 +265,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     client.Battle();
     client.framesToAnswer = 8;
     const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().HostView(); };
-    const auto x = [&] { return hero().GetNode().World().position.x; };
+    const auto x = [&] { return hero().GetNode().WorldTransform().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
       for (int frame = 0; frame < frames; ++frame) {

@@ -50,13 +50,13 @@ struct BattleRoomTest : testing::Test {
 
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.02) {
-      for (const auto& [uin, link] : links) link->Step(clock.Monotonic());
+      for (const auto& [uin, link] : links) link->Step(clock.MonotonicNs());
       for (int pass = 0; pass < 3; ++pass) {
         if (const auto client = GameUdpClient::Get()) client->RunSenderSync(), client->RunReciveSync();
         room->Poll();
       }
       main->UpdateLogicTree(), main->UpdateListenerTree(), main->UpdateEvents(), main->SwapEventQueues();
-      clock.Advance(20'000'000);
+      clock.AdvanceNs(20'000'000);
     }
   }
   void Connect(int64_t uin, int delay = 20) {  // delay: ms, each way
@@ -125,7 +125,7 @@ TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
   RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
   Pass(1);
   EXPECT_GT(room->Frames(), 10);
-  clock.Advance(9 * 3600'000'000'000);
+  clock.AdvanceNs(9 * 3600'000'000'000);
   Pass(1);
   EXPECT_LT(room->Frames(), 400);
 }
@@ -142,12 +142,12 @@ TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
   RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
   Pass(1);
   int sent = 0, back = 0, presses = 0;
-  int64_t next = clock.Monotonic();
+  int64_t next = clock.MonotonicNs();
   // Sends an input in each frame, and a press in each tenth. Returns how many frames ago the last received one was
   // sent.
   const auto plays = [&](int frames) {
     for (const int end = sent + frames; sent < end; Pass(0.02)) {
-      for (; clock.Monotonic() >= next; next += LogicFrameDelta * int64_t(1'000'000)) {
+      for (; clock.MonotonicNs() >= next; next += LogicFrameDelta * int64_t(1'000'000)) {
         const auto request = Make<TMsgReqSync>();
         const auto& input = request->FrameData = Make<TFrameOnePlayerInput>();
         input->FrameID = ++sent;

@@ -71,7 +71,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
   FreeRun() {
     const auto [threads, map] = GetParam();
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
     FrameSyncMgr::battleSeed = 17;
     FrameSyncMgr::pilot = [this](PlayerInput& input) { player.Play(input); };
@@ -90,13 +90,13 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     FrameSyncMgr::battleSeed = {};
     CMapMgr::onlyMap = {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
 
   void Frame() {
-    clock.Advance(16'000'000);
-    Engine::Frame();
+    clock.AdvanceNs(16'000'000);
+    Engine::RunFrame();
     lobby.Poll();
     std::this_thread::sleep_for(std::chrono::microseconds(500));
   }

@@ -52,7 +52,7 @@ class Friend : public Companion {
     Tell("comes");
     tour.LogIn();
     constexpr int64_t minute = 60'000'000'000;  // ns
-    const auto now = [] { return Clock::Get().Monotonic(); };
+    const auto now = [] { return Clock::Get().MonotonicNs(); };
     const int64_t quiet = now() + minutes * minute;
     for (int64_t end = quiet + minute; now() < end;) {
       if (now() < quiet) Act();
@@ -163,11 +163,11 @@ class Friend : public Companion {
 
 struct FriendsEvening : testing::Test {
   FriendsEvening() {
-    Console::write = [](ConsoleLevel, const std::string&) {};  // of the players
+    Console::sink = [](ConsoleLevel, const std::string&) {};  // of the players
     LoadSampleGame();
   }
   ~FriendsEvening() override {
-    Console::write = written;
+    Console::sink = written;
     LoadSampleGame();
   }
 
@@ -216,7 +216,7 @@ struct FriendsEvening : testing::Test {
   static void CutLink(LobbyAccount& account) {
     if (const Ref<LobbyClient> client(account.client.Get()); client) client->Close();
   }
-  const decltype(Console::write) written = Console::write;
+  const decltype(Console::sink) written = Console::sink;
 };
 
 TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards) {

@@ -89,14 +89,14 @@ struct OwnHero : testing::Test {
 
   void Begin(int delay) {  // ms, of the link in each direction
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     ListBattles(lobby);
     SetLinks(lobby, {.shortest = delay, .longest = delay});
     LoadSampleGame();
-    Assets::Provide("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
+    Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
     ListScenes();
     BootWithoutLogin([this] { Frame(); });
     RecordFailures();
@@ -123,13 +123,13 @@ struct OwnHero : testing::Test {
     Requests::Take();
     CMapMgr::onlyMap = {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
 
   void Frame() {
-    clock.Advance(16'000'000);
-    Engine::Frame();
+    clock.AdvanceNs(16'000'000);
+    Engine::RunFrame();
     MLogicCore::Settle();
     lobby.Settle();
   }
@@ -137,11 +137,11 @@ struct OwnHero : testing::Test {
   PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().ViewOf(Hero().ID)); }
   std::string Clip() {
     const auto player = View().GetNode().Require<MarlAnimatorView>().Anim;
-    for (const auto& name : player->Names())
+    for (const auto& name : player->ClipNames())
       if (player->IsPlaying(name)) return name;
     return "";
   }
-  Vector3 Drawn() { return View().GetNode().World().position; }
+  Vector3 Drawn() { return View().GetNode().WorldTransform().position; }
   Vector3 Real() {
     const TSVector p = Hero().Position();
     return {p.x.ToFloat(), p.y.ToFloat(), p.z.ToFloat()};
@@ -189,7 +189,7 @@ TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   EXPECT_EQ(Clip(), "Idle");
 
   slid = 0;  // now the link is silent for a second
-  LinkOf(lobby, uin).silentUntil = clock.Monotonic() + 1'000'000'000;
+  LinkOf(lobby, uin).silentUntil = clock.MonotonicNs() + 1'000'000'000;
   Hold({1, 0}, 0.3);
   Hold({0, 0}, 4);
   EXPECT_LT(slid, 0.2);

@@ -105,8 +105,8 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   // tables from the start has to play the same battles.
   constexpr const char* data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   constexpr std::string_view was = "初出茅庐";
-  std::string newer = Assets::Bytes(data).value();
-  Assets::Provide(data, newer.replace(newer.find(was), was.size(), "小试身手"));
+  std::string newer = Assets::ReadBytes(data).value();
+  Assets::AddFile(data, newer.replace(newer.find(was), was.size(), "小试身手"));
   IsNetworkReachable = [] { return false; };  // the lobby is on this machine, so the client must not care
   EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
   LoadSampleGame();
@@ -139,7 +139,7 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[0]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == 2; }));
   FrameSyncMgr::pilot = {};
-  Assets::Clear();  // removes the maps of LevelRun
+  Assets::ClearAddedFiles();  // removes the maps of LevelRun
 }
 
 // The hero walks into his first fight, and then stands still. He is revived once.
@@ -183,7 +183,7 @@ TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
   LoadSampleGame();
   EXPECT_THROW(Play(town), Failure);
   EXPECT_THROW(Play("Nowhere"), Failure);
-  Assets::Provide(CMapMgr::FileOf("Yard"), Assets::Bytes(CMapMgr::FileOf(town)).value());
+  Assets::AddFile(CMapMgr::FileOf("Yard"), Assets::ReadBytes(CMapMgr::FileOf(town)).value());
   EXPECT_EQ(Play("Yard").result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
 }
@@ -201,16 +201,16 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
     });
   };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
-    const std::string whole = Assets::Bytes(file).value();
+    const std::string whole = Assets::ReadBytes(file).value();
     for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {
-      Assets::Provide(file, damaged);
+      Assets::AddFile(file, damaged);
       EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + file))) << damaged.size();
     }
-    Assets::Provide(file, whole);
+    Assets::AddFile(file, whole);
   }
 
   const std::string later = CMapMgr::FileOf("Ruins");
-  Assets::Provide(later, Assets::Bytes(later)->substr(0, 1000));
+  Assets::AddFile(later, Assets::ReadBytes(later)->substr(0, 1000));
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   EXPECT_EQ(play().result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
@@ -225,7 +225,7 @@ struct Onlooker : Component {
   void LateUpdate() override {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
     int names = 0;
-    for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<ObjectLabel>()) {
+    for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
       const bool isName = !dynamic_cast<const CRoomObjEventPreview*>(label) &&
                           !dynamic_cast<const CRoomObjEventTips*>(label) &&
                           !dynamic_cast<const EcoMonsterUICtrl*>(label);  // an animal's label is always visible
@@ -238,7 +238,7 @@ struct Onlooker : Component {
       if (!view || !entity->BaseEntView) continue;  // areas are shown elsewhere, and new views have no data
       const Node& node = view->GetNode();
       const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {
-        if (part.Active() != shown) faults.insert(Format("{0} of {1}", part.name, id));
+        if (part.IsActive() != shown) faults.insert(Format("{0} of {1}", part.name, id));
       };
       expect(entity->IsActive, node);
       if (const auto* const door = dynamic_cast<const CRoomObjGoodEntity10500*>(entity.Get())) {
@@ -295,7 +295,7 @@ struct HudOnlooker : Component {
       Expect("weapon", pathOf(weapons.ImgIcon->sprite), pathOf(MarlGameViewMgr::GetWeaponIcon(item->sIcon)));
       Expect("cost", weapons.TxtMpCost->text, std::to_string(weapon.MPCost));
     }
-    Expect("part", std::to_string(weapons.PartTrans->Active()), std::to_string(weapon.PartId > 0));
+    Expect("part", std::to_string(weapons.PartTrans->IsActive()), std::to_string(weapon.PartId > 0));
 
     const auto& skills = hero->SkillAgent->ActiveSkillList;
     const auto skill = skills.empty() ? Row<TSkill_skill>() : tables.DT_Skill_Skill.GetItemByID(skills[0]);
@@ -305,7 +305,7 @@ struct HudOnlooker : Component {
     }
 
     std::multiset<std::pair<int, int>> shown, owned;
-    for (const BackPack_Item* const box : hud->ViewObj->Below<BackPack_Item>(true)) {
+    for (const BackPack_Item* const box : hud->ViewObj->GetAllBelow<BackPack_Item>(true)) {
       if (box->Item()) shown.insert({box->Item()->IiD, box->Item()->Numebr});
     }
     for (const PropData& one : hero->BattleData().GetItemList()) {
@@ -354,7 +354,7 @@ struct LongRun : testing::Test {
     std::string levels = "[Stage_Level_chapter1]\niID sRoomID sTheme sStandardDefence sRoomIDs\n";
     for (int level = 4; level <= 40; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
     AddToSampleGame(levels);
-    Assets::Provide("Map/Cfg/eChapter/Main1/Meadow", WriteLevelMap(LevelRun::drawing));
+    Assets::AddFile("Map/Cfg/eChapter/Main1/Meadow", WriteLevelMap(LevelRun::drawing));
   }
   ~LongRun() override { LoadSampleGame(); }
 };
@@ -363,7 +363,7 @@ struct LongRun : testing::Test {
 bool BelongsToTheMap(const Node& node) {
   const std::string above = node.Parent() ? node.Parent()->name : "";
   if (above == "UIRoot") return node.name == "UIRoot_Common";
-  return (above != "UIRoot_Common" && above != "PanelTop") || node.Active();
+  return (above != "UIRoot_Common" && above != "PanelTop") || node.IsActive();
 }
 
 std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {

@@ -99,8 +99,8 @@ class FastTime {
   void Pass() {  // the time of a rendered frame
     do RestAWhile();
     while (IsAhead());
-    clock.Advance(frame);
-    own = clock.Monotonic();
+    clock.AdvanceNs(frame);
+    own = clock.MonotonicNs();
   }
 
  private:
@@ -195,11 +195,11 @@ class Obedience {
 };
 
 std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
-  Console::write = [](ConsoleLevel, const std::string&) {};
+  Console::sink = [](ConsoleLevel, const std::string&) {};
   FastTime time(uin);
   LoadSampleGame();
-  const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
-  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
+  const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+  Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
   DataTableMgr::Instance().Init(false);
   SceneLauncher::SelectThreadMode = uin == members[0] ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
@@ -234,8 +234,8 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     played = tick;
   };
   ListScenes();
-  BootWithoutLogin(Engine::Frame);
-  Engine::Frame();
+  BootWithoutLogin(Engine::RunFrame);
+  Engine::RunFrame();
   RecordFailures();
   CGameBoot::Instance()->EnterToLobby();
   NetWorkMgr::Instance()->ConnectedToServer();
@@ -244,7 +244,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   if (habits.meets) {
     Meet(uin, [&] {
       time.Pass();
-      Engine::Frame();
+      Engine::RunFrame();
       MLogicCore::Settle();
     });
     townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
@@ -266,10 +266,10 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     if (habits.breaksOff > 0 && played > habits.breaksOff) _exit(0);  // without leaving the battle
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
     time.Pass();
-    Engine::Frame();
+    Engine::RunFrame();
     MLogicCore::Settle();
     const auto& match = Battle_Module::GetModule().match;
-    if (match && match->udpConnectTimes == 6) Hand([] { Engine::Frame(); }).Press("确定");  // tries again
+    if (match && match->udpConnectTimes == 6) Hand([] { Engine::RunFrame(); }).Press("确定");  // tries again
     if (match && !std::exchange(hurries, true)) {
       for (int picture = 0; picture < 375; ++picture) time.Pass();
     }
@@ -390,7 +390,7 @@ TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond)
   lobby.Beside([&] {
     const BattleRoom* const battle = LastBattle(lobby);
     if (battle && battle->Frames() > 300 && !std::exchange(isLost, true))
-      LinkOf(lobby, members[0]).silentUntil = Clock::Get().Monotonic() + 1'000'000'000;
+      LinkOf(lobby, members[0]).silentUntil = Clock::Get().MonotonicNs() + 1'000'000'000;
   });
   lobby.Serve(first, second);
   ExpectAlike(first, second);

@@ -26,11 +26,11 @@ namespace {
 
 struct TeamTest : testing::Test {
   TeamTest() {
-    Console::write = [](ConsoleLevel, const std::string&) {};  // of the players
+    Console::sink = [](ConsoleLevel, const std::string&) {};  // of the players
     LoadSampleGame();
   }
   ~TeamTest() override {
-    Console::write = written;
+    Console::sink = written;
     LoadSampleGame();
   }
 
@@ -49,7 +49,7 @@ struct TeamTest : testing::Test {
   std::optional<Team> team;
   std::vector<std::string> told;
   std::map<std::string, std::function<void()>> events;  // called when a player's process tells this line
-  const decltype(Console::write) written = Console::write;
+  const decltype(Console::sink) written = Console::sink;
 };
 
 TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
@@ -101,11 +101,11 @@ TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
                                    "player_1 signs in for the day", "  player_1 has them around him"}) {
     events[moment] = [&] {
       team->server.Close();
-      back = Clock::Get().Monotonic() + away;
+      back = Clock::Get().MonotonicNs() + away;
     };
   }
   team->server.Beside([&] {
-    if (back > 0 && Clock::Get().Monotonic() > back) team->server.Open(), back = 0;
+    if (back > 0 && Clock::Get().MonotonicNs() > back) team->server.Open(), back = 0;
   });
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
@@ -130,7 +130,7 @@ TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
     bool isOut = false;
     events = {{Format("  player_{0} room crypt", player), [&] {
                  if (std::exchange(isOut, true)) return;
-                 LinkOf(team->server, team->UinOf(player)).silentUntil = Clock::Get().Monotonic() + silence;
+                 LinkOf(team->server, team->UinOf(player)).silentUntil = Clock::Get().MonotonicNs() + silence;
                }}};
     const TeamResult run = team->Play();
     EXPECT_THAT(run.faults, IsEmpty());
@@ -142,8 +142,8 @@ TEST_F(TeamTest, FailsWhenOneClientComputesADifferentBattle) {
   Gather(2).prepare = [](int player) {
     if (player == 1) return;
     const char* const poorer = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
-    const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
-    Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(poorer) + packed);
+    const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+    Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(poorer) + packed);
     DataTableMgr::Instance().Init(false);
     CDTMgr::Instance().Reset();
   };

@@ -53,7 +53,7 @@ TEST_F(BattleReports, ShowsBuffsOnTheHerosBar) {
   Receive(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
   EXPECT_EQ(Icons(foods), 0u);
   Receive(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
-  const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>();
+  const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>();
   ASSERT_EQ(tips.size(), 1u);
   EXPECT_EQ(tips[0]->GetNode().Child("TextContext").Require<Text>().text, "Strong");
 }
@@ -64,7 +64,7 @@ TEST_F(BattleReports, ShowsTipsOverTheHeroFromTheFirstFrame) {
     const TextTips* tip = nullptr;
     for (int frame = 0; frame < 20 && !tip; ++frame) {
       Frame();
-      for (const TextTips* const shown : MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>()) tip = shown;
+      for (const TextTips* const shown : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>()) tip = shown;
     }
     ASSERT_TRUE(tip);
     const Vector3 place = tip->GetNode().local.position;

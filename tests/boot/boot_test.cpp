@@ -80,7 +80,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
 
   Client() {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
     LoadSampleGame();
     ListScenes();
@@ -91,13 +91,13 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   ~Client() override {
     Engine::Quit();
     Recorder::Take();
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
   void Frame() {
-    clock.Advance(16'666'667);
+    clock.AdvanceNs(16'666'667);
     EXPECT_TRUE(MLogicCore::Settle());
-    Engine::Frame();
+    Engine::RunFrame();
     EXPECT_TRUE(MLogicCore::Settle());
   }
   void FinishSwitch() {
@@ -230,7 +230,7 @@ TEST_P(Client, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
       if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
       if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
       if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while the network core uses it
-      Engine::Frame();
+      Engine::RunFrame();
       std::this_thread::sleep_for(std::chrono::microseconds(round % 2 ? 300 : 4000));
     }
   }
@@ -498,12 +498,12 @@ TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
   FrameSyncMgr::pilot = [&](PlayerInput&) { inputs += CGameBoot::IsBattleState(); };
   CGameBoot::Instance()->EnterToBattle();
   while (!Runs<BattleLauncher>()) {
-    clock.Advance(16'666'667);
-    Engine::Frame();
+    clock.AdvanceNs(16'666'667);
+    Engine::RunFrame();
   }
   EXPECT_TRUE(MLogicCore::Settle());
   for (int seconds = 0; seconds < 10; ++seconds) {
-    clock.Advance(1'000'000'000);
+    clock.AdvanceNs(1'000'000'000);
     EXPECT_TRUE(MLogicCore::Settle());
   }
   EXPECT_LE(inputs, 15);  // of the first second
@@ -619,7 +619,7 @@ TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
     ASSERT_TRUE(isAsked());
     EXPECT_THAT(hand.Read(), Contains(level));
     const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
-    const SkillSelectColumnPanel& column = *window.Below<SkillSelectColumnPanel>()[1];
+    const SkillSelectColumnPanel& column = *window.GetAllBelow<SkillSelectColumnPanel>()[1];
     EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
     for (int frame = 0; frame < 150; ++frame) Frame();
     hand.Press(column.list[0].GetNode());
@@ -726,7 +726,7 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
     const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();
     return body.sharedMaterial->keywords.contains("SHOW_GRAY");
   };
-  const auto height = [] { return Node::Find("MainCamera")->World().position.y; };
+  const auto height = [] { return Node::Find("MainCamera")->WorldTransform().position.y; };
   const float before = height();
   EXPECT_FALSE(isGrey());
   const auto fall = [&] {
@@ -804,19 +804,19 @@ TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   EXPECT_TRUE(timer.AddTimerEvent(3, now, note(2), true));
   std::vector<std::size_t> counts;
   for (int second = 0; second < 9; ++second) {
-    Engine::Frame();
+    Engine::RunFrame();
     counts.push_back(called.size());
-    clock.Advance(1'000'000'000);
+    clock.AdvanceNs(1'000'000'000);
   }
   EXPECT_THAT(called, ElementsAre(1, 2, 3, 4));
   EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
   EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
 
   EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5)));
-  clock.Advance(4000'000'000'000);  // the device sleeps
+  clock.AdvanceNs(4000'000'000'000);  // the device sleeps
   for (int second = 0; second < 2; ++second) {
-    Engine::Frame();
-    clock.Advance(1'000'000'000);
+    Engine::RunFrame();
+    clock.AdvanceNs(1'000'000'000);
   }
   EXPECT_EQ(called.back(), 5);
   timer.DestroyTimer();

@@ -65,8 +65,8 @@ TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
   for (std::size_t place = 0; place <= 130; ++place) {
     for (const char* const character : {"品", "\xFF"}) {
       std::string row;
-      Protobuf::PutSized(row, 2, text(place, character));
-      Protobuf::PutSized(rows, 5, row);
+      Protobuf::AppendField(row, 2, text(place, character));
+      Protobuf::AppendField(rows, 5, row);
     }
   }
   const ConfigBlob longer(rows);

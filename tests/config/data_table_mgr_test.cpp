@@ -32,7 +32,7 @@ class Loading : public testing::Test {
   }
   void TearDown() override {
     std::filesystem::remove(file);
-    Assets::Clear();
+    Assets::ClearAddedFiles();
   }
   static DataTableMgr& Data() { return DataTableMgr::Instance(); }
   void Download(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
@@ -74,7 +74,7 @@ TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
 }
 
 TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
-  Assets::Provide("DataTable/china/data", "\x2A\x7F");
+  Assets::AddFile("DataTable/china/data", "\x2A\x7F");
   Data().Init(false);
   EXPECT_THAT(log.Take(),
               ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
@@ -83,7 +83,7 @@ TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
   EXPECT_FALSE(Data().Find<TGlobal>(1));
   EXPECT_EQ(Data().GetCommonTextById(ECommonText::eText_ok), "");
 
-  Assets::Clear();
+  Assets::ClearAddedFiles();
   Assets::SetRoot("/nowhere");
   EXPECT_THROW(Data().Init(false), Failure);
   EXPECT_THAT(log.Take(), ElementsAre("LoadTextBytes error path: DataTable/china/data",

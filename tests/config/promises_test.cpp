@@ -283,7 +283,7 @@ struct Run : Client {
     Pass(0.5);
   }
   void Eat() {  // selects the item, which takes two taps, and presses "use"
-    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+    for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (box->backboxId != 0 || box->isShortcutOrBox) continue;
       for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
       return hand.Press("使用");

@@ -99,7 +99,7 @@ TEST_F(SampleGame, HasAllThatHeroesAndMonstersNeed) {
     for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|'))
       EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));
     const std::string body = ConfigMgr::ColliderCfgPath + std::to_string(figure.iID);
-    EXPECT_TRUE(figure.iReadCollider == 0 || Assets::Bytes(body)) << body;
+    EXPECT_TRUE(figure.iReadCollider == 0 || Assets::ReadBytes(body)) << body;
     if (figure.iTypeID == 1) {
       const auto shield = CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|');
       ASSERT_EQ(shield.size(), 3u);
@@ -159,7 +159,7 @@ TEST_F(SampleGame, HasAllThatSkillsAndLevelsName) {
   for (int level = 1; level <= tables.DT_Stage_Level_Chapter1.Max_Level; ++level) {
     const auto maps = CDTMgr::SpliteStrToString(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs, '|');
     EXPECT_FALSE(maps.empty()) << level;
-    for (const std::string& map : maps) EXPECT_TRUE(Assets::Bytes("Map/Cfg/eChapter/Main1/" + map)) << map;
+    for (const std::string& map : maps) EXPECT_TRUE(Assets::ReadBytes("Map/Cfg/eChapter/Main1/" + map)) << map;
     EXPECT_TRUE(level % 5 != 1 || !tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sTheme.empty()) << level;
   }
   for (const TStage_Monster& pit : tables.DT_Stage_Monster.GetAllItems()) {
@@ -189,7 +189,7 @@ TEST_F(SampleGame, HasManyDifferentMonstersInFiveRuns) {
     random.SetSeed(seed);
     for (int level = 1; level <= tables.DT_Stage_Level_Chapter1.Max_Level; ++level) {
       for (const std::string& name : MapNames(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs)) {
-        const auto map = ReadLevelMap(Assets::Bytes(CMapMgr::FileOf(name)).value(), 1, name);
+        const auto map = ReadLevelMap(Assets::ReadBytes(CMapMgr::FileOf(name)).value(), 1, name);
         ASSERT_TRUE(map);
         for (const auto& room : map->RoomTmxInfos) {
           EXPECT_EQ(room->IsBossRoom(), room->RoomType == ERoomType::eBoss) << name << " " << room->RoomName;

@@ -74,7 +74,7 @@ TEST_F(Files, CutsALongLogRecordAndWritesAFatalOneTwice) {
   EXPECT_EQ(errors, std::vector<std::string>{"[2026-12-18 14:03:59]: [2026-12-18 14:03:59]: the end"});
 
   // When the log opens its file again and that has more than 5 MB, it begins a new one.
-  clock.Advance(1'000'000'000);
+  clock.AdvanceNs(1'000'000'000);
   for (const uintmax_t size : {5'242'880, 5'242'881}) {
     Diagnostic::CloseLogFile();
     fs::resize_file(path, size);

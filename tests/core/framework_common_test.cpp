@@ -56,11 +56,11 @@ TEST_F(EngineTest, APoolReusesItsNodes) {
 
   Image *const a = pool.DeQueue<Image>("a"), *const b = pool.DeQueue<Image>(), *const c = pool.DeQueue<Image>();
   EXPECT_EQ(a->GetNode().name, "a");
-  EXPECT_TRUE(a->GetNode().ActiveInScene());
+  EXPECT_TRUE(a->GetNode().IsActiveInScene());
   pool.EnQueue(*c);
   pool.EnQueue(*c);
   pool.EnQueue(*a);
-  EXPECT_FALSE(a->GetNode().ActiveInScene());
+  EXPECT_FALSE(a->GetNode().IsActiveInScene());
   EXPECT_EQ(pool.DeQueue<Image>(), c);
   EXPECT_EQ(pool.DeQueue<Image>(), a);
   b->GetNode().Destroy();

@@ -95,7 +95,7 @@ TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   EXPECT_EQ(Frame(), "f");
   EXPECT_EQ(Frame(4.5), "");
   EXPECT_EQ(Frame(0.5), "g");
-  EXPECT_TRUE(routine->IsFinished && !routine->Coroutine->Running());
+  EXPECT_TRUE(routine->IsFinished && !routine->Coroutine->IsRunning());
 
   const auto ended = MarlCoroutine::StartCoroutine(*behaviour, Say('a', 'b', 1));
   behaviour->Destroy();

@@ -106,7 +106,7 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   lamp->states = {{"dark"}, {"lit"}};
   lamp->triggers = {{"Off", "dark"}, {"On", "lit"}};
   lamp->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<VisualFSMHandler>()); };
-  Assets::Provide("prefab/statemachine/lamp", lamp);
+  Assets::AddAsset("prefab/statemachine/lamp", lamp);
   const auto changes = Make<Changes>();
   VisualFSM& machine = VisualFSM::StartFSM("prefab/statemachine/lamp", "lamp", {{0, "Off"}, {1, "On"}});
   machine.EventRaise.Add({changes.Get(), &Changes::OfAnimation});

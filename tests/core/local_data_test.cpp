@@ -110,7 +110,7 @@ TEST_F(EngineTest, AnchorsWidgetsToTheirParents) {
   button.local.scale = {2, 2, 2};
   button.Add<Rectangle>().SetAnchoredPosition({40, -20});
   GameCommonFuns::SetParentNormal(button, window);
-  EXPECT_EQ(button.local, Placement());
+  EXPECT_EQ(button.local, Transform());
   GameCommonFuns::SetTop(button);  // anchors it to the middle of the upper edge
   GameCommonFuns::SetTop(plain);   // does nothing to a node without a Rectangle
   EXPECT_EQ(button.Get<Rectangle>()->anchorMax, (Vector2{0.5f, 1}));
@@ -186,7 +186,7 @@ TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   const auto wall = Make<Body>(nullptr, 3, true), other = Make<Body>(nullptr, 3, true);
   wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
   physics.Add(*wall), physics.Add(*other);
-  other->MoveTo({0, 0, -6});  // between the bullet and the wall; it doesn't count
+  other->SetPosition({0, 0, -6});  // between the bullet and the wall; it doesn't count
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // flies away from the wall

@@ -43,7 +43,7 @@ struct LockstepTest : testing::Test {
   }
   ~LockstepTest() override { Clock::Set(nullptr); }
   void Pass(double seconds) {
-    clock.Advance(int64_t(seconds * 1e9));
+    clock.AdvanceNs(int64_t(seconds * 1e9));
     LTime::DoUpdate();
     CoroutineHelper::DoUpdate();
   }
@@ -122,14 +122,14 @@ TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
 
   WaitForSecondsRealtime wait(2);
   EXPECT_TRUE(wait.keepWaiting());
-  clock.Advance(2'000'000'000);
+  clock.AdvanceNs(2'000'000'000);
   EXPECT_FALSE(wait.keepWaiting());
   EXPECT_TRUE(wait.keepWaiting());
 }
 
 TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
   LTime::DoStart();
-  clock.Advance(1'500'000'000);
+  clock.AdvanceNs(1'500'000'000);
   clock.SetWallClock(DateTime::Of(2030, 1, 1).ticks);
   LTime::DoUpdate();
   EXPECT_EQ(LTime::realtimeSinceStartupMS(), 1500);

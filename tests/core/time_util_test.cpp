@@ -9,8 +9,8 @@ TEST(TimeUtil, ConvertsTimestampsToTheGamesClockAndBack) {
   EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), start);
   EXPECT_EQ(TimeUtil::GetTimestampByDataTime(start), 0);
   EXPECT_EQ(TimeUtil::GetTimestampByDataTime(TimeUtil::GetDataTimeByTimestamp(4'000'000'000)), 4'000'000'000);
-  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(INT64_MAX).Split().year, 9999);
-  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(INT64_MIN).Split().year, 1);
+  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(INT64_MAX).GetParts().year, 9999);
+  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(INT64_MIN).GetParts().year, 1);
   TimeUtil::SetTimeZoneSeconds(0);
   EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), DateTime::Of(1970, 1, 1));
   EXPECT_EQ(TimeUtil::GetTimestamp(start.AddSeconds(1)), 1000);

@@ -80,13 +80,13 @@ struct Client {
   explicit Client(const std::function<void(LobbyServer&)>& prepare = {},
                   const std::string& package = SampleGameFolder()) {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     ListAnswers(lobby);
     if (prepare) prepare(lobby);
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     Assets::SetRoot(package);
-    Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
+    Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
     ListScenes();
     Scenes::Load("Boot");
     Frame();
@@ -95,10 +95,10 @@ struct Client {
   ~Client() { Engine::Quit(); }
   void Frame() {
     RestAWhile();  // downloads take real time
-    clock.Advance(33'000'000);
+    clock.AdvanceNs(33'000'000);
     MLogicCore::Settle();
     lobby.Settle();
-    Engine::Frame();
+    Engine::RunFrame();
     MLogicCore::Settle();
   }
   void Pass(double seconds) {
@@ -124,7 +124,7 @@ class Launch : public testing::Test {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
-    blob = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
+    blob = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
     blob.replace(blob.find(wasCaught), wasCaught.size(), isCaught);
     std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
@@ -246,8 +246,8 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       Open(one.answer);
       room = one.room;
       Native::GetAvailableSize = [](const std::string&) { return room; };
-      const auto patience = HttpStream::silenceLimit;
-      if (one.answer.silent) HttpStream::silenceLimit = std::chrono::milliseconds(20);
+      const auto patience = HttpStream::dataTimeout;
+      if (one.answer.silent) HttpStream::dataTimeout = std::chrono::milliseconds(20);
       const auto file = NewData();
       file->iFileSize = int(one.archive.size());
       file->sZipCRC = Digits(Crc32(one.archive));
@@ -261,7 +261,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
       EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
       if (one.archive != archive) return;
-      HttpStream::silenceLimit = patience;
+      HttpStream::dataTimeout = patience;
       room = 1 << 30;
       Open({.bytes = archive});
       client.hand.Press("确定");

@@ -28,7 +28,7 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, Lobby
     return {share.x * float(GetParam().width), share.y * float(GetParam().height)};
   }
   static void ExpectAt(const Node& thing, Vector2 finger) {
-    const Vector2 seen = Seen(thing.World().position);
+    const Vector2 seen = Seen(thing.WorldTransform().position);
     EXPECT_NEAR(seen.x, finger.x, 0.1);
     EXPECT_NEAR(seen.y, finger.y, 0.1);
   }
@@ -36,7 +36,7 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, Lobby
     Node& thing = hand.Find(text);
     hand.Put(thing);
     hand.Move(finger);  // the drag begins here
-    const Vector2 before = Seen(thing.World().position);
+    const Vector2 before = Seen(thing.WorldTransform().position);
     hand.Move(finger);
     ExpectAt(thing, before + finger);
     hand.Lift();
@@ -92,7 +92,7 @@ TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
 
 TEST_P(OnAnyScreen, StickFollowsTheThumb) {
   player.EnterTown();
-  Node& stick = Open(PanelType::WindowID_Lobby).Below<QVJoyStick>().front()->GetNode();
+  Node& stick = Open(PanelType::WindowID_Lobby).GetAllBelow<QVJoyStick>().front()->GetNode();
   Pass(4);  // until the town is visible
   const Node& knob = stick.Child("offset/ImgTouch");
   const auto ring = [&] { return PlaceOf(stick.Child("offset/ImgBg")); };

@@ -34,11 +34,11 @@ class AllWindowsTest : public UiTest {
   }
   // A window with the buttons "确定" and "取消" must also have a text that says what it asks.
   static void ExpectNoEmptyQuestion(const Node& window) {
-    for (const Button* const button : window.Below<Button>(true)) {
+    for (const Button* const button : window.GetAllBelow<Button>(true)) {
       const Node& question = *button->GetNode().Parent();
       std::multiset<std::string> words;
-      for (const Text* const text : question.Below<Text>(true)) words.insert(text->text);
-      for (const InputField* const field : question.Below<InputField>(true)) words.insert(field->GetNode().name);
+      for (const Text* const text : question.GetAllBelow<Text>(true)) words.insert(text->text);
+      for (const InputField* const field : question.GetAllBelow<InputField>(true)) words.insert(field->GetNode().name);
       words.erase("");
       if (words.contains("确定") && words.contains("取消")) EXPECT_GT(words.size(), 2u) << window.name;
     }
@@ -71,7 +71,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       const bool isTold = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
       if (!isTold) ExpectNoEmptyQuestion(*CUIFrame::Instance().GetControl(row.ClassName)->ViewObj);
       for (const ScrollRect* const list :
-           CUIFrame::Instance().GetControl(row.ClassName)->ViewObj->Below<ScrollRect>(true)) {
+           CUIFrame::Instance().GetControl(row.ClassName)->ViewObj->GetAllBelow<ScrollRect>(true)) {
         const auto& inside = list->GetNode().Children();
         EXPECT_TRUE(std::ranges::any_of(inside, [](const auto& child) { return child->template Get<LayoutGroup>(); }))
             << row.ClassName << " cannot move " << list->GetNode().name;
@@ -101,7 +101,7 @@ TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
   const auto glimmers = [&](const char* news, int step) {
     CUIFrame::SendNotification(news, step);
     for (int i = 0; i < 50; ++i) Frame(0.1);
-    return !Node::Find("UIRoot")->Below<ParticleSystem>().empty();
+    return !Node::Find("UIRoot")->GetAllBelow<ParticleSystem>().empty();
   };
   EXPECT_TRUE(glimmers(Steps::Step_PickAxe, 3));
   EXPECT_FALSE(glimmers(Steps::Step_PickAxe, 4));

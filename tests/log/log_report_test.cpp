@@ -19,7 +19,7 @@ struct LogReportTest : EngineTest {
 };
 
 struct ChineseClock : Clock {
-  int64_t LocalOffset(int64_t) const override { return 8 * 3600 * DateTime::ticksPerSecond; }
+  int64_t UtcOffsetTicks(int64_t) const override { return 8 * 3600 * DateTime::ticksPerSecond; }
 };
 
 TEST_F(LogReportTest, UploadsAnArchiveAndLogsOnInTheSameFile) {

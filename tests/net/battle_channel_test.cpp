@@ -61,7 +61,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
         if (server) server->Poll();
       }
       main->UpdateLogicTree(), main->UpdateListenerTree(), main->UpdateEvents(), main->SwapEventQueues();
-      clock.Advance(10'000'000);
+      clock.AdvanceNs(10'000'000);
     }
   }
   void Connect(BattleServer& server) {
@@ -161,7 +161,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
     Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = longest, .overtaking = true});
     const auto run = [&](int milliseconds) {
       for (int passed = 0; passed < milliseconds; passed += 10) {
-        relay.Step(clock.Monotonic());
+        relay.Step(clock.MonotonicNs());
         Run(&server, 10);
       }
     };
@@ -357,7 +357,7 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
 TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   BattleServer server;
   Connect(server);
-  clock.Advance(30'000'000'000);  // a scene was loading
+  clock.AdvanceNs(30'000'000'000);  // a scene was loading
   Run(&server, 7000);
   EXPECT_EQ(main->offline, 0);
   Run(nullptr, 20000);
@@ -452,7 +452,7 @@ TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
   for (int i = 0; i < 15; ++i) {
     RUdpTarsHandler::sendMsg(asks, Ask(i));
     GameUdpClient::RUdp()->RunSenderSync();
-    clock.Advance(40'000'000);
+    clock.AdvanceNs(40'000'000);
     Run(&server, 20);
   }
   EXPECT_NEAR(GameUdpClient::GetPing(), 40, 1);

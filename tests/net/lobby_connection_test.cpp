@@ -58,7 +58,7 @@ class Lobby : public testing::Test {
 
   Lobby() {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel level, const std::string& text) {
+    Console::sink = [](ConsoleLevel level, const std::string& text) {
       const std::lock_guard hold(errorLock);
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
@@ -77,14 +77,14 @@ class Lobby : public testing::Test {
     Login_Control::IsLogined = false;
     SocketConnection::Resolve = ResolveHost;
     IsNetworkReachable = [] { return true; };
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
     errors.clear();
   }
 
   void Frame(double seconds = 0.001) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
+    clock.AdvanceNs(int64_t(seconds * 1e9));
+    Engine::RunFrame();
     server.Poll();
   }
   void Pass(int seconds) {
@@ -139,7 +139,7 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   EXPECT_EQ(sent[0]->uUin, 77);
   const auto echo = Make<TMsgResHello>();
   echo->lEchoMS = first->lEchoMS;
-  clock.Advance(250'000'000);
+  clock.AdvanceNs(250'000'000);
   clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
   server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
@@ -510,8 +510,8 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Pass(16);
   bool isAlone = false;
   ProtoController::AskExclusively([&] { isAlone = true; });
-  const int64_t end = clock.Monotonic() + 10'000'000'000;  // before the next hello
-  EXPECT_TRUE(Until([&] { return isAlone || clock.Monotonic() > end; }) && isAlone);
+  const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // before the next hello
+  EXPECT_TRUE(Until([&] { return isAlone || clock.MonotonicNs() > end; }) && isAlone);
 }
 
 TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
@@ -663,8 +663,8 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
     isThere = false;
     server.Drop();
     EXPECT_TRUE(Until([&] { return !QVNetwork::Instance()->IsConnected(); }));
-    const int64_t start = clock.Monotonic();
-    const auto passed = [&] { return double(clock.Monotonic() - start) / 1e9; };
+    const int64_t start = clock.MonotonicNs();
+    const auto passed = [&] { return double(clock.MonotonicNs() - start) / 1e9; };
     EXPECT_TRUE(WaitFor(isSettled, [&] {
       isThere = passed() >= back;
       Frame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
@@ -834,7 +834,7 @@ TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {
   ASSERT_TRUE(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN"));
   EXPECT_EQ(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN")->port, 3);
   EXPECT_FALSE(next.CheckNetWorkTypeHasCacheIpPort("WIFI"));
-  clock.Advance(86'400'000'000'000);
+  clock.AdvanceNs(86'400'000'000'000);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "");
   Clock::Set(nullptr);
 }

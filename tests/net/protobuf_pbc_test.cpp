@@ -11,8 +11,10 @@ TEST(ProtobufPbc, ReadsAnyMessageFieldByFieldAndWritesItAgain) {
       "abc\x1D\x01\x02\x03\x04\x23\x08\x05\x24";  // a group at last
   const PbcMessage message = protobuf_pbc::decode(bytes + "more", int(bytes.size()));
   ASSERT_EQ(message.size(), 4u);
-  const PbcField expected[] = {
-      {1, varint, 150, ""}, {2, sized, 0, "abc"}, {3, fixed32, 0, "\1\2\3\4"}, {4, startGroup, 0, "\x08\x05\x24"}};
+  const PbcField expected[] = {{1, varint, 150, ""},
+                               {2, lengthDelimited, 0, "abc"},
+                               {3, fixed32, 0, "\1\2\3\4"},
+                               {4, startGroup, 0, "\x08\x05\x24"}};
   for (std::size_t i = 0; i < message.size(); ++i) {
     EXPECT_EQ(message[i].number, expected[i].number);
     EXPECT_EQ(message[i].kind, expected[i].kind);

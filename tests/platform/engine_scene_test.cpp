@@ -47,10 +47,10 @@ TEST_F(EngineTest, ANodeCanKeepItsPlaceInTheWorldWhenItGetsAnotherParent) {
   load.local.position = {10, 0, -6};
   load.SetParent(&crane, true);
   ExpectNear(load.local.position, {3, 0, 0});
-  ExpectNear(load.World().position, {10, 0, -6});
-  ExpectNear(load.World().rotation * Vector3{0, 0, 1}, {0, 0, 1});
+  ExpectNear(load.WorldTransform().position, {10, 0, -6});
+  ExpectNear(load.WorldTransform().rotation * Vector3{0, 0, 1}, {0, 0, 1});
   load.SetParent(nullptr);
-  ExpectNear(load.World().position, {3, 0, 0});
+  ExpectNear(load.WorldTransform().position, {3, 0, 0});
   EXPECT_THROW(crane.SetParent(&Node::Create("top", &crane)), Failure);
   for (const Vector3 direction : {Vector3{1, 2, 3}, {-4, 0, 1}, {0, -5, -1}}) {
     ExpectNear(Quaternion::Facing(direction) * Vector3{0, 0, 1}, direction.Normalized());
@@ -62,7 +62,7 @@ TEST_F(EngineTest, ADestroyedNodeCannotComeBackOrGetChildren) {
   gone.Destroy();
   EXPECT_THROW(gone.Add<Rectangle>(), MissingObject);
   EXPECT_THROW(gone.SetParent(&other), MissingObject);
-  EXPECT_THROW(gone.SetIndex(0), MissingObject);
+  EXPECT_THROW(gone.SetSiblingIndex(0), MissingObject);
   EXPECT_THROW(other.SetParent(&gone), MissingObject);
   EXPECT_THROW(other.Clone(&gone), MissingObject);
   EXPECT_THROW(Node::Create("child", &gone), MissingObject);
@@ -113,10 +113,10 @@ TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
     sign.Add<Speaker>();
     sign.Add<Rectangle>().anchorMax = {1, 0.5f};
   });
-  Node* const shop = Assets::Template("Prefab/Shop/Weapons");
+  Node* const shop = Assets::FindTemplate("Prefab/Shop/Weapons");
   ASSERT_TRUE(shop);
-  EXPECT_EQ(shop, Assets::Template("Prefab/Shop/Weapons"));
-  EXPECT_FALSE(Assets::Template("Prefab/Bank"));
+  EXPECT_EQ(shop, Assets::FindTemplate("Prefab/Shop/Weapons"));
+  EXPECT_FALSE(Assets::FindTemplate("Prefab/Bank"));
   Node& street = Node::Create("street");
   street.SetActive(false);
   Node& copy = shop->Clone(&street);
@@ -125,8 +125,8 @@ TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
   street.SetActive(true);
   EXPECT_EQ(Heard(), "awake sign;");
   EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{250, 100}));
-  shop->Clone(&street).SetIndex(0);
-  EXPECT_EQ(copy.Index(), 1);
+  shop->Clone(&street).SetSiblingIndex(0);
+  EXPECT_EQ(copy.SiblingIndex(), 1);
   Heard();
 }
 
@@ -207,7 +207,7 @@ TEST_F(EngineTest, ATweenGoesStepByStepAndEndsWithItsOwner) {
   Frame(0.5);
   EXPECT_EQ(height(), 1);  // the second loop
   jump->Kill();
-  EXPECT_FALSE(jump->Running());
+  EXPECT_FALSE(jump->IsRunning());
   Frame(5);
   EXPECT_EQ(height(), 1);
   Time::scale = 0;
@@ -278,7 +278,7 @@ TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
   EXPECT_EQ(Heard(), "half;");
   Frame(5);
   EXPECT_EQ(Heard(), "end;");
-  const auto changed = tip->Override();
+  const auto changed = tip->CreateCopy();
   changed->clips["Miss"] = fast;
   animator.SetController(changed);
   animator.Play("vanish");
@@ -348,8 +348,8 @@ TEST(Assets, GivesPlaceholdersForArtAndOnlyFilesThatExistForData) {
   std::filesystem::create_directories(folder / "in");
   for (const char* name : {"out.txt", "in/a.txt"}) std::ofstream(folder / name) << name;
   Assets::SetRoot(folder / "in");
-  EXPECT_EQ(Assets::Bytes("a"), "in/a.txt");
-  EXPECT_FALSE(Assets::Bytes("../out"));  // exists, but outside of the root
+  EXPECT_EQ(Assets::ReadBytes("a"), "in/a.txt");
+  EXPECT_FALSE(Assets::ReadBytes("../out"));  // exists, but outside of the root
   Assets::SetRoot(".");
   std::filesystem::remove_all(folder);
 }

@@ -150,7 +150,7 @@ TEST_F(EngineTest, ARoutineGoesOnFrameByFrameAndEndsWithItsComponent) {
   Frame(0);
   Frame(0);
   EXPECT_THAT(Calls(), ElementsAre("late", "done", "late"));
-  EXPECT_FALSE(routine->Running());
+  EXPECT_FALSE(routine->IsRunning());
   EXPECT_THAT(TakeFailures(), ElementsAre("routine: no result"));
 
   worker.Run(worker.DestroyMe());
@@ -244,10 +244,10 @@ TEST_F(EngineTest, ADestroyedComponentGetsNoOnApplicationQuit) {
 
 TEST_F(EngineTest, KeysThatAreHeldAtTheQuitAreNotHeldInTheNextClient) {
   Input::axes["Horizontal"] = 1;
-  Input::keys = {"F"};
+  Input::heldKeys = {"F"};
   Engine::Quit();
   EXPECT_EQ(Input::RawAxis("Horizontal"), 0);
-  EXPECT_THAT(Input::keys, ElementsAre());
+  EXPECT_THAT(Input::heldKeys, ElementsAre());
 }
 
 // An action for the next frame may own an object whose destructor adds another one.
@@ -256,15 +256,15 @@ TEST_F(EngineTest, QuitAlsoDropsActionsThatAreAddedWhileItDropsOthers) {
     explicit AddsAnother(int times) : left(times) {}
     int left;
     ~AddsAnother() {
-      if (left > 0) Engine::NextFrame([next = std::make_shared<AddsAnother>(left - 1)] {});
+      if (left > 0) Engine::CallInNextFrame([next = std::make_shared<AddsAnother>(left - 1)] {});
     }
   };
-  for (int i = 0; i < 10; ++i) Engine::NextFrame([adds = std::make_shared<AddsAnother>(3)] {});
+  for (int i = 0; i < 10; ++i) Engine::CallInNextFrame([adds = std::make_shared<AddsAnother>(3)] {});
   std::weak_ptr<int> last;
   {
     const auto held = std::make_shared<int>();
     last = held;
-    Engine::NextFrame([held] {});
+    Engine::CallInNextFrame([held] {});
   }
   Engine::Quit();
   EXPECT_TRUE(last.expired());

@@ -53,8 +53,8 @@ TEST(Fixed, ArithmeticRoundsAndWrapsLikeThis) {
       {"large whole numbers lose their upper half", FP(int64_t(1) << 32), 0},
       {"a clamp between swapped bounds takes the lower one first", Clamp(5, 7, 3), FP(7).raw},
       {"", Clamp(8, 7, 3), FP(3).raw},
-      {"hundredths are cut down", CutToHundredths(12.3456_fp), (FP(1234) / 100).raw},
-      {"away from zero when negative", CutToHundredths(-0.001_fp), (FP(-1) / 100).raw},
+      {"hundredths are cut down", FloorToHundredths(12.3456_fp), (FP(1234) / 100).raw},
+      {"away from zero when negative", FloorToHundredths(-0.001_fp), (FP(-1) / 100).raw},
       {"a root", Sqrt(2), 6074000999},
       {"of the smallest number", Sqrt(Raw(1)), 65536},
       {"of the largest", Sqrt(highest), 199032864766430},
@@ -179,7 +179,7 @@ TEST(Fixed, EveryDeviceComputesTheSameBits) {
   for (int i = 0; i < 100'000; ++i) {
     const FP a = any(), b = any(), c = any(), d = any();
     add(a + b, a - b, a * b, a / b, a % b, -a, Abs(a), Min(a, b), Max(a, b), Clamp(a, b, c), Sqrt(a));
-    add(FP(a.Floor()), FP(a.Ceil()), FP(a.Round()), FP::FromFloat(a.ToFloat()), CutToHundredths(a));
+    add(FP(a.Floor()), FP(a.Ceil()), FP(a.Round()), FP::FromFloat(a.ToFloat()), FloorToHundredths(a));
     add(Sin(a), Cos(a), Tan(a), Atan(a), Atan2(a, b), HeadingOf(a, b), TSVector2{a, b}.Length());
     const TSVector v{a, b, c}, w{b, c, d};
     addVector(v.Normalized());

@@ -123,7 +123,7 @@ TEST(Network, IsThereIfTheDeviceHasADefaultRoute) {
 TEST(HttpGet, ReturnsTheBodyAlsoIfTheStatusIsAnError) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
-  const HttpAnswer answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 60);
+  const HttpReply answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 60);
   EXPECT_EQ(answer.status, 403);
   EXPECT_EQ(answer.body, "sorr");
   const std::string asked = request.get();
@@ -153,9 +153,9 @@ TEST(HttpStream, ReadsRangesAndReportsWhyADownloadBreaksOff) {
   EXPECT_EQ(read("/none", -1, -1), "404 nothing here");
 
   server.Put("/trickles", {{.trickles = true}});
-  const auto patience = std::exchange(HttpStream::silenceLimit, std::chrono::milliseconds(100));
+  const auto patience = std::exchange(HttpStream::dataTimeout, std::chrono::milliseconds(100));
   EXPECT_EQ(read("/trickles", -1, -1), "0  and breaks off");
-  HttpStream::silenceLimit = patience;
+  HttpStream::dataTimeout = patience;
 
   server.Put("/silent", {{.silent = true}});
   server.Take();
@@ -170,8 +170,8 @@ TEST(HttpPost, EscapesAFileNameThatWouldAddAHeader) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
   HttpPost post("http://127.0.0.1:" + std::to_string(peer.port), {{"file", "bytes", "a\"\r\nX: y.zip"}});
-  EXPECT_TRUE(WaitFor([&] { return post.IsDone(); }));
-  EXPECT_EQ(post.Answer().body, "ok") << post.Answer().error;
+  EXPECT_TRUE(WaitFor([&] { return post.Poll(); }));
+  EXPECT_EQ(post.Reply().body, "ok") << post.Reply().error;
   const std::string sent = request.get();
   EXPECT_NE(sent.find("\r\n\r\nbytes\r\n"), std::string::npos) << sent;
   EXPECT_EQ(sent.find("\nX: y"), std::string::npos) << sent;

@@ -21,13 +21,13 @@ TEST(References, WhenAnObjectEndsAWeakIsEmptyAndARefCanStillRead) {
   EXPECT_EQ(weak->value, 7);
   ref->End();
   EXPECT_FALSE(weak);
-  EXPECT_TRUE(weak.Present());
+  EXPECT_TRUE(weak.WasSet());
   EXPECT_THROW((void)weak->value, MissingObject);
   EXPECT_EQ(ref->value, 7);
 }
 
 struct FreedLater : Object {
-  explicit FreedLater(Leftovers& leftovers) : Object(&leftovers) {}
+  explicit FreedLater(DeletionList& leftovers) : Object(&leftovers) {}
   ~FreedLater() override { ++freed; }
   static inline std::atomic<int> freed = 0;
 };
@@ -37,7 +37,7 @@ struct FreedLater : Object {
 TEST(References, AnObjectWithLeftoversStaysInMemoryWhileOtherThreadsDropIt) {
   constexpr int rounds = 5'000;
   FreedLater::freed = 0;
-  Leftovers leftovers;
+  DeletionList leftovers;
   Ref<FreedLater> first, second;
   std::barrier step(3);
   const auto drop = [&](Ref<FreedLater>& one) {
@@ -57,11 +57,11 @@ TEST(References, AnObjectWithLeftoversStaysInMemoryWhileOtherThreadsDropIt) {
     step.arrive_and_wait();
     notEnded += bool(known);
     const Ref<FreedLater> kept(i % 2 ? self : nullptr);  // each second object is freed one round later
-    leftovers.Free();
+    leftovers.DeleteAll();
     wronglyFreed += FreedLater::freed != (kept ? i : i + 1);
   }
   a.join(), b.join();
-  leftovers.Free();  // the last one that was kept
+  leftovers.DeleteAll();  // the last one that was kept
   EXPECT_EQ(notEnded, 0);
   EXPECT_EQ(wronglyFreed, 0);
 }
@@ -69,8 +69,8 @@ TEST(References, AnObjectWithLeftoversStaysInMemoryWhileOtherThreadsDropIt) {
 TEST(HandlerList, CallsACallbackAsLongAsItsSubscriptionIsKept) {
   HandlerList<int> list;
   int sum = 0;
-  Subscription own, other = list.Listen([&](int value) { sum += value; });
-  own = list.Listen([&, text = std::string(100, 'x')](int value) {
+  Subscription own, other = list.Subscribe([&](int value) { sum += value; });
+  own = list.Subscribe([&, text = std::string(100, 'x')](int value) {
     own = nullptr;  // the callback can still use what it owns
     sum += value * int(text.size());
   });

@@ -19,7 +19,7 @@ class PhysicsTest : public testing::Test, public ContactListener {
  protected:
   ~PhysicsTest() override {
     names.clear();
-    worldLeftovers.Free();
+    worldDeletionList.DeleteAll();
   }
 
   Body& AddBody(const std::string& name, bool fixed = false, int layer = 1) {
@@ -53,8 +53,9 @@ class PhysicsTest : public testing::Test, public ContactListener {
     std::size_t pairs = 0;
     for (const auto& [nameA, a] : names) {
       for (const auto& [nameB, b] : names) {
-        pairs += nameA < nameB && !(a->fixed && b->fixed) && a->Low().x <= b->High().x && b->Low().x <= a->High().x &&
-                 a->Low().z <= b->High().z && b->Low().z <= a->High().z;
+        pairs += nameA < nameB && !(a->isStatic && b->isStatic) && a->BoundsMin().x <= b->BoundsMax().x &&
+                 b->BoundsMin().x <= a->BoundsMax().x && a->BoundsMin().z <= b->BoundsMax().z &&
+                 b->BoundsMin().z <= a->BoundsMax().z;
       }
     }
     return pairs;
@@ -71,10 +72,10 @@ TEST_F(PhysicsTest, TellsBothBodiesOfAPairAndTheOlderOneFirst) {
   Body& a = AddBody("a", false, 5);
   AddBody("b", true);
   AddBody("wall", true);  // touches b, which is fixed, too: no report
-  a.MoveTo({1, 0, 0});
-  c.MoveTo({-1, 0, 0});
+  a.SetPosition({1, 0, 0});
+  c.SetPosition({-1, 0, 0});
   EXPECT_EQ(Step(), "c+b b+c c+wall wall+c a+b b+a a+wall wall+a ");  // surfaces that only just meet do touch
-  a.MoveTo({5, 0, 0});
+  a.SetPosition({5, 0, 0});
   EXPECT_EQ(Step(), "c++b b++c c++wall wall++c a-b b-a a-wall wall-a ");
   c.layer = 9;  // has no effect on contacts
   EXPECT_EQ(Step(), "c++b b++c c++wall wall++c ");
@@ -88,7 +89,7 @@ TEST_F(PhysicsTest, AListenerMayAddMoveAndRemoveBodiesAndThrow) {
     if (&own != &a || names.contains("d")) return;
     Remove("b");
     AddBody("d");
-    a.MoveTo({9, 0, 0});
+    a.SetPosition({9, 0, 0});
   };
   EXPECT_EQ(Step(), "a+b a+c c+a ");
   hook = {};
@@ -101,16 +102,16 @@ TEST_F(PhysicsTest, AListenerMayAddMoveAndRemoveBodiesAndThrow) {
 TEST_F(PhysicsTest, ANewShapeOrPlaceTakesEffectAtOnce) {
   Body& a = AddBody("a");
   Body& b = AddBody("b");
-  b.MoveTo({3, 0, 0});
+  b.SetPosition({3, 0, 0});
   EXPECT_EQ(Step(), "");
   a.SetBox({5, 1, 1});
   EXPECT_EQ(Step(), "a+b b+a ");
-  a.TurnTo(Rotation::Euler(0, 90, 0));
+  a.SetRotation(Rotation::Euler(0, 90, 0));
   EXPECT_EQ(Step(), "a-b b-a ");
-  b.MoveTo({0, 0, 3});
+  b.SetPosition({0, 0, 3});
   b.SetCapsule(2, 0.5_fp);
   EXPECT_EQ(Step(), "a+b b+a ");
-  const TouchPoint touch = a.TouchWith(b);
+  const ContactPoint touch = a.GetContactPoint(b);
   EXPECT_LT(ToDouble((touch.point - TSVector{0, 0, 2.5_fp}).Length()), 1e-6);
   EXPECT_LT(ToDouble((touch.normal - TSVector::forward).Length()), 1e-6);
   EXPECT_EQ(world.CastRay({0, 0, 9}, {0, 0, -1}, 10, 2).front().distance, 5.5_fp);
@@ -131,7 +132,7 @@ TEST_F(PhysicsTest, TurnedBoxesAndCapsulesTouchIfThereIsNoGapBetweenThem) {
       const TSVector middle{any(-150, 150), any(-150, 150), any(-150, 150)};
       const Rotation turn = Rotation::Euler(any(0, 36000), any(0, 36000), any(0, 36000));
       TSVector half{any(0, 150), any(0, 150), any(0, 150)};
-      body->MoveTo(middle), body->TurnTo(turn);
+      body->SetPosition(middle), body->SetRotation(turn);
       if (random() % 2) {
         const FP radius = any(1, 100);
         body->SetCapsule(half.y * 2, radius), reach += ToDouble(radius);
@@ -163,7 +164,7 @@ TEST_F(PhysicsTest, TurnedBoxesAndCapsulesTouchIfThereIsNoGapBetweenThem) {
     const bool expected = gap < reach;
     (expected ? touching : apart)++;
     Step();
-    EXPECT_EQ(world.TouchingPairs(), expected ? 1u : 0u) << "case " << i << ": gap " << gap << ", reach " << reach;
+    EXPECT_EQ(world.TouchingPairCount(), expected ? 1u : 0u) << "case " << i << ": gap " << gap << ", reach " << reach;
   }
   EXPECT_GT(touching, 500);
   EXPECT_GT(apart, 500);
@@ -179,12 +180,12 @@ TEST_F(PhysicsTest, FindsEachPairAndEachHitOnceInALargeWorld) {
   for (int i = 0; i < 600; ++i) {
     Body& body = AddBody(std::to_string(i));
     body.SetBox({FP(int(random() % 900)) / 100, 1, FP(int(random() % 900)) / 100});
-    body.MoveTo(place());
+    body.SetPosition(place());
     bodies.push_back(&body);
   }
   const std::size_t pairs = CountPairs();
   Step();
-  EXPECT_EQ(world.TouchingPairs(), pairs);
+  EXPECT_EQ(world.TouchingPairCount(), pairs);
   EXPECT_GT(pairs, 100u);
 
   std::size_t hits = 0;
@@ -207,8 +208,8 @@ TEST_F(PhysicsTest, FindsEachPairAndEachHitOnceInALargeWorld) {
         enter = std::max(enter, std::min(a / speed, b / speed)),
         leave = std::min(leave, std::max(a / speed, b / speed));
       };
-      pass(from.x, way.x, body->Low().x, body->High().x);
-      pass(from.z, way.z, body->Low().z, body->High().z);
+      pass(from.x, way.x, body->BoundsMin().x, body->BoundsMax().x);
+      pass(from.z, way.z, body->BoundsMin().z, body->BoundsMax().z);
       if (along || std::abs(leave - enter) < 1e-5)
         unsure.insert(body);
       else if (enter < leave)
@@ -237,13 +238,13 @@ TEST_F(PhysicsTest, FindsAllPairsAfterBodiesWereMovedResizedAndRemoved) {
     switch (random() % 6) {
       case 0: Remove(name); break;
       case 1: names[name]->SetBox({any(600), 1, any(600)}); break;
-      case 2: names[name]->MoveTo({any(3000) - 20, 0, any(3000) - 20}); break;
-      default: names[name]->MoveTo(names[name]->Position() + TSVector{any(64) - 0.5_fp, 0, any(64) - 0.5_fp});
+      case 2: names[name]->SetPosition({any(3000) - 20, 0, any(3000) - 20}); break;
+      default: names[name]->SetPosition(names[name]->Position() + TSVector{any(64) - 0.5_fp, 0, any(64) - 0.5_fp});
     }
     if (change % 20 != 0) continue;
     Step();
-    ASSERT_EQ(world.TouchingPairs(), CountPairs()) << "after change " << change;
-    pairs += world.TouchingPairs();
+    ASSERT_EQ(world.TouchingPairCount(), CountPairs()) << "after change " << change;
+    pairs += world.TouchingPairCount();
   }
   EXPECT_GT(pairs, 1000u);
 }
@@ -251,10 +252,10 @@ TEST_F(PhysicsTest, FindsAllPairsAfterBodiesWereMovedResizedAndRemoved) {
 TEST_F(PhysicsTest, ARayHitsOrMissesDependingOnItsStartLengthAndLayers) {
   Body& box = AddBody("box", true);
   box.SetBox({2, 2, 2});
-  box.MoveTo({5, 0, 0});
+  box.SetPosition({5, 0, 0});
   Body& pole = AddBody("pole", true, 2);
   pole.SetCapsule(2, 1);
-  pole.MoveTo({0, 0, 5});
+  pole.SetPosition({0, 0, 5});
   const TSVector right = TSVector::right, forward = TSVector::forward, slant = TSVector{3, 0, 4} / 5;
   const struct {
     const char* what;
@@ -291,13 +292,13 @@ TEST_F(PhysicsTest, ARayHitsOrMissesDependingOnItsStartLengthAndLayers) {
     EXPECT_LT(ToDouble((hits[0].normal - c.normal).Length()), 1e-6) << c.what;
     EXPECT_LT(ToDouble((hits[0].point - c.from - c.direction * c.distance).Length()), 1e-6) << c.what;
   }
-  AddBody("second", true).MoveTo({4.5_fp, 0, 0});  // the same surface: the older one comes first
+  AddBody("second", true).SetPosition({4.5_fp, 0, 0});  // the same surface: the older one comes first
   const auto both = world.CastRay({0, 0, 0}, right, 10, 2);
   ASSERT_EQ(both.size(), 2u);
   EXPECT_EQ(both[0].body, &box);
   EXPECT_EQ(world.CastRay({0, 0, 0}, right, 10, 2, &box).size(), 1u);
   EXPECT_EQ(world.CastRay({0, 0, 0}, right, 999'999, 2).size(), 2u);
-  AddBody("next to the box", true, 3).MoveTo({5, 0, 1.5_fp});
+  AddBody("next to the box", true, 3).SetPosition({5, 0, 1.5_fp});
   EXPECT_EQ(world.CastRay({0, 0, 1}, right, 10, 1 << 1 | 1 << 3).size(), 1u);  // along the seam
 }
 

@@ -55,7 +55,7 @@ TEST(DateTime, FormatsDatesAndRefusesThoseThatDoNotExist) {
   EXPECT_EQ(date.ToString("yyyy-MM-dd HH:mm:ss"), "2024-02-29 09:07:05");
   EXPECT_EQ(date.ToString("H:mm:ss:fff"), "9:07:05:000");
   EXPECT_EQ(date.ToString("r"), "Thu, 29 Feb 2024 09:07:05 GMT");
-  EXPECT_EQ(date.Split().dayOfYear, 60);
+  EXPECT_EQ(date.GetParts().dayOfYear, 60);
   EXPECT_EQ(DateTime().ToString("yyyy_MM_dd"), "0001_01_01");
   EXPECT_THROW(DateTime::Of(2023, 2, 29), Failure);
   EXPECT_THROW(DateTime::Of(2024, 1, 1, 24), Failure);

@@ -24,8 +24,8 @@ struct MailItem : Component {
 struct MailPanel : Component {
   Child<Text> title{this, "head/title", "邮件"};
   Child<Button> close{this, "head/close", "关闭"};
-  Cells<Image> stars{this, "stars/star", 3};
-  Rows<MailItem> item{this, "list/own:item"};
+  ChildArray<Image> stars{this, "stars/star", 3};
+  ChildList<MailItem> item{this, "list/own:item"};
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 
@@ -41,7 +41,7 @@ struct Ear : Component {
   void OnPointerEnter(const PointerEvent&) override { Tell("+"); }
   void OnPointerExit(const PointerEvent&) override { Tell("-"); }
   bool OnPointerDown(const PointerEvent&) override { return Takes("down "); }
-  void OnPointerUp(const PointerEvent& event) override { Tell(event.dragged ? "dragged up " : "up "); }
+  void OnPointerUp(const PointerEvent& event) override { Tell(event.isDragging ? "dragged up " : "up "); }
   bool OnPointerClick(const PointerEvent&) override { return Takes("click "); }
   bool OnBeginDrag(const PointerEvent&) override { return Takes("begin "); }
   void OnDrag(const PointerEvent& event) override { heard += "by " + std::to_string(int(event.delta.x)) + " "; }
@@ -60,7 +60,7 @@ TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
     Child<Rectangle> own{this, ""};
   };
   struct List : Component {
-    Rows<Line> lines{this, "list/line"};
+    ChildList<Line> lines{this, "list/line"};
   };
   List& list = Node::Create("window").Add<List>();
   const auto height = [&](std::size_t line) { return list.lines[line].own->AnchoredPosition().y; };
@@ -71,7 +71,7 @@ TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
 
 TEST_F(EngineTest, TheChildrenThatAComponentNamesAreCreatedWithIt) {
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
-  Node& copy = Assets::Template("Prefab/Mail")->Clone();
+  Node& copy = Assets::FindTemplate("Prefab/Mail")->Clone();
   MailPanel& panel = copy.Require<MailPanel>();
   EXPECT_EQ(copy.Child("head/title").Require<Text>().text, "star");  // Awake could use all of them
   EXPECT_EQ(panel.close->GetNode().Parent()->Parent(), &copy);
@@ -80,10 +80,10 @@ TEST_F(EngineTest, TheChildrenThatAComponentNamesAreCreatedWithIt) {
 
   MailItem& first = panel.item.Add();
   panel.item.Add().title->text = "second";
-  EXPECT_TRUE(first.GetNode().ActiveInScene());
+  EXPECT_TRUE(first.GetNode().IsActiveInScene());
   panel.item.Remove(first);
   EXPECT_EQ(panel.item[0].title->text, "second");
-  EXPECT_EQ(panel.item.Add().GetNode().Index(), 1);  // the list has no other children than its lines
+  EXPECT_EQ(panel.item.Add().GetNode().SiblingIndex(), 1);  // the list has no other children than its lines
   panel.item[0].GetNode().Destroy();
   panel.item.Clear();
   panel.item.Add(), panel.item.Add(panel.title->GetNode());
@@ -93,7 +93,7 @@ TEST_F(EngineTest, TheChildrenThatAComponentNamesAreCreatedWithIt) {
   panel.title->text = "changed";
   EXPECT_EQ(copy.Clone().Require<MailPanel>().item.size(), 0);
   EXPECT_THAT([&] { copy.Child("head/titel"); }, ThrowsMessage<Failure>("head has no child titel, only: title close"));
-  EXPECT_FALSE(copy.ChildIf("head/titel"));
+  EXPECT_FALSE(copy.FindChild("head/titel"));
 }
 
 TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
@@ -102,7 +102,7 @@ TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
     std::string title;
   };
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
-  MailPanel& panel = Assets::Template("Prefab/Mail")->Clone().Require<MailPanel>();
+  MailPanel& panel = Assets::FindTemplate("Prefab/Mail")->Clone().Require<MailPanel>();
   const auto fill = [&](const std::vector<Mail>& mails) {
     panel.item.Fill(mails, &Mail::id, [](MailItem& line, const Mail& mail) {
       line.title->text += mail.title;  // the text of a new line is empty
@@ -245,7 +245,7 @@ TEST_F(EngineTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
     if (end == std::string("hide its parent")) button.GetNode().Parent()->SetActive(false);
     if (end == std::string("disable")) button.SetEnabled(false);
     EXPECT_EQ(Heard(), "-button up button ") << end;
-    if (button.Alive()) button.GetNode().SetActive(true), button.GetNode().Parent()->SetActive(true);
+    if (button.StillExists()) button.GetNode().SetActive(true), button.GetNode().Parent()->SetActive(true);
     Input::PointerUp();
     Frame(0);
     EXPECT_EQ(Heard(), "-ground ") << end;
@@ -255,14 +255,14 @@ TEST_F(EngineTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
 
 TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough) {
   struct Mask : Component {
-    bool CatchesPointer(Vector2 position) override { return position.x > 50 || !Input::pointerGoesDown; }
+    bool CatchesPointer(Vector2 position) override { return position.x > 50 || !Input::isPressOrRelease; }
   };
   Node& back = MakeEar("back", "d").GetNode();
   Node& front = Node::Create("front");
   Node::Create("mask", &front).Add<Mask>();
   Input::PointerDown(back, {60, 0});
   Frame(0);
-  EXPECT_EQ(Input::UnderPointer()->name, "mask");
+  EXPECT_EQ(Input::PointerTarget()->name, "mask");
   Input::PointerUp();
   Input::PointerDown(back, {40, 0});
   Frame(0);
@@ -271,7 +271,7 @@ TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough
   front.Add<CanvasGroup>().blocksRaycasts = false;
   Input::PointerDown(back, {60, 0});
   Frame(0);
-  EXPECT_EQ(Input::UnderPointer(), &back);
+  EXPECT_EQ(Input::PointerTarget(), &back);
   Input::PointerUp();
   Frame(0);
   Heard();
@@ -321,24 +321,24 @@ TEST_F(EngineTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
   corner.SetAnchoredPosition({-50, -50});
   corner.pivot = {0, 0};
   Rectangle& tip = make("tip", corner.GetNode(), {0, 1});
-  EXPECT_EQ(tip.GetNode().World().position, (Vector3{450, 300, 0}));  // its parent's upper left corner
-  tip.GetNode().SetWorld({{10, 20, 0}});
+  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{450, 300, 0}));  // its parent's upper left corner
+  tip.GetNode().SetWorldTransform({{10, 20, 0}});
   EXPECT_EQ(tip.AnchoredPosition(), (Vector2{-440, -280}));
-  EXPECT_EQ(tip.GetNode().World().position, (Vector3{10, 20, 0}));
+  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
   tip.GetNode().SetParent(&screen, true);
-  EXPECT_EQ(tip.GetNode().World().position, (Vector3{10, 20, 0}));
+  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
   Node& copy = screen.Clone();
   screen.Require<Rectangle>().SetSize({800, 500});  // the copy keeps its size
-  EXPECT_EQ(corner.GetNode().World().position, (Vector3{350, 200, 0}));
-  EXPECT_EQ(copy.Child("corner").World().position, (Vector3{450, 200, 0}));
+  EXPECT_EQ(corner.GetNode().WorldTransform().position, (Vector3{350, 200, 0}));
+  EXPECT_EQ(copy.Child("corner").WorldTransform().position, (Vector3{450, 200, 0}));
 }
 
 TEST_F(EngineTest, AMirroredParentTurnsItsChildrenTheOtherWayRound) {
-  const Placement mirror{{5, 0, 0}, {}, {-1, 1, 1}};
-  const Placement hand{{1, 0, 0}, Quaternion::Euler(0, 0, 90)};
+  const Transform mirror{{5, 0, 0}, {}, {-1, 1, 1}};
+  const Transform hand{{1, 0, 0}, Quaternion::Euler(0, 0, 90)};
   const Vector3 tip{2, 3, 4}, seen = mirror * (hand * tip), same = (mirror * hand) * tip;
   EXPECT_NEAR((seen - same).Length(), 0, 1e-5);
-  const Placement back = (mirror * hand).Inside(mirror);
+  const Transform back = (mirror * hand).RelativeTo(mirror);
   EXPECT_NEAR((back * tip - hand * tip).Length(), 0, 1e-5);
 }
 
@@ -351,7 +351,7 @@ TEST_F(EngineTest, ADraggedListMovesWithTheFingerAsFarAsItHasLines) {
   content.Add<ContentSizeFitter>();
   const auto add = [&] { return &Node::Create("line", &content).Add<Rectangle>().GetNode(); };
   Node& first = *add();
-  const auto top = [&] { return first.World().position.y + 50; };
+  const auto top = [&] { return first.WorldTransform().position.y + 50; };
   for (int i = 0; i < 4; ++i) add();
   Frame(0);
   EXPECT_EQ(top(), 100);
@@ -425,14 +425,14 @@ TEST_F(EngineTest, AListAndTheListsAroundItAreLaidOutWhenItsLinesChange) {
       {"and shown", [&] { first.SetActive(true); }, 20, 20},
       {"one leaves for another list", [&] { first.SetParent(&other); }, 10, 20},
       {"one goes", [&] { first.Destroy(); }, 10, 10},
-      {"the lists change places", [&] { last.SetIndex(0); }, 10, 0},
-      {"and again", [&] { last.SetIndex(2); }, 10, 10},
+      {"the lists change places", [&] { last.SetSiblingIndex(0); }, 10, 0},
+      {"and again", [&] { last.SetSiblingIndex(2); }, 10, 10},
       {"one comes while all is hidden", [&] { window.SetActive(false), add(list); }, 10, 10},
       {"and another one", [&] { add(list); }, 10, 10},
       {"shown again", [&] { window.SetActive(true); }, 30, 30},
       {"hidden alone", [&] { list.SetActive(false), add(list); }, 30, 0},
       {"shown alone", [&] { list.SetActive(true); }, 40, 40},
-      {"another one like it", [&] { list.Clone(&page).SetIndex(0); }, 40, 80},
+      {"another one like it", [&] { list.Clone(&page).SetSiblingIndex(0); }, 40, 80},
   };
   for (const auto& step : steps) {
     step.change();
@@ -462,7 +462,7 @@ TEST_F(EngineTest, AGridPutsItsCellsWhereItsAlignmentSays) {
   group.axis = LayoutAxis::Grid;
   for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();
   const auto left = [&] {
-    grid.LayOutLater();
+    grid.RequestLayout();
     Frame(0);
     return grid.Children()[0]->Require<Rectangle>().OffsetMin().x;
   };
@@ -519,10 +519,10 @@ TEST_F(EngineTest, TagsThatPlayersWriteAreShownAsTextExceptForPictures) {
                {"<sprite=123>", "<sprite=123>"},
                {"<size=300>好</size>", "<size=300>好</size>"}};
   for (const auto& [written, read] : cases) {
-    label.text = "<b>" + AsWritten(written) + "</b>";
+    label.text = "<b>" + EscapeTags(written) + "</b>";
     EXPECT_THAT(label.Lines(), ElementsAre(read));
   }
-  EXPECT_EQ(TextWidth(AsWritten("<好"), 20), 30);
+  EXPECT_EQ(TextWidth(EscapeTags("<好"), 20), 30);
 }
 
 TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
@@ -544,7 +544,7 @@ TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
   EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{40, 32}));
   EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));
   box.Children()[0]->Require<Text>().text = "四个字了";
-  box.LayOutLater();
+  box.RequestLayout();
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 40);
   box.LayOut();
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 50);

@@ -29,7 +29,7 @@ class DownloadTest : public LobbyTest {
   DownloadTest() {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
-    for (char& byte : file) byte = char(Chance::Next());
+    for (char& byte : file) byte = char(LocalRandom::Next());
     order.fileURL = web.Url("/file");
   }
   ~DownloadTest() override { Native::GetAvailableSize = FreeSpace; }
@@ -78,7 +78,7 @@ class DownloadTest : public LobbyTest {
   WebServer web;
   std::string file = std::string(1'300'000, '\0');  // three fragments
   const std::string folder = Folders::persistent + "/download", target = folder + "/file";
-  DownloadOrder order{.destPath = target};
+  DownloadRequest order{.destPath = target};
   Ref<HttpDownloadService> service;
   std::vector<std::string> ends;
   int startedWith = -1, reported = 0;
@@ -123,10 +123,10 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
     SCOPED_TRACE(one.name);
     FileUtils::SaveFile(target, "the old one");
     web.Put("/file", one.answers);
-    const auto patience = HttpStream::silenceLimit;
-    if (one.answers.front().silent) HttpStream::silenceLimit = std::chrono::milliseconds(100);
+    const auto patience = HttpStream::dataTimeout;
+    if (one.answers.front().silent) HttpStream::dataTimeout = std::chrono::milliseconds(100);
     const std::string end = Download();
-    HttpStream::silenceLimit = patience;
+    HttpStream::dataTimeout = patience;
     EXPECT_EQ(end, one.end);
     EXPECT_TRUE(Target() == (end == "done" ? file : "the old one"));
     web.Put("/file", {{.bytes = file}});  // the next download succeeds, whatever files the first one has left
@@ -203,7 +203,7 @@ TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
     void notifyWebAuth(const std::string& des) override { heard.push_back(des); }
     void notifyMemoryFull(const std::string& des, int64_t) override { heard.push_back(des); }
     void notifyFlagmentEnd() override {}
-    void notifyOtherFile() override {}
+    void notifyFileChanged() override {}
   } hears;
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(0); };
@@ -261,7 +261,7 @@ TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
   while (web.Take().empty()) Wait();
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
-  EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::silenceLimit / 2);
+  EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::dataTimeout / 2);
   for (int late = 0; late < 3; ++late) Wait();
   EXPECT_THAT(ends, IsEmpty());
 }

@@ -40,9 +40,9 @@ class RestlessPlayer {
     server.manners = AnyManners(random);
     server.WhenOneComes([this](LobbyAccount& account) { Welcome(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // the account of the player before
-    Chance::Seed(uint64_t(number));
+    LocalRandom::Seed(uint64_t(number));
     errors.clear();  // also those from the end of the player before
-    Console::write = [](ConsoleLevel level, const std::string& text) {
+    Console::sink = [](ConsoleLevel level, const std::string& text) {
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
@@ -72,7 +72,7 @@ class RestlessPlayer {
     }
     return false;
   }
-  double Minutes() const { return double(player.clock.Monotonic()) / 60e9; }  // since the player began
+  double Minutes() const { return double(player.clock.MonotonicNs()) / 60e9; }  // since the player began
   std::string Surroundings() const {
     std::string all = Format("after {0}, he reads", last);
     for (const std::string& text : hand.Read()) all += " " + text;
@@ -93,7 +93,7 @@ class RestlessPlayer {
       const auto take = [&](const auto& things) {
         for (const auto* const thing : things) seen.emplace_back(&thing->GetNode());
       };
-      if (root->Active()) (take(root->Below<Kinds>()), ...);
+      if (root->IsActive()) (take(root->GetAllBelow<Kinds>()), ...);
     }
     return seen;
   }
@@ -164,7 +164,7 @@ class RestlessPlayer {
     for (const int frames : {9, 21}) {
       if (Draw(4) != 0) return;
       Wait(frames);
-      if (!same || !same->Active() || Input::IsCovered(*same, {})) return;
+      if (!same || !same->IsActive() || Input::IsCovered(*same, {})) return;
       hand.Press(*same);
     }
   }
@@ -243,13 +243,13 @@ class RestlessPlayer {
     if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
       return false;
     for (const float way : {1.f, -1.f}) {  // the hero can walk to the right or to the left
-      const Vector3 from = hero->GetNode().World().position;
+      const Vector3 from = hero->GetNode().WorldTransform().position;
       Input::axes["Horizontal"] = way;
       Wait(15);
       Input::axes.clear();
       Frame();
       if (!hero) return false;
-      if ((hero->GetNode().World().position - from).Length() > 0.3f) return true;
+      if ((hero->GetNode().WorldTransform().position - from).Length() > 0.3f) return true;
     }
     return false;
   }

@@ -142,7 +142,7 @@ TEST_F(GmTest, SendsCommandsToTheServer) {
 TEST_F(GmTest, TellsHowLongAnActivityLasts) {
   for (const auto& [id, told] : std::initializer_list<std::pair<const char*, const char*>>{
            {"x", "查询条件不正确"}, {"7", "ID对应的活动不存在！请检查"}, {"10001", "活动剩余时间：1时2分5秒"}}) {
-    Active_Moudle::GetModule().GetModuleData().activityInfos = {{10001, Time::Real() + 3725.9}};
+    Active_Moudle::GetModule().GetModuleData().activityInfos = {{10001, Time::RealNow() + 3725.9}};
     Send("查询活动(输入活动ID)", id);
     EXPECT_THAT(hand.Read(), Contains(told));
     Pass(5);

@@ -48,11 +48,11 @@ struct RunEndTest : LobbyTest {
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
   static const Node& Shown() {
-    const auto windows = Node::Find("UIRoot")->Below<Window>();
+    const auto windows = Node::Find("UIRoot")->GetAllBelow<Window>();
     if (windows.empty()) throw Failure("it is closed");
     return windows[0]->GetNode();
   }
-  ~RunEndTest() override { HeadlessServices::whenShown = {"1", "4", "3"}; }
+  ~RunEndTest() override { HeadlessServices::adShowResults = {"1", "4", "3"}; }
   static constexpr int beans = 10, ticket = 12, bread = 30101;
 };
 
@@ -95,20 +95,20 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
   EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
 
-  HeadlessServices::whenShown = {"1"};  // the ad begins, and doesn't end
+  HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
   rises();
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   SetOut();
   const int before = Owns(ticket);
-  HeadlessServices::AnswerAd("4");  // the ad was watched
+  HeadlessServices::SendAdResult("4");  // the ad was watched
   Pass(0.5);
   EXPECT_GT(Owns(ticket), before);
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
-  HeadlessServices::whenShown = {"1"};  // the ad begins, and doesn't end
+  HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
   for (const bool comes : {true, false}) {
     SCOPED_TRACE(comes);
     Win();
@@ -116,7 +116,7 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
     hand.Press("双倍领取");
     EXPECT_THROW(hand.Press("领取"), Failure);
     if (comes) {
-      HeadlessServices::AnswerAd("4");
+      HeadlessServices::SendAdResult("4");
     } else {
       Pass(15);
       hand.Press("领取");
@@ -128,13 +128,13 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection) {
-  HeadlessServices::whenShown = {};
+  HeadlessServices::adShowResults = {};
   Win();
   const int owned = Owns(beans);
   hand.Press("双倍领取");
   server.Close();
   while (NetWorkMgr::IsConnected()) Frame();
-  for (const char* const result : {"1", "4", "3"}) HeadlessServices::AnswerAd(result);
+  for (const char* const result : {"1", "4", "3"}) HeadlessServices::SendAdResult(result);
   Pass(1);
   server.Open();
   hand.Press("确定");  // try again
@@ -173,7 +173,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
-  EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   Pass(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
@@ -190,7 +190,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
 
   SetOut();
-  EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
   Win();
   X2MBridge::Post(NMEvent_UDPOffLine{});
@@ -215,7 +215,7 @@ TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
     SCOPED_TRACE(pause);
     hand.Press("暂停");
     const Node& window = Shown<GamePause_Panel>();
-    ExpectInReach(window, window.Below<GamePauseSkill_Panel>());
+    ExpectInReach(window, window.GetAllBelow<GamePauseSkill_Panel>());
     hand.Press("继续");
   }
 }
@@ -227,10 +227,10 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   X2MBridge::Post(end);
   Pass(4);
   const Node& window = Shown<GameOver_Panel>();
-  const auto weapons = window.Child("transWeapons").Below<GameOverIcon>();
+  const auto weapons = window.Child("transWeapons").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(weapons.size(), 3);  // also the second one of a kind
   ExpectInReach(window, weapons);
-  const auto items = window.Child("transItems").Below<GameOverIcon>();
+  const auto items = window.Child("transItems").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(items.size(), 15);
   ExpectInReach(window, items);
 }
@@ -248,7 +248,7 @@ TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   };
   ASSERT_TRUE(press());
   const Node& window = Shown<GameEventNpc_Panel>();
-  ExpectInReach(window, window.Below<UISliderEffectEvent_Panel>());
+  ExpectInReach(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
   hand.Press("不要");
   EXPECT_FALSE(press());
 }

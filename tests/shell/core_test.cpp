@@ -134,12 +134,12 @@ TEST_F(Cores, CountTheTimeThatTheyHaveSlept) {
     return made;
   };
   ManualClock clock{0};
-  clock.Advance(1);
+  clock.AdvanceNs(1);
   Clock::Set(&clock);
   DemoGameThread thread;
   thread.Start(Make<LLogicCore>());
   for (const int64_t milliseconds : {0, 500, 2500}) {  // of the last one a second counts
-    clock.Advance(milliseconds * 1'000'000);
+    clock.AdvanceNs(milliseconds * 1'000'000);
     EXPECT_TRUE(thread.LogicCore()->FinishPass());
   }
   EXPECT_EQ(watch->time, 1.5_fp);

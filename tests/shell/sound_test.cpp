@@ -56,7 +56,7 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   EXPECT_THAT(Playing(), ElementsAre("", "Sound/Step", "Sound/Door"));
   EXPECT_EQ(Voice(1).spatialBlend, 0);
   EXPECT_EQ(Voice(2).spatialBlend, 0.75f);
-  EXPECT_EQ(Voice(2).GetNode().World().position, (Vector3{3, 0, 0}));
+  EXPECT_EQ(Voice(2).GetNode().WorldTransform().position, (Vector3{3, 0, 0}));
   EXPECT_EQ(Voice(1).volume, 0.5f);
   EXPECT_TRUE(!Voice(1).output && Voice(2).output);
 

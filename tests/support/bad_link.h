@@ -50,7 +50,7 @@ class BadLink {
 
  private:
   static constexpr int64_t second = 1'000'000'000;
-  static int64_t Now() { return std::max<int64_t>(Clock::Get().Monotonic(), 1); }  // ns, never 0
+  static int64_t Now() { return std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }  // ns, never 0
   static sockaddr_in Local(int port) {
     return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   }

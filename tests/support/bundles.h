@@ -26,7 +26,7 @@ class PackedBundles {
     ABManager::FilesRootPath = ABManager::BaseDownloadingURL = folder;
     const auto opened =
         ABManager::Instance() ? BundleRequest::Start(folder + "Android", 0) : ABManager::Initialize(folder + "Android");
-    ABManager::TakeManifest(opened);
+    ABManager::SetManifestFrom(opened);
   }
 
   const std::string folder = Folders::persistent + "/package/";

@@ -12,7 +12,7 @@
 #include "support/failures.h"
 
 void LoadConfig(std::string_view rows) {
-  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(rows));
+  Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(rows));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
 }
@@ -20,15 +20,15 @@ void LoadConfig(std::string_view rows) {
 std::string SampleGameFolder() { return CONTENT; }
 
 void LoadSampleGame() {
-  Assets::Clear();
+  Assets::ClearAddedFiles();
   Assets::SetRoot(SampleGameFolder());
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
 }
 
 void AddToSampleGame(std::string_view rows) {
-  const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
-  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, packed.value() + WriteConfigBlob(rows));
+  const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
+  Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, packed.value() + WriteConfigBlob(rows));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
 }

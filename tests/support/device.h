@@ -128,7 +128,7 @@ class Device {
     return map;
   }
   static void Gather(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
-    Assets::Provide(LevelRun::mapA, WriteLevelMap(map));
+    Assets::AddFile(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
     for (std::size_t i = 0; i < heroes; ++i) {

@@ -14,8 +14,8 @@ class EngineRun {
     Clock::Set(nullptr);
   }
   void Frame(double seconds) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
+    clock.AdvanceNs(int64_t(seconds * 1e9));
+    Engine::RunFrame();
   }
   ManualClock clock{0};
 };

@@ -59,7 +59,7 @@ map
 
   LevelRun run;
 
-  GreatHall() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
+  GreatHall() : run([] { Assets::AddFile(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
     run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);

@@ -81,7 +81,7 @@ map
   explicit LevelRun(std::function<void()> prepare = {}) {
     Clock::Set(&clock);
     LoadSampleGame();
-    for (const char* const map : {mapA, mapB}) Assets::Provide(map, WriteLevelMap(drawing));
+    for (const char* const map : {mapA, mapB}) Assets::AddFile(map, WriteLevelMap(drawing));
     BattleRun::Publish([](BattleRun& run) { run.scene = ESceneState::Battle, run.uin = 7; });
     if (prepare) prepare();
     ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps
@@ -119,7 +119,7 @@ map
   void Step(int frames = 1, int button = 0) {  // button: pressed in the first of these frames; 0: none
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
-      clock.Advance(66'000'000);
+      clock.AdvanceNs(66'000'000);
       GameMgr::Get()->CallUpdate();
       if (++steps % answersEvery == 0) {
         for (const auto& answer : std::exchange(main->answers, {})) answer();
@@ -128,7 +128,7 @@ map
       core->UpdateEvents();
     }
   }
-  void Wait(int ms) { clock.Advance(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
+  void Wait(int ms) { clock.AdvanceNs(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
   template <class Test>
   bool StepUntil(Test test, int most = 400) {  // false: still not after `most` frames
     while (!test() && most-- > 0) Step();
@@ -145,7 +145,7 @@ map
 
   void Forget() {  // frees the recorded events, so that long runs don't take more and more memory
     main->events.clear();
-    sceneLeftovers.Free();
+    sceneDeletionList.DeleteAll();
   }
   // The events of this type since the last call.
   template <class T>

@@ -35,7 +35,7 @@ class LobbyPlayer {
   LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
       : settle(std::move(settle)) {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = FrameGameConfig::testSvr = {"127.0.0.1", port};
     LoadSampleGame();
@@ -56,16 +56,16 @@ class LobbyPlayer {
     Requests::Take();
     Login_Module::Uin = 0;
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
   LobbyPlayer(const LobbyPlayer&) = delete;
 
   void Frame(double seconds = 0.016) {
-    clock.Advance(int64_t(seconds * 1e9));
+    clock.AdvanceNs(int64_t(seconds * 1e9));
     MLogicCore::Settle();
     settle();
-    Engine::Frame();
+    Engine::RunFrame();
     MLogicCore::Settle();  // the other cores have to finish at the time of this frame
   }
   void Pass(double seconds) {  // in frames of 0.1 s

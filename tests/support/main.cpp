@@ -21,7 +21,7 @@ class EachTest : public testing::EmptyTestEventListener {
     TakeFailures();
     ReportAnew();  // damaged cells are only logged once
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    Chance::Seed(1);  // so that a test always does the same
+    LocalRandom::Seed(1);  // so that a test always does the same
     constexpr const char* rewards = "run_rewards";
     if (!SaveLocalData::HasKey(rewards)) return;
     SaveLocalData::DeleteKey(rewards);  // of the player in the test before

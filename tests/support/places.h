@@ -25,7 +25,7 @@ struct Place {
 };
 
 inline Place PlaceOf(const Node& thing) {  // on the screen
-  const Placement seen = thing.World();
+  const Transform seen = thing.WorldTransform();
   const Rectangle& place = thing.Require<Rectangle>();
   const Vector2 size = place.Size(), lower = size * place.pivot * -1;
   const Vector3 one = seen * Vector3{lower.x, lower.y, 0};

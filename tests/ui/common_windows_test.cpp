@@ -116,7 +116,7 @@ TEST_F(ButtonTest, ReportsALongPressOnce) {
   EXPECT_EQ(Heard(), "down;long;long up;");
 
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
-  const auto hears = listener.OnLongPress.Listen([](auto type) { heard += std::to_string(int(type)); });
+  const auto hears = listener.OnLongPress.Subscribe([](auto type) { heard += std::to_string(int(type)); });
   hand.Hold(listener.GetNode(), 2);
   EXPECT_EQ(Heard(), "35554");  // PressDown, LongPress in each frame, PressUp
 }

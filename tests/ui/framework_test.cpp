@@ -198,7 +198,7 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
 
 // Templates may have fields that are always as large as their text.
 TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
-  Assets::Template("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
+  Assets::FindTemplate("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
   for (const char* const read : {"1", "1000", "7"}) {
     Filled_Panel::filled = std::stoi(read) - 1;
     panels.ShowWindow(WindowID_TopUp);
@@ -261,7 +261,7 @@ TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
 
 TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
   panels.Init();
-  const auto exists = [](const char* name) { return Node::Find("UIRoot")->ChildIf(name) != nullptr; };
+  const auto exists = [](const char* name) { return Node::Find("UIRoot")->FindChild(name) != nullptr; };
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Friend);
   panels.CloseWindow(WindowID_Mail);

@@ -60,10 +60,10 @@ TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
   EXPECT_THAT(hand.Read(), Contains("130"));
   EXPECT_THAT(hand.Read(), Contains("3"));
   const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
-  EXPECT_TRUE(weapon.ImgIcon->Enabled());
+  EXPECT_TRUE(weapon.ImgIcon->IsEnabled());
   EXPECT_EQ(weapon.TxtMpCost->color, (Color{0, 1, 0}));
   CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, WeaponShown());
-  EXPECT_FALSE(weapon.ImgIcon->Enabled());
+  EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
   EXPECT_THAT(hand.Read(), Not(Contains("130")));  // the next run begins without gold
@@ -106,7 +106,7 @@ TEST_F(HudTest, ABossBarFollowsTheBossAndOutlivesHimBriefly) {
   const Node& seen = bar.GetNode().Child("child");
   const auto width = [&](const char* name) { return seen.Child(name).Require<Rectangle>().sizeDelta.x; };
   Frame(0.02);
-  EXPECT_FALSE(seen.Active());
+  EXPECT_FALSE(seen.IsActive());
   bar.OnShowBossHP(true, 150001);
   bar.OnBossHPChange(50, 100);
   EXPECT_EQ(width("BossHP_FG"), 50);
@@ -115,9 +115,9 @@ TEST_F(HudTest, ABossBarFollowsTheBossAndOutlivesHimBriefly) {
   EXPECT_EQ(width("BossHP_FGReduce1"), 40);
   bar.OnShowBossHP(false, 150001);
   Frame(1.9);
-  EXPECT_TRUE(seen.Active());
+  EXPECT_TRUE(seen.IsActive());
   Frame(0.2);
-  EXPECT_FALSE(seen.Active());
+  EXPECT_FALSE(seen.IsActive());
 }
 
 // South and west of the start lies a ring, and another room behind its western one.
@@ -140,8 +140,8 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   map.SetRoomRelation({.RoomRelation = start, .startX = 2, .startY = 0, .lengthX = 3, .lengthY = 2});
   const auto uncovered = [&] {
     std::vector<std::string> names;
-    for (const auto* const item : map.GetNode().Below<MiniMapRoomItem>()) {
-      if (item->GetNode().Child("Img_Room").Active()) names.push_back(item->GetNode().name);
+    for (const auto* const item : map.GetNode().GetAllBelow<MiniMapRoomItem>()) {
+      if (item->GetNode().Child("Img_Room").IsActive()) names.push_back(item->GetNode().name);
     }
     return names;
   };
@@ -149,7 +149,7 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west"));
   map.SetRoomShow("west", {"start", "west"});
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
-  EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").Active());
+  EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());
   Frame(0.02);
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
@@ -215,7 +215,8 @@ TEST_F(HudTest, ABargainGivesThePromisedSkill) {
 TEST_F(HudTest, ShowsTheDemonInThePictureOfTheTemplate) {
   constexpr int animalEvent = 1;
   const auto picture = Make<Sprite>();
-  Assets::Template("Prefab/UI/Event/GameEventNpc_Panel")->Child("offset/_ImgCent").Require<Image>().sprite = picture;
+  Assets::FindTemplate("Prefab/UI/Event/GameEventNpc_Panel")->Child("offset/_ImgCent").Require<Image>().sprite =
+      picture;
   const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
   const auto tour = Make<TTumeimeiInfo>();
   tour->iEventID = animalEvent;
@@ -223,7 +224,7 @@ TEST_F(HudTest, ShowsTheDemonInThePictureOfTheTemplate) {
   const auto isPictureShown = [&](E_GameEventNpc_OPENTYPE type, PanelType window) {
     GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = demon, .panel_OpenType = type};
     panels.ShowWindow(window);
-    const Node& panel = screen.Below<GameEventNpc_Panel>().at(0)->GetNode();
+    const Node& panel = screen.GetAllBelow<GameEventNpc_Panel>().at(0)->GetNode();
     const bool isShown = panel.Child("_ImgCent").Require<Image>().sprite == picture;
     panels.CloseWindow(window);
     return isShown;
@@ -239,7 +240,7 @@ TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
   GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = row};
   panels.ShowWindow(PanelType::WindowID_EventNpc);
   EXPECT_THAT(hand.Read(), Contains("……"));
-  EXPECT_EQ(screen.Below<UISliderEffectEvent_Panel>().size(), 0u);
+  EXPECT_EQ(screen.GetAllBelow<UISliderEffectEvent_Panel>().size(), 0u);
 }
 
 TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {

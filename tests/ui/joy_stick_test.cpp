@@ -67,11 +67,11 @@ TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   Frame(0.02);
   EXPECT_EQ(heading, TSVector2());
   EXPECT_EQ(place(), (Vector2{200, 150}));
-  EXPECT_FALSE(arrow.Active());
+  EXPECT_FALSE(arrow.IsActive());
   Input::PointerMove(&node, {225, 150});  // half of the way
   Frame(0.02);
   EXPECT_EQ(heading, (TSVector2{0.5_fp, 0}));
-  EXPECT_TRUE(arrow.Active());
+  EXPECT_TRUE(arrow.IsActive());
   EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);
   Input::PointerMove(nullptr, {200, 50});  // beyond the end
   Frame(0.02);

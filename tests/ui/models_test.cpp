@@ -43,7 +43,7 @@ TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   Show("a");
   Pass(0.1);
   EXPECT_EQ(Shown(), "a");
-  EXPECT_FALSE(b->Active());
+  EXPECT_FALSE(b->IsActive());
   Show("c");  // is still loading
   Show("b");
   EXPECT_EQ(Shown(), "b");  // at once: it was only hidden
@@ -54,7 +54,7 @@ TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   role.Reset();
   Pass(0.1);
   EXPECT_EQ(Shown(), "");
-  EXPECT_FALSE(b->Active());
+  EXPECT_FALSE(b->IsActive());
 }
 
 TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
@@ -64,7 +64,7 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   role.modelEulerAngle = {0, 10, 0};
   Node& finger = Node::Create("finger", Node::Find("UIRoot"));
   const auto drags =
-      finger.Add<RoleRotation>().DragCallback.Listen([&](auto& event) { role.RotateModel(-event.delta.x); });
+      finger.Add<RoleRotation>().DragCallback.Subscribe([&](auto& event) { role.RotateModel(-event.delta.x); });
   Show("a", 90001);
   Pass(0.1);
   const Weak<Node> first = role.roleModel();

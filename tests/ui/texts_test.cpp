@@ -12,7 +12,7 @@ namespace {
 // The texts at rest, from left to right.
 std::string Shown(const Node& row) {
   std::map<float, std::string> texts;
-  for (const Text* const text : row.Below<Text>()) {
+  for (const Text* const text : row.GetAllBelow<Text>()) {
     const Vector2 place = text->GetNode().Require<Rectangle>().AnchoredPosition();
     if (place.y == 0) texts[place.x] = text->text;
   }

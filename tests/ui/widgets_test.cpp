@@ -39,7 +39,7 @@ class WidgetsTest : public UiTest {
 
 TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   TimeLeft& left = Node::Create("left", &screen).Add<TimeLeft>();
-  const double end = Time::Real() + 10;
+  const double end = Time::RealNow() + 10;
   int ends = 0;
   const auto fill = [&] {
     left.Until(
@@ -67,7 +67,7 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
 
 TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   const auto filter = [](const char* list, const char* text) {
-    Assets::Provide("DirtyText/DirtyTextFilter", std::string(list));
+    Assets::AddFile("DirtyText/DirtyTextFilter", std::string(list));
     DirtyTextFilter::Init();
     bool isHit = true;
     const std::string shown = DirtyTextFilter::FilterText(text, isHit);
@@ -78,7 +78,7 @@ TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   EXPECT_EQ(filter("ab", "abab AB"), "**** AB hit");
   EXPECT_EQ(filter("外挂", "卖外挂吗"), "卖**吗 hit");
   EXPECT_EQ(filter("\n\r\n", "fine"), "fine");
-  Assets::Clear();
+  Assets::ClearAddedFiles();
   const std::string root = Assets::Root();
   Assets::SetRoot("/nowhere");
   ErrorLog log;
@@ -139,7 +139,7 @@ TEST_F(WidgetsTest, ATestCanPressTheButtonInALineWithACertainText) {
     Child<Button> take{this, "take", "领取"};
   };
   struct List : Component {
-    Rows<Item> items{this, "item"};
+    ChildList<Item> items{this, "item"};
     Child<Button> takeAll{this, "takeAll", "领取"};
   };
   List& list = Node::Create("list", &screen).Add<List>();
@@ -203,10 +203,10 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
   Time::scale = 0;
   Pass(1, 0.1);
-  EXPECT_TRUE(bullet->Active());
+  EXPECT_TRUE(bullet->IsActive());
   Time::scale = 1;
   Pass(0.6, 0.1);
-  EXPECT_FALSE(bullet->Active());
+  EXPECT_FALSE(bullet->IsActive());
   bullet->SetActive(true);
   bullet->Add<AutoRelease>();
   Pass(1.9, 0.1);
@@ -240,7 +240,7 @@ TEST_F(WidgetsTest, ATipVanishesWithItsTargetOrAfterItsTime) {
   Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
   Node& target = Node::Create("fruit");
   const auto show = [&] {
-    Node& tip = Assets::Template("Prefab/UI/TextTips")->Clone(&screen);
+    Node& tip = Assets::FindTemplate("Prefab/UI/TextTips")->Clone(&screen);
     tip.Require<TextTips>().SetText(&target, "金币数量不足！");
   };
   show();

@@ -42,7 +42,7 @@ struct BulletViewsTest : Stage {
   }
   template <class View>
   View& TheOnly() {
-    const auto found = views.EffectPoolRoot()->Below<View>();
+    const auto found = views.EffectPoolRoot()->GetAllBelow<View>();
     EXPECT_EQ(found.size(), 1);
     return *found.at(0);
   }
@@ -51,7 +51,7 @@ struct BulletViewsTest : Stage {
     shown[entity.ID].moveSpd = speed;
     Publish();
   }
-  static Vector3 At(const BaseEntityView& view) { return view.GetNode().World().position; }
+  static Vector3 At(const BaseEntityView& view) { return view.GetNode().WorldTransform().position; }
   static Vector3 MeshScale(const BaseEntityView& view) {
     return view.GetNode().Child("JiguangRoot/Jiguang").local.scale;
   }
@@ -67,9 +67,9 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
   const auto& models = view->GetNode().Child("child").Children();
   ASSERT_EQ(models.size(), 1);
   EXPECT_EQ(models[0]->local.scale.x, 2);
-  EXPECT_THAT(models[0]->Below<BaseEntityView>(), IsEmpty());
+  EXPECT_THAT(models[0]->GetAllBelow<BaseEntityView>(), IsEmpty());
   view->UnbindView();
-  EXPECT_FALSE(ViewOf(*first) || view->GetNode().Active());
+  EXPECT_FALSE(ViewOf(*first) || view->GetNode().IsActive());
   EXPECT_EQ(ViewOf(*Fly(shot)), view.Get());
   ASSERT_EQ(models.size(), 1);
   EXPECT_EQ(models[0]->local.scale.x, 2);
@@ -103,21 +103,21 @@ TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
   const auto bullet = Fly(2000328);
   Place(*bullet, {1, 0, 0}, 5);
   Frame(0.02);
-  EXPECT_NEAR(ViewOf(*bullet)->GetNode().World().Forward().x, 1, 1e-4);
+  EXPECT_NEAR(ViewOf(*bullet)->GetNode().WorldTransform().Forward().x, 1, 1e-4);
 }
 
 TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
   const auto bomb = Fly(stickyBomb);
   BaseEntityView& view = *ViewOf(*bomb);
-  const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
+  const auto smoke = [&] { return view.GetNode().GetAllBelow<ParticleSystem>().size(); };
   view.OnAttachToEntity();
   for (int i = 0; i < 3; ++i) Frame(0.01);
   EXPECT_EQ(smoke(), 1);
-  EXPECT_FALSE(view.GetNode().Child("RootHide").Active());
+  EXPECT_FALSE(view.GetNode().Child("RootHide").IsActive());
   Leave(*bomb);
   EXPECT_EQ(smoke(), 0);
   EXPECT_EQ(ViewOf(*Fly(stickyBomb)), &view);
-  EXPECT_TRUE(view.GetNode().Child("RootHide").Active());
+  EXPECT_TRUE(view.GetNode().Child("RootHide").IsActive());
 
   view.OnAttachToEntity();  // the smoke will be loaded after the end of the bomb
   view.UnbindView();
@@ -154,7 +154,7 @@ TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   Frame(0.01);
   EXPECT_EQ(ViewOf(*beam), view.Get());
   for (int i = 0; i < 10; ++i) Frame(0.02);
-  EXPECT_FALSE(ViewOf(*beam) || view->GetNode().Active());
+  EXPECT_FALSE(ViewOf(*beam) || view->GetNode().IsActive());
   EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));
 
   ViewOf(*hidden)->SetActive(false);
@@ -182,7 +182,7 @@ TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
   EXPECT_EQ(node.local.scale.x, 1.5f);
   views.UnbindEffView(first->ID);
   Area(path, 4999999);
-  EXPECT_TRUE(node.Active());
+  EXPECT_TRUE(node.IsActive());
   EXPECT_EQ(node.local.scale.x, 1);
 }
 
@@ -195,15 +195,15 @@ TEST_F(BulletViewsTest, ViewsStayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
     for (; seconds > 0; seconds -= 0.5) Frame(0.5);
   };
   pass(5);
-  EXPECT_TRUE(held->Active());
+  EXPECT_TRUE(held->IsActive());
   views.UnbindEffView(mark->ID);
-  EXPECT_FALSE(held->Active());
+  EXPECT_FALSE(held->IsActive());
   for (const float scale : {0, 2, 0}) {
     views.EffPlayByPath(path, {}, {.scale = scale});
-    EXPECT_TRUE(held->Active());
+    EXPECT_TRUE(held->IsActive());
     EXPECT_EQ(held->local.scale.x, scale > 0 ? scale : 1);
     pass(3);
-    EXPECT_FALSE(held->Active());
+    EXPECT_FALSE(held->IsActive());
   }
 }
 
@@ -213,7 +213,7 @@ TEST_F(BulletViewsTest, ViewsAreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLo
   views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, 0);
   views.UnbindEffView(effect->ID);
   for (int i = 0; i < 3; ++i) Frame(0.01);
-  EXPECT_THAT(views.EffectPoolRoot()->Below<EffectView>(), IsEmpty());
+  EXPECT_THAT(views.EffectPoolRoot()->GetAllBelow<EffectView>(), IsEmpty());
 }
 
 TEST_F(BulletViewsTest, ViewsPlayTheClipsOfAWarningAndPulseWhenTold) {
@@ -234,7 +234,7 @@ TEST_F(BulletViewsTest, ViewsPlayTheClipsOfAWarningAndPulseWhenTold) {
   Frame(0.05);
   EXPECT_NE(std::get<Color>(line.sharedMaterial->properties.at("_Color")).a, alpha);
   tell(LMEvent_EndEffectShine{.ID = warning->ID});
-  EXPECT_FALSE(view.GetNode().Require<RenderShine>().Enabled());
+  EXPECT_FALSE(view.GetNode().Require<RenderShine>().IsEnabled());
 }
 
 TEST_F(BulletViewsTest, DebugLinesDisappearAfterTheirDuration) {
@@ -273,20 +273,20 @@ TEST_F(BulletViewsTest, ViewsStretchBeamsAndLinesAndLetTheLastDropsOfASprayFall)
   views.UnbindEffView(area->ID);
   EXPECT_EQ(drops.emissionRate, 0);
   Frame(0.9);
-  EXPECT_TRUE(spray->GetNode().Active());
+  EXPECT_TRUE(spray->GetNode().IsActive());
   Frame(0.2);
-  EXPECT_FALSE(spray->GetNode().Active());
+  EXPECT_FALSE(spray->GetNode().IsActive());
 }
 
 TEST_F(BulletViewsTest, ViewsFlashForASecondWhenTheirShieldIsHit) {
   const auto shield = Enter(ETypeEntity::EntityComp, 15000705);
   auto& view = *ViewOf<EntityCompView15000705>(*shield);
   const Node& flash = view.GetNode().Child("hitEff");
-  EXPECT_FALSE(flash.Active());
+  EXPECT_FALSE(flash.IsActive());
   view.OnHit();
   Frame(0.5);
   view.OnHit();
-  EXPECT_TRUE(flash.Active());
+  EXPECT_TRUE(flash.IsActive());
   Frame(0.6);
-  EXPECT_FALSE(flash.Active());
+  EXPECT_FALSE(flash.IsActive());
 }

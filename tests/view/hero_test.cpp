@@ -34,7 +34,7 @@ struct HeroTest : Stage {
   Ref<Player> EnterFriend() { return Enter<Player>(ETypeEntity::Hero, 1001); }
   std::vector<std::string> TextsOnScreen() {  // the numbers that rise from entities
     std::vector<std::string> found;
-    for (const HpChangeText* const text : views.UIRoot_Common()->Below<HpChangeText>()) {
+    for (const HpChangeText* const text : views.UIRoot_Common()->GetAllBelow<HpChangeText>()) {
       found.push_back(text->GetNode().Child("NumAdd").Require<Text>().text);
     }
     return found;
@@ -98,11 +98,11 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
   bar.Buffs->OnAddBuff(5001, 1);
   bar.Buffs->OnAddBuff(5003, 1);
   Frame(0);
-  ExpectApart(buffs.Below<BuffIconItem>());
+  ExpectApart(buffs.GetAllBelow<BuffIconItem>());
   bar.Buffs->OnRemoveBuff(5002);
   bar.Buffs->OnAddBuff(5002, 1);
   Frame(0);
-  ExpectApart(buffs.Below<BuffIconItem>());
+  ExpectApart(buffs.GetAllBelow<BuffIconItem>());
 }
 
 // A hero is hidden while he uses a portal, for example. The battle and the buffs of food go on.
@@ -117,7 +117,7 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
   view.SetActive(false);
   for (int i = 0; i < 4; ++i) Play(1);
   view.SetActive(true);
-  EXPECT_TRUE(number.GetNode().Active());
+  EXPECT_TRUE(number.GetNode().IsActive());
   Play(0.1);
   EXPECT_EQ(number.text, "14");
 }
@@ -137,7 +137,7 @@ TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
   Play(1.2);
   Frame(60);                   // a pause
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
-  ExpectApart(bar.GetNode().Child("RootCumulate").Below<CumulateIconItem>());
+  ExpectApart(bar.GetNode().Child("RootCumulate").GetAllBelow<CumulateIconItem>());
   Play(0.9);
   EXPECT_EQ(cells(), "3333");
   bar.Charge->OnExitCumulate(charge);
@@ -177,13 +177,13 @@ TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
   std::string seen;
   for (int i = 0; i < 12; ++i) {
     Frame(0.5);
-    seen += honour.Active() ? '+' : '-';
+    seen += honour.IsActive() ? '+' : '-';
   }
   EXPECT_THAT(seen, testing::MatchesRegex("-+\\+\\+\\+\\+\\+\\+-+"));
   view.SetActive(false);
   view.SetActive(true);
   for (int i = 0; i < 4; ++i) Frame(0.5);
-  EXPECT_FALSE(honour.Active());  // only the first time
+  EXPECT_FALSE(honour.IsActive());  // only the first time
 }
 
 // --- hits
@@ -234,21 +234,21 @@ TEST_F(HeroTest, FlashesWhiteWhenHitButNotWhenHealed) {
 TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
   const auto hero = EnterHero({2, 0, 0});
   EntityView& view = *ViewOf<EntityView>(*hero);
-  Placement place = view.GetNode().World();
+  Transform place = view.GetNode().WorldTransform();
   place.rotation = Quaternion::Euler(0, 90, 0);
-  view.GetNode().SetWorld(place);
+  view.GetNode().SetWorldTransform(place);
   views.EntityPlayEff({.view = Ref(&view), .fxID = spark, .setPos = true, .fowardDis = 1.5f, .scale = 2});
   Frame(0);
   Frame(0);
   const auto& carried = view.Mask->EffectMask->Children();
   ASSERT_EQ(carried.size(), 1);
   const Weak<Node> effect = carried[0].Get();
-  EXPECT_LT((effect->World().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);
-  EXPECT_EQ(effect->World().scale, (Vector3{2, 2, 2}));
+  EXPECT_LT((effect->WorldTransform().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);
+  EXPECT_EQ(effect->WorldTransform().scale, (Vector3{2, 2, 2}));
   for (int i = 0; i < 5; ++i) Frame(0.5);
-  EXPECT_FALSE(effect->Active());  // it has ended
+  EXPECT_FALSE(effect->IsActive());  // it has ended
   view.PlayEffect(spark, {});
-  EXPECT_TRUE(effect->Active());
+  EXPECT_TRUE(effect->IsActive());
   Leave(*hero);
   EXPECT_FALSE(effect);  // it was destroyed with his view
 }
@@ -259,7 +259,7 @@ TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto shown = [&] {
     for (int i = 0; i < 3; ++i) Frame(0.1);
-    return view.GetNode().Below<ParticleSystem>().size();
+    return view.GetNode().GetAllBelow<ParticleSystem>().size();
   };
   view.PlayActiveDisableEffect(true, spark);
   view.PlayActiveDisableEffect(true, spark);
@@ -342,7 +342,7 @@ TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
   view.ChangeSecondaryWeapon({}, {.ID = 80001});  // hidden: the main weapon comes with a second one
   EXPECT_THAT(held(), ElementsAre("Weapon90001"));
   view.ShowWeaponObj(false);
-  EXPECT_FALSE(view.Mask->RightWeapon->Active());
+  EXPECT_FALSE(view.Mask->RightWeapon->IsActive());
 }
 
 // --- a team battle
@@ -380,7 +380,7 @@ TEST_F(Ahead, MovesTheOwnHeroBeforeTheLogicDoes) {
   shown[hero->ID].moveSpd = 5;
   Publish();
   const BaseEntityView& view = *ViewOf(*hero);
-  const auto x = [&] { return view.GetNode().World().position.x; };
+  const auto x = [&] { return view.GetNode().WorldTransform().position.x; };
   Push({1, 0, 0}, 3);
   EXPECT_GT(x(), 0.05f);
   Push({1, 0, 0}, 10);
@@ -429,7 +429,7 @@ TEST_F(Ahead, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
   shown[hero->ID].position = {0, 0, 30};
   Publish();
   Push({1, 0, 0}, 6);
-  EXPECT_NEAR(ViewOf(*hero)->GetNode().World().position.z, 30, 0.5f);
+  EXPECT_NEAR(ViewOf(*hero)->GetNode().WorldTransform().position.z, 30, 0.5f);
 }
 
 // The view of a friend is behind his real place, and still moves when the logic plays "Idle".
@@ -453,9 +453,9 @@ TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
       if (picture == 30) tell("Idle");
       if (picture < 30 && picture % 2 == 0) real.position.x += step;
       Publish();
-      const Vector3 before = view.GetNode().World().position;
+      const Vector3 before = view.GetNode().WorldTransform().position;
       Frame(0.033);
-      const float way = (view.GetNode().World().position - before).Length();
+      const float way = (view.GetNode().WorldTransform().position - before).Length();
       went += way;
       if (body.IsPlaying("Idle")) glides += way;
     }
@@ -501,10 +501,10 @@ TEST_F(Ahead, ShowsTheRevivalOfAFriend) {
   const auto seen = [&] {
     const Node& screen = *views.UIRoot_Common();
     std::vector<std::string> all;
-    if (view.Bar()->GetNode().Active()) all.push_back("bar");
-    if (!screen.Below<HeroReviveSlider>().empty()) all.push_back("progress");
-    if (!screen.Below<CRoomObjEventName>().empty()) all.push_back("name");
-    if (!view.GetNode().Below<ParticleSystem>().empty()) all.push_back("effect");
+    if (view.Bar()->GetNode().IsActive()) all.push_back("bar");
+    if (!screen.GetAllBelow<HeroReviveSlider>().empty()) all.push_back("progress");
+    if (!screen.GetAllBelow<CRoomObjEventName>().empty()) all.push_back("name");
+    if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) all.push_back("effect");
     return all;
   };
   EXPECT_THAT(seen(), ElementsAre("bar"));

@@ -67,13 +67,13 @@ struct ObjectsTest : Stage, Bridges {
     return item;
   }
   const Node& Of(const BaseEntity& entity) { return ViewOf(entity)->GetNode(); }
-  bool IsShown(const BaseEntity& entity, const char* part) { return Of(entity).Child(part).ActiveInScene(); }
+  bool IsShown(const BaseEntity& entity, const char* part) { return Of(entity).Child(part).IsActiveInScene(); }
 
   // The first text of each visible label.
   std::vector<std::string> OnScreen() {
     std::vector<std::string> texts;
-    for (const ObjectLabel* const label : views.UIRoot_Common()->Below<ObjectLabel>()) {
-      const auto found = label->GetNode().Below<Text>();
+    for (const ObjectLabel* const label : views.UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
+      const auto found = label->GetNode().GetAllBelow<Text>();
       if (!found.empty()) texts.push_back(found[0]->text);
     }
     return texts;
@@ -81,7 +81,7 @@ struct ObjectsTest : Stage, Bridges {
   std::vector<std::string> Said() {
     Frame(0.1);
     std::vector<std::string> texts;
-    for (const TextTips* const tip : views.UIRoot_Common()->Below<TextTips>()) {
+    for (const TextTips* const tip : views.UIRoot_Common()->GetAllBelow<TextTips>()) {
       texts.push_back(tip->GetNode().Child("TextContext").Require<Text>().text);
     }
     return texts;
@@ -109,8 +109,8 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
        [&](const Node& label, int price) { label.Require<CLobbyObjEventWeaponInfo>().Init(gun, view, price, false); }},
   };
   for (const auto& [path, name, show] : labels) {
-    Assets::Template(path)->Child(name).Add<ContentSizeFitter>();
-    const Node& label = Assets::Template(path)->Clone(views.UIRoot_Common());
+    Assets::FindTemplate(path)->Child(name).Add<ContentSizeFitter>();
+    const Node& label = Assets::FindTemplate(path)->Clone(views.UIRoot_Common());
     const Text& text = label.Child(name).Require<Text>();
     for (const int price : {1, 1000, 7}) {
       show(label, price);
@@ -122,7 +122,7 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
 
 // Here the template has no such component, and the label sets its own width.
 TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
-  Node& art = *Assets::Template("Prefab/UI/NPC/Event_NPC_Tips");
+  Node& art = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
   art.Add<LayoutGroup>();
   const Node& label = art.Clone(views.UIRoot_Common());
   CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
@@ -140,9 +140,9 @@ TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
   const auto along = Put<CRoomObjGoodEntity10001>(10007, {2, 0, 2}), across = Put<CRoomObjGoodEntity10001>(10010);
   const auto blocks = [&](const BaseEntity& wall) { return Of(wall).Child("child").Children(); };
   ASSERT_EQ(blocks(*along).size(), 8);
-  EXPECT_EQ(blocks(*along).back()->World().position, (Vector3{2, 0, 9}));
+  EXPECT_EQ(blocks(*along).back()->WorldTransform().position, (Vector3{2, 0, 9}));
   ASSERT_EQ(blocks(*across).size(), 10);
-  EXPECT_EQ(blocks(*across).back()->World().position, (Vector3{9, 0, 0}));
+  EXPECT_EQ(blocks(*across).back()->WorldTransform().position, (Vector3{9, 0, 0}));
   EXPECT_EQ(blocks(*along).front()->Require<MeshRenderer>().sharedMaterial,
             blocks(*along).back()->Require<MeshRenderer>().sharedMaterial);
 }
@@ -160,14 +160,15 @@ TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
 
   for (const int id : {10101, 10104, 10105}) views.CreateFloorTile(id, {1, 0, 0});
   std::vector<std::string> floor;
-  for (const auto* const tile : Node::Find("MapRoot")->Below<CRoomObjGoodView10100>()) {
+  for (const auto* const tile : Node::Find("MapRoot")->GetAllBelow<CRoomObjGoodView10100>()) {
     const Node& good = tile->GetNode().Child("child/good");
-    floor.push_back(good.Require<SpriteRenderer>().sprite->path + (good.World().position.x > 1 ? " aside" : ""));
+    floor.push_back(good.Require<SpriteRenderer>().sprite->path +
+                    (good.WorldTransform().position.x > 1 ? " aside" : ""));
   }
   EXPECT_THAT(floor, ElementsAre("Images/Map0101/Theme/3/10101 aside", "Images/Map0101/Base/10104",
                                  "Images/Map0101/Theme/3/10105"));
   views.RemoveFloorTiles();
-  EXPECT_THAT(Node::Find("MapRoot")->Below<CRoomObjGoodView10100>(), IsEmpty());
+  EXPECT_THAT(Node::Find("MapRoot")->GetAllBelow<CRoomObjGoodView10100>(), IsEmpty());
 }
 
 // --- objects that the logic changes
@@ -251,9 +252,9 @@ TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
     const auto item = DropItem(id);
     Tell(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
     std::string texts;
-    const Node& label = views.UIRoot_Common()->Below<CGameObjItemName>()[0]->GetNode();
-    for (const Text* const text : label.Child("child/WeaponInfoPanel").Below<Text>()) texts += text->text + " ";
-    if (!label.Child("child/WeaponInfoPanel").Active()) texts = "none";
+    const Node& label = views.UIRoot_Common()->GetAllBelow<CGameObjItemName>()[0]->GetNode();
+    for (const Text* const text : label.Child("child/WeaponInfoPanel").GetAllBelow<Text>()) texts += text->text + " ";
+    if (!label.Child("child/WeaponInfoPanel").IsActive()) texts = "none";
     Leave(*item);
     return texts;
   };
@@ -270,7 +271,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   Enter(weapon, ETypeEntity::Foods, 4002);
   const auto parts = Of(*weapon).Child("modelParent").Children();
   ASSERT_EQ(parts.size(), 2);
-  EXPECT_FALSE(parts[0]->Active());
+  EXPECT_FALSE(parts[0]->IsActive());
   float lowest = 0, highest = -9;
   for (int i = 0; i < 400; ++i) {
     Frame(0.02);
@@ -278,7 +279,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
     lowest = std::min(lowest, parts[0]->local.position.z);
     highest = std::max(highest, parts[0]->local.position.z);
   }
-  EXPECT_TRUE(parts[0]->Active());
+  EXPECT_TRUE(parts[0]->IsActive());
   EXPECT_EQ(parts[0]->local.scale.x, 4);
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
@@ -303,7 +304,7 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   Enter(find, ETypeEntity::Foods, 7001);
   const auto isOpen = [&](const BaseEntity& box) {
     Frame(0.01);
-    return Of(box).Below<Animator>()[0]->CurrentState().name == "open";
+    return Of(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
   };
   EXPECT_FALSE(IsShown(*find, "effectparent"));
   Tell(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
@@ -378,7 +379,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   hero->IsSelf = true;
   Enter(hero, ETypeEntity::Hero, 1001);
   const auto cook = Put<CRoomObjGoodEntity10725>(10725), other = Put<CRoomObjGoodEntity10725>(10725);
-  const auto previews = [&] { return views.UIRoot_Common()->Below<CRoomObjEventPreview>().size(); };
+  const auto previews = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
   for (const auto& each : {cook, other}) {
     Tell(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .icon = "coin"});
   }
@@ -390,7 +391,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   EXPECT_EQ(previews(), 1);
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
-  EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // another player has pressed
+  EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<CRoomObjEventTips>(), IsEmpty());  // another player has pressed
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
   EXPECT_THAT(OnScreen(), testing::Contains("苹果，又脆又甜的苹果！"));
   EXPECT_EQ(previews(), 1);
@@ -402,7 +403,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   EXPECT_EQ(previews(), 1);
   ViewOf(*other)->SetActive(true);
   EXPECT_EQ(previews(), 2);
-  const auto& body = *Of(*other).Below<ClipPlayer>()[0];
+  const auto& body = *Of(*other).GetAllBelow<ClipPlayer>()[0];
   Frame(10.1);
   EXPECT_TRUE(body.IsPlaying("Skill01"));
   Frame(1.6);
@@ -421,11 +422,11 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   const Node& model = *Of(*wheel).Child("child").Children()[0];
   const auto& body = model.Child("body").Require<ClipPlayer>();
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});
-  EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").Active());
+  EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").IsActive());
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
-  EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").Active());
+  EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").IsActive());
   ViewOf(*wheel)->SetActive(false);  // a fight hides the room
   for (int i = 0; i < 12; ++i) Frame(0.1);
   ViewOf(*wheel)->SetActive(true);
-  EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").Active());
+  EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").IsActive());
 }

@@ -37,7 +37,7 @@ namespace {
 constexpr int door = 10500, soldier = 100101;
 
 struct ViewsTest : Stage {
-  static float X(const BaseEntityView& view) { return view.GetNode().World().position.x; }
+  static float X(const BaseEntityView& view) { return view.GetNode().WorldTransform().position.x; }
 };
 
 }  // namespace
@@ -58,7 +58,7 @@ TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
   constexpr float step = 0.5f * 15.151515f / 60;
   EXPECT_THAT(way, ElementsAre(FloatNear(2 + step, 1e-4f), FloatNear(2 + 2 * step, 1e-4f),
                                FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
-  EXPECT_NEAR(view.GetNode().World().Forward().x, 1, 1e-5);
+  EXPECT_NEAR(view.GetNode().WorldTransform().Forward().x, 1, 1e-5);
 
   shown[entity->ID].position = {9, 0, 0};
   Publish();
@@ -89,11 +89,11 @@ TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
   const Weak<BaseEntityView> view = ViewOf(*first);
   view->UpdateSelf = false;
   Leave(*first);
-  EXPECT_FALSE(view->GetNode().Active());
+  EXPECT_FALSE(view->GetNode().IsActive());
   EXPECT_THAT(view->GetNode().Children(), IsEmpty());
   const auto second = Enter<MonsterEntity>(ETypeEntity::Monster, soldier, {3, 0, 0});
   EXPECT_EQ(ViewOf(*second), view.Get());
-  EXPECT_TRUE(view->UpdateSelf && view->GetNode().Active());
+  EXPECT_TRUE(view->UpdateSelf && view->GetNode().IsActive());
   EXPECT_EQ(view->GetNode().Children().size(), 1);
   auto& animator = view->GetNode().Require<MarlAnimatorView>();
   ClipPlayer& body = *ViewOf<EntityView>(*second)->Mask->AnimatorBodyObj;
@@ -114,7 +114,7 @@ TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
   const Weak<Lent> second = pool.Get("Effect/Spark");
   EXPECT_EQ(&second->GetNode(), &node);
   pool.Cache(first);  // too late: the object was lent again
-  EXPECT_TRUE(second && node.Active());
+  EXPECT_TRUE(second && node.IsActive());
 }
 
 TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
@@ -136,7 +136,7 @@ TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   EXPECT_TRUE(!spark && halo);
   const auto other = Enter(ETypeEntity::Bullet, 80001);
   views.UnBindViewByID(bullet->ID);  // too late: its view shows the other bullet
-  EXPECT_TRUE(ViewOf(*other)->GetNode().Active());
+  EXPECT_TRUE(ViewOf(*other)->GetNode().IsActive());
 }
 
 TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
@@ -182,7 +182,7 @@ TEST_F(ViewsTest, ViewsAreFollowedByTheCameraUnlessItZooms) {
   camera.Add<CamZoomTarget>();
   views.CallDestroy();
   views.CallAwake();
-  const auto at = [&] { return camera.World().position; };
+  const auto at = [&] { return camera.WorldTransform().position; };
   EnterOwnHero();
   const auto boss = Enter<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
   views.SetSpeedFac(0.5f);
@@ -216,7 +216,7 @@ TEST_F(ViewsTest, ViewsMoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) 
   shown[hero->ID].position = {30, 0, 0};  // behind a portal
   Publish();
   views.CamDirectFocusTarget();
-  EXPECT_EQ(camera.World().position, (Vector3{30, 10, -5}));
+  EXPECT_EQ(camera.WorldTransform().position, (Vector3{30, 10, -5}));
 }
 
 TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
@@ -225,12 +225,12 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
   Frame(0.02);
-  EXPECT_EQ(node.All<DynamicDissolve>().size(), 1);
+  EXPECT_EQ(node.GetAll<DynamicDissolve>().size(), 1);
   const auto& body = ViewOf<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
   EXPECT_FLOAT_EQ(std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress")), 0.2f);
   Leave(*monster);
   Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
-  EXPECT_THAT(node.All<DynamicDissolve>(), IsEmpty());
+  EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());
   Frame(0.02);
 }
 

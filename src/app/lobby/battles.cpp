@@ -119,7 +119,7 @@ void ListBattles(LobbyServer& server) {
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
   server.Beside([&battles = server.Keeps<Battles>()] {
     const auto stepLinks = [&] {
-      for (const auto& [uin, link] : battles.links) link->Step(Clock::Get().Monotonic());
+      for (const auto& [uin, link] : battles.links) link->Step(Clock::Get().MonotonicNs());
     };
     stepLinks();
     for (const auto& room : battles.rooms) room->Poll();

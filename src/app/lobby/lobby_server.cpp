@@ -432,14 +432,14 @@ void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
   if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);
   const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(delays);
   int64_t& due = client.due[features[id]];
-  due = std::max(manners.overtakes ? 0 : due, Clock::Get().Monotonic() + int64_t(takes * 1e9));
+  due = std::max(manners.overtakes ? 0 : due, Clock::Get().MonotonicNs() + int64_t(takes * 1e9));
   client.waiting.emplace(due, package);
 }
 
 // Requests of a closed connection are all answered at once: they still count, even if the reply can't arrive.
 void LobbyServer::AnswerWhatIsDue(LobbyClient& client) {
   auto& waiting = client.waiting;
-  while (!waiting.empty() && (client.closing || waiting.begin()->first <= Clock::Get().Monotonic()))
+  while (!waiting.empty() && (client.closing || waiting.begin()->first <= Clock::Get().MonotonicNs()))
     Answer(client, waiting.extract(waiting.begin()).mapped());
 }
 

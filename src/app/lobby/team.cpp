@@ -92,7 +92,7 @@ void Leave(LobbyServer& server, int64_t uin) {
 void RemoveLost(LobbyServer& server) {
   constexpr int64_t patience = 120'000'000'000;  // ns
   std::erase_if(server.Keeps<Rooms>().lost, [&](const auto& one) {
-    if (Clock::Get().Monotonic() - one.second < patience) return false;
+    if (Clock::Get().MonotonicNs() - one.second < patience) return false;
     if (!server.Account(one.first).client) Leave(server, one.first);
     return true;
   });
@@ -298,6 +298,6 @@ void ListTeam(LobbyServer& server) {
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAccept);
   server.On(E_MSG_ID_PVP_MATCH_START, OnStart);
   server.WhenOneGoes(
-      [&server](LobbyAccount& account) { server.Keeps<Rooms>().lost[account.uin] = Clock::Get().Monotonic(); });
+      [&server](LobbyAccount& account) { server.Keeps<Rooms>().lost[account.uin] = Clock::Get().MonotonicNs(); });
   server.Beside([&server] { RemoveLost(server); });
 }

@@ -111,7 +111,7 @@ void CBulletMoveMgr::TickPara() {
   const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
   const TSVector at = mBullet->Position();
   mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();  // without a target, it lands earlier
+  if (share >= (_Targ.WasSet() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();  // without a target, it lands earlier
 }
 
 void CBulletMoveMgr::TickWave() {
@@ -127,7 +127,7 @@ void CBulletMoveMgr::TickWave() {
 // Flies from cell to cell of the room's grid, on a way around the obstacles. If there is no way, straight to the
 // target.
 void CBulletMoveMgr::TickTracking() {
-  if (!TrackingDestTarget.Present()) return TickRaycast();
+  if (!TrackingDestTarget.WasSet()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
   if (IsGone(target)) return mBullet->SetIsDeleate(true);
   CMapMgr& map = *CMapMgr::Get();

@@ -62,7 +62,7 @@ class CBulletMoveMgr : public Object {
 
   // --- hits
   bool HitWall = true;  // walls stop the bullet
-  bool HasDestTarget() const { return TrackingDestTarget.Present(); }
+  bool HasDestTarget() const { return TrackingDestTarget.WasSet(); }
   bool HuntsByRays() const;  // eTracking found no enemy at the start, and flies like eRaycast
 
   // --- bullets that come back (boomerang.cpp)

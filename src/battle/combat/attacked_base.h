@@ -6,7 +6,7 @@
 
 class CAttackedBase : public Object {
  public:
-  CAttackedBase() : Object(&worldLeftovers) {}
+  CAttackedBase() : Object(&worldDeletionList) {}
 
   virtual void OnBegin(std::vector<GameBattleActType>&) {}  // adds the commands that the controller handles
   virtual void OnDel() {}                                   // the controller is removed; may be called twice

@@ -25,7 +25,7 @@ struct CBuffEffDat {
 
 class CBuffEffect : public Object {
  public:
-  CBuffEffect() : Object(&worldLeftovers) {}
+  CBuffEffect() : Object(&worldDeletionList) {}
   // Starts the buff. The source is the entity that gave it, or null. args[0] multiplies the damage of lightning, and
   // the scripts use it in their own ways. args[1] is additional damage of each effect.
   void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);

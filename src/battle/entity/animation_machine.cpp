@@ -101,7 +101,7 @@ constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Sk
 }  // namespace
 
 AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity, AnimatorComp& ani)
-    : Object(&worldLeftovers), entity(entity), ani(ani), hero(entity.TypeEntity == ETypeEntity::Hero) {}
+    : Object(&worldDeletionList), entity(entity), ani(ani), hero(entity.TypeEntity == ETypeEntity::Hero) {}
 AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 
 void AniFSMMachine_entity::Initialize() {
@@ -330,7 +330,7 @@ void AniFSMMachine_roleFire::Initialize() {
 
 AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit,
                          Entity& entity)
-    : Object(&worldLeftovers),
+    : Object(&worldDeletionList),
       Name(name),
       AniClipName(std::move(aniClipName)),
       Ani(ani),

@@ -16,7 +16,7 @@
 
 std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
   const std::string path = "skillCfg/Skill_" + std::to_string(skillID);
-  const auto file = Assets::Bytes(path);
+  const auto file = Assets::ReadBytes(path);
   if (!file) {
     Diagnostic::Error("LoadTextBytes error path: {0}", path);
     return nullptr;

@@ -13,7 +13,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-CPassiveSpell::CPassiveSpell() : Object(&worldLeftovers) {}
+CPassiveSpell::CPassiveSpell() : Object(&worldDeletionList) {}
 CPassiveSpell::~CPassiveSpell() = default;
 
 // --- which class

@@ -71,7 +71,7 @@ std::vector<int> CHeroSkillRandom::GetSkill9() {
   std::vector<int> result;
   int bound = WeightAll;
   for (int step = 0; step < 9 && bound >= 0; ++step) {
-    int r = Chance::Next(0, bound), weight = 0;  // not by RandomMgr: only this device draws
+    int r = LocalRandom::Next(0, bound), weight = 0;  // not by RandomMgr: only this device draws
     for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
       weight = GetNewbieWeight(*data);
       if (r < weight) {

@@ -44,7 +44,7 @@ void FrameSyncMgr::InitWorld() {
   if (const auto& room = BattleRun::Get().room) {
     random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices
   } else if (!BattleRun::Get().team) {
-    random.SetSeed(battleSeed ? *battleSeed : uint64_t(Chance::Next()));
+    random.SetSeed(battleSeed ? *battleSeed : uint64_t(LocalRandom::Next()));
   }
   GameMgr::Get()->GetWorldMgr()->InitWorld();
 }
@@ -64,7 +64,7 @@ void FrameSyncMgr::UpdatePreSendInput() {
 // --- rendering
 
 void FrameSyncMgr::OnRenderedFrame() {
-  const int64_t now = Clock::Get().Monotonic(), last = lastRendered;
+  const int64_t now = Clock::Get().MonotonicNs(), last = lastRendered;
   // The gap is counted first: the logic thread must not see the new time without it.
   if (last != none && now - last > longestGap) ++renderingGaps;
   lastRendered = now;
@@ -73,7 +73,7 @@ void FrameSyncMgr::EndRendering() { lastRendered = none; }
 
 static int64_t SinceRendered() {  // ns; 0 if no scene is rendered, as in many tests
   const int64_t last = lastRendered;
-  return last == none ? 0 : Clock::Get().Monotonic() - last;
+  return last == none ? 0 : Clock::Get().MonotonicNs() - last;
 }
 
 // --- the clock
@@ -121,7 +121,7 @@ void FrameSyncMgr::FrameTick() {
     world.FrameTick();
     lastStepMs = Now();
     if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
-    worldLeftovers.Free();  // after each frame: how many frames a pass has differs from device to device
+    worldDeletionList.DeleteAll();  // after each frame: how many frames a pass has differs from device to device
     MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
     EndOffLine();
@@ -148,7 +148,7 @@ void FrameSyncMgr::WatchFrames(int64_t now) {
 
 void FrameSyncMgr::MeasureRate(int tick) {
   constexpr int64_t interval = 1000;  // ms
-  const int64_t now = Clock::Get().Monotonic() / 1'000'000, passed = now - mLastRecordMS;
+  const int64_t now = Clock::Get().MonotonicNs() / 1'000'000, passed = now - mLastRecordMS;
   if (passed <= interval) return;
   if (mLastRecordMS != 0) LogicFPSReal = float(tick - mLastRecordFrame) * 1000 / float(passed);
   mLastRecordMS = now;

@@ -36,7 +36,7 @@ struct NetClient::Session {
     if (waiting.size() < longestFrame) waiting += frame;  // more is dropped: there may be no server at all
   }
   void Receive() {
-    NameThread("BattleServer");
+    SetThreadName("BattleServer");
     try {
       char bytes[4096];
       while (const std::size_t size = socket.Read(bytes, sizeof bytes)) {

@@ -8,7 +8,7 @@ struct Published : Object {
   explicit Published(TownRun town) : town(std::move(town)) {}
   const TownRun town;
 };
-SharedRef<Published> newest;
+AtomicRef<Published> newest;
 
 }  // namespace
 

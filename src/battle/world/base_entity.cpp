@@ -12,7 +12,7 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-BaseEntity::BaseEntity() : Object(&worldLeftovers), transform(Make<CustomTSTransform>()) {}
+BaseEntity::BaseEntity() : Object(&worldDeletionList), transform(Make<CustomTSTransform>()) {}
 BaseEntity::~BaseEntity() = default;
 
 void BaseEntity::SetIsDeleate(bool value) {

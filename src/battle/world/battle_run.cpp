@@ -11,7 +11,7 @@ struct Published : Object {
   BattleRun run;
 };
 
-SharedRef<Published> newest;
+AtomicRef<Published> newest;
 
 thread_local Ref<Published> current;  // what BattleRun::Get() returns
 thread_local Ref<Published> seen;     // the published record from which the current one was made

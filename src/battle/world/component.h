@@ -7,7 +7,7 @@
 
 class BaseComponent : public Object, public IRollbackAble {
  public:
-  BaseComponent() : Object(&worldLeftovers) {}
+  BaseComponent() : Object(&worldDeletionList) {}
 
   virtual void CallAwake() {}
   virtual void CallStart() {}

@@ -126,7 +126,7 @@ std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   const std::string path = AnimCfgPath + std::to_string(entityID);
   // Not every game has all the figures in AnimIDs. A missing file is only an error if the figure has a row.
   const bool isInTable(DataTableMgr::Instance().Find<TCharacter_Char>(entityID));
-  const auto file = isInTable ? ResourceMgr::LoadTextBytes(path) : Assets::Bytes(path);
+  const auto file = isInTable ? ResourceMgr::LoadTextBytes(path) : Assets::ReadBytes(path);
   if (!file) return nullptr;
   try {
     return std::make_shared<AnimatorConfig>(ReadAnimatorCfg(*file));

@@ -98,7 +98,7 @@ void GameMgr::CallUpdate() {
   LTime::DoUpdate();
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
   Publish();
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
 }
 
 void GameMgr::CallDestroy() {
@@ -113,7 +113,7 @@ void GameMgr::CallDestroy() {
   MgrContainer = nullptr;
   InputModule = {};
   BattleRun::End();
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
 }
 
 RandomMgr* GameMgr::GetRandomMgr() const { return GetMgr<RandomMgr>(); }
@@ -153,7 +153,7 @@ bool GameMgr::IsHeard(std::string_view eventKey) {
 
 void GameMgr::SetPauseGame(bool value, const void* window) {
   const std::lock_guard hold(pauses.lock);
-  const int64_t now = Clock::Get().Monotonic();
+  const int64_t now = Clock::Get().MonotonicNs();
   if (value) {
     if (pauses.open.empty()) pauses.start = now;
     pauses.open.push_back(window);

@@ -20,7 +20,7 @@ struct MathUtils {
   }
 
   // --- nothing here calls these
-  static FP GetFloat2(FP value) { return CutToHundredths(value); }
+  static FP GetFloat2(FP value) { return FloorToHundredths(value); }
 };
 
 // How far the point is from the nearest point of the line from end1 to end2.

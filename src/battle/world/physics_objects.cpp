@@ -10,12 +10,12 @@
 
 void CustomTSTransform::SetPosition(TSVector value) {
   _position = value;
-  if (body) body->MoveTo(value + _toBody);
+  if (body) body->SetPosition(value + _toBody);
 }
 
 void CustomTSTransform::SetRotation(Rotation value) {
   _rotation = value;
-  if (body) body->TurnTo(value);
+  if (body) body->SetRotation(value);
 }
 
 FP CustomTSTransform::GetAngle() const { return MathUtils::getAngle(Forward()); }
@@ -64,8 +64,8 @@ void CustomTSCollider::SetCenter(TSVector value) {
   if (gameObject) gameObject->Place();
 }
 
-TSVector CustomTSCollider::Low() const { return GetBody() ? GetBody()->Low() : center; }
-TSVector CustomTSCollider::High() const { return GetBody() ? GetBody()->High() : center; }
+TSVector CustomTSCollider::Low() const { return GetBody() ? GetBody()->BoundsMin() : center; }
+TSVector CustomTSCollider::High() const { return GetBody() ? GetBody()->BoundsMax() : center; }
 
 void CustomTSBoxCollider::SetSize(TSVector value) {
   _size = value;
@@ -127,7 +127,7 @@ void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
   collider->UpdateShape();
   if (transform) {
     transform->body = body.Get();
-    body->TurnTo(transform->GetRotation());
+    body->SetRotation(transform->GetRotation());
   }
   Place();
   manager.physics.Add(*body);

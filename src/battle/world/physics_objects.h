@@ -108,7 +108,7 @@ class CustomTSConeCollider : public CustomTSCapsuleCollider {
 // A body: what other entities touch and hit.
 class LogicGo : public Object, public ContactListener {
  public:
-  explicit LogicGo(int id) : Object(&worldLeftovers), ID(id) {}
+  explicit LogicGo(int id) : Object(&worldDeletionList), ID(id) {}
   ~LogicGo() override;
 
   const int ID;  // the entity's run-time id
@@ -159,8 +159,8 @@ class LogicGo : public Object, public ContactListener {
 struct CustomTSCollision {
   LogicGo* gameObject = nullptr;  // the body that is touched
   Body *own = nullptr, *other = nullptr;
-  TouchPoint Contact() const { return own->TouchWith(*other); }  // on the surface of the own body
-  BaseEntity* Entity() const { return gameObject->Entity(); }    // the entity that is touched
+  ContactPoint Contact() const { return own->GetContactPoint(*other); }  // on the surface of the own body
+  BaseEntity* Entity() const { return gameObject->Entity(); }            // the entity that is touched
   template <class T>
   T* EntityAs() const {
     return gameObject->EntityAs<T>();

@@ -28,7 +28,7 @@ class ShownEntities : public Object {
   // which the entity was found, and there is nearly never a search.
   const ShownEntity* Find(int id, std::size_t& place) const;
 
-  static inline SharedRef<ShownEntities> newest;  // any thread. Views read it through MarlGameViewMgr
+  static inline AtomicRef<ShownEntities> newest;  // any thread. Views read it through MarlGameViewMgr
 };
 
 // The logic core's side: collects entities and events, and publishes them at the end of a pass.

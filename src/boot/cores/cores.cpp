@@ -52,7 +52,7 @@ void ThreadedLogicCore::Guard(Work work) {
 }
 
 void ThreadedLogicCore::MainLoop() {
-  NameThread(name);
+  SetThreadName(name);
   Guard([this] { InitSubNodes(); });
   while (!isEnd) {
     Guard([this] { Pass(); });
@@ -67,7 +67,7 @@ void ThreadedLogicCore::MainLoop() {
 
 // One pass of a core's thread. It advances time by what has passed since the last pass began, but at most by 1 s.
 void ThreadedLogicCore::Pass() {
-  const int64_t start = Clock::Get().Monotonic();
+  const int64_t start = Clock::Get().MonotonicNs();
   const int64_t passed = lastStart == 0 ? 0 : std::clamp<int64_t>(start - lastStart, 0, second);
   lastStart = start;
   UpdateLogicTree();
@@ -120,7 +120,7 @@ void LLogicCore::ShutdownSubNodes() {
   X2LBridge::ShutdownStaticInstance();
   DetachAllSubNodes();
   mInstance.Set(nullptr);
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
 }
 
 // The time until the next logic frame. In a pause, and while nothing is rendered, no logic frame is due. Then the
@@ -142,7 +142,7 @@ void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   } else if (WorldMgr* const world = game ? game->GetWorldMgr() : nullptr) {
     world->Shown.EndPass(world->CurTick);  // in a pause, too, events create entities that the views have to show
   }
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
 }
 
 // --- the network core

@@ -97,7 +97,7 @@ class LLogicCore : public ThreadedLogicCore {
   void ShutdownSubNodes() override;
   std::chrono::milliseconds Rest() const override;
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  static inline SharedRef<LLogicCore> mInstance;
+  static inline AtomicRef<LLogicCore> mInstance;
 };
 
 // Sends and receives the packets of the connection to the battle server.
@@ -114,7 +114,7 @@ class NLogicCore : public ThreadedLogicCore {
   std::chrono::milliseconds Rest() const override { return std::chrono::milliseconds(pumping ? 0 : 1000); }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
   bool pumping = false;  // the connection is running
-  static inline SharedRef<NLogicCore> mInstance;
+  static inline AtomicRef<NLogicCore> mInstance;
 };
 
 // Runs one core on a thread of its own.

@@ -57,7 +57,7 @@ static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
 template <class View>
 static PlayerView* HeroOf(const Ref<View>& view) {
   auto* const hero = dynamic_cast<PlayerView*>(view.Get());
-  return hero && hero->Alive() ? hero : nullptr;
+  return hero && hero->StillExists() ? hero : nullptr;
 }
 template <class View>
 static HeroHpSlider* BarOf(const Ref<View>& view) {
@@ -84,7 +84,7 @@ static void OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
 }
 
 static void OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
-  if (evt.View && evt.View->Alive()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
+  if (evt.View && evt.View->StillExists()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
 }
 
 static void OnHpValueChange(const LMEvent_HpValueChange& evt) {

@@ -132,14 +132,15 @@ static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
 
 static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
-  if (!view || !view->Alive()) return true;
+  if (!view || !view->StillExists()) return true;
   view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;
   Node& node = view->GetNode();
-  Tween::Start(view).To<Vector3>([&node] { return node.World().position; }, ToScene(evt.TargetWorldPos), evt.FlyTime,
+  Tween::Start(view).To<Vector3>([&node] { return node.WorldTransform().position; }, ToScene(evt.TargetWorldPos),
+                                 evt.FlyTime,
                                  [&node](Vector3 now) {
-                                   Placement world = node.World();
+                                   Transform world = node.WorldTransform();
                                    world.position = now;
-                                   node.SetWorld(world);
+                                   node.SetWorldTransform(world);
                                  });
   return true;
 }

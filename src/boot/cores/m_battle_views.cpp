@@ -45,7 +45,7 @@ static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
 // Views are reused: by now this one may show another entity.
 static void OnUnBindView(const LMEvent_UnBindView& evt) {
   BaseEntityView* const view = evt.BaseEntView.Get();
-  if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
+  if (view && view->StillExists() && view->EntID == evt.EntityID) view->UnbindView();
   Views().UnBindViewByID(evt.EntityID);
 }
 
@@ -82,7 +82,7 @@ static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
 // The view; null: it has been destroyed
 template <class View>
 static View* AliveOne(const Ref<View>& view) {
-  return view && view->Alive() ? view.Get() : nullptr;
+  return view && view->StillExists() ? view.Get() : nullptr;
 }
 template <class Kind>
 static Kind* AliveAs(const Ref<BaseEntityView>& view) {
@@ -97,7 +97,7 @@ static void OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransfor
   auto* const view = AliveOne(evt.View);
   if (!view) return;
   Node& node = view->GetNode();
-  node.SetWorld({ToScene(evt.position), ToScene(evt.rotation), node.World().scale});
+  node.SetWorldTransform({ToScene(evt.position), ToScene(evt.rotation), node.WorldTransform().scale});
   node.local.scale = ToScene(evt.localScale);
 }
 
@@ -226,7 +226,7 @@ static bool EarlyWarning(const LMEvent_Warning& evt) {
 
 static bool SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
   const auto* const view = AliveOne(evt.View);
-  const Node* const line = view ? view->GetNode().ChildIf(evt.path) : nullptr;
+  const Node* const line = view ? view->GetNode().FindChild(evt.path) : nullptr;
   if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
     sprite->size = {evt.size.x.ToFloat(), evt.size.y.ToFloat()};
   }

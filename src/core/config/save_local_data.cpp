@@ -25,7 +25,7 @@ static std::string Secret(const std::string& setting, const char* name, std::siz
 }
 
 static std::string Key() {
-  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return Hex(RandomBytes(16)); });
+  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return ToHex(RandomBytes(16)); });
 }
 
 static std::string Iv() {
@@ -34,7 +34,7 @@ static std::string Iv() {
   return FromBase64(text).value_or("").substr(0, 16);
 }
 
-std::string SaveLocalData::GetHash(const std::string& key) { return Hex(Md5(key)); }
+std::string SaveLocalData::GetHash(const std::string& key) { return ToHex(Md5(key)); }
 std::string SaveLocalData::Encrypt(const std::string& rawString) {
   return ToBase64(EncryptAes(rawString, Key(), Iv()));
 }

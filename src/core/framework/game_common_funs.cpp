@@ -10,7 +10,7 @@
 #include "platform/net/http.h"
 
 Node* GameUtility::FindDeepChild(const Node& target, std::string_view childName) {
-  Node* found = target.ChildIf(childName);
+  Node* found = target.FindChild(childName);
   for (std::size_t i = 0; !found && i < target.Children().size(); ++i) {
     found = FindDeepChild(*target.Children()[i], childName);
   }
@@ -48,7 +48,7 @@ static std::string Escaped(std::string_view value) {
   for (const char sign : value) {
     const bool plain =
         std::string_view("-_.~").find(sign) != std::string_view::npos || std::isalnum(static_cast<unsigned char>(sign));
-    text += plain ? std::string(1, sign) : "%" + Hex({&sign, 1}, true);
+    text += plain ? std::string(1, sign) : "%" + ToHex({&sign, 1}, true);
   }
   return text;
 }
@@ -61,7 +61,7 @@ bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id)
       "X-Source: market", "X-Date: " + date,
       "Authorization: hmac id=\"" + secretId +
           "\", algorithm=\"hmac-sha1\", headers=\"x-date x-source\", signature=\"" + signature + "\""};
-  const HttpAnswer answer = HttpGet(
+  const HttpReply answer = HttpGet(
       checkAddress + "/release/VerifyIdcard?cardNo=" + Escaped(id) + "&realName=" + Escaped(sName), headers, seconds);
   try {
     if (answer.status == 0) throw Failure(answer.error);  // no reply. Otherwise only the body counts

@@ -17,8 +17,8 @@ void CGameMgr::Init() {
   ScreenRatio = float(ScreenHeight) / float(ScreenWidth);
   WidthScale = float(ScreenWidth) / DesignWidth;
   HeightScale = float(ScreenHeight) / DesignHeight;
-  Input::unit = std::min(WidthScale, HeightScale);
-  WidthScaleAll = Input::unit / HeightScale;
+  Input::pixelsPerUnit = std::min(WidthScale, HeightScale);
+  WidthScaleAll = Input::pixelsPerUnit / HeightScale;
   bPause = 0;
 }
 

@@ -42,9 +42,9 @@ class CGameUpdater : public Component {
 
   // The updater of a node. It has its own lists of handlers, and ends with the node.
   static CGameUpdater& GetObject(Node& node);
-  SharedHandlers<float> OnUpdateFixedTime, OnUpdateUIFixedTime;  // in real seconds, also during a pause
-  SharedHandlers<float> onUpdate, onUpdateUI;
-  SharedHandlers<> onLateUpdate, onFixedUpdate;  // after the others; 50 times per second of game time
+  ConcurrentHandlers<float> OnUpdateFixedTime, OnUpdateUIFixedTime;  // in real seconds, also during a pause
+  ConcurrentHandlers<float> onUpdate, onUpdateUI;
+  ConcurrentHandlers<> onLateUpdate, onFixedUpdate;  // after the others; 50 times per second of game time
 
   static float DeltaTime();       // s of game time since the last frame
   static float DeltaFixedTime();  // s of real time since the last frame

@@ -43,7 +43,7 @@ class Singleton : public Object {
 
  private:
   static inline std::recursive_mutex creation;
-  static inline SharedRef<T> s_instance;
+  static inline AtomicRef<T> s_instance;
 };
 
 // A pool of reusable objects. Get() returns the one that was released last, or a new one. T is a Ref, or another type

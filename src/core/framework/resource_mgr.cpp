@@ -3,19 +3,19 @@
 #include "core/framework/coroutine.h"
 
 std::string ResourceMgr::LoadText(std::string_view path) {
-  auto text = Assets::Bytes(path);
+  auto text = Assets::ReadBytes(path);
   if (!text) Diagnostic::Error("LoadText error path: {0}", path);
   return text ? *std::move(text) : "";
 }
 
 std::optional<std::string> ResourceMgr::LoadTextBytes(std::string_view path) {
-  auto bytes = Assets::Bytes(path);
+  auto bytes = Assets::ReadBytes(path);
   if (!bytes) Diagnostic::Error("LoadTextBytes error path: {0}", path);
   return bytes;
 }
 
 Node* ResourceMgr::LoadGameObj(const std::string& path) {
-  Node* const found = Assets::Template(path);
+  Node* const found = Assets::FindTemplate(path);
   if (!found) Diagnostic::Error("LoadGameObj error path: {0}", path);
   return found;
 }

@@ -32,7 +32,7 @@ class ResourceMgr {
     Later([path, callback = std::move(callback)] { callback(Assets::Load<T>(path)); });
   }
   static void LoadGameObjAsync(const std::string& path, std::function<void(Node*)> callback) {
-    Later([path, callback = std::move(callback)] { callback(Assets::Template(path)); });
+    Later([path, callback = std::move(callback)] { callback(Assets::FindTemplate(path)); });
   }
 
  private:

@@ -22,7 +22,7 @@ Timer* Timer::StartTimer(Node* target, const EventHandler& handler, double inter
   timer.fTimeInterval = timer.fCountDownTime = interval;
   timer.bRepeat = options.repeat;
   timer.isRealTime = options.realTime;
-  timer.fLastTime = Time::Real();
+  timer.fLastTime = Time::RealNow();
   timer.EventRaise.Add(handler);
   timer.StartTimer();
   return &timer;
@@ -32,14 +32,14 @@ std::string Timer::GetCurrentTimeString() const { return TextArg(fCountDownTime)
 
 bool Timer::IsDue() {
   if (!bTimerIsActive || !bTimerIsRunning) return false;
-  if (isRealTime) return Time::Real() - fLastTime > fCountDownTime;
+  if (isRealTime) return Time::RealNow() - fLastTime > fCountDownTime;
   fDeltaTime += Time::UnscaledDelta();
   return fDeltaTime >= fCountDownTime;
 }
 
 void Timer::Update() {
   if (IsDue()) {
-    fLastTime = Time::Real();
+    fLastTime = Time::RealNow();
     EventRaise(*this, {});
     if (bRepeat)
       ResetTimer();

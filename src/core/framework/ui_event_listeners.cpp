@@ -11,5 +11,5 @@ int UIEventListenerMgr::ScreenHeight() { return Screen::height ? Screen::height 
 
 void UIEventListenerMgr::ClearAllEventListener(Node* node) {
   if (!node) return;
-  for (PointerEventListener* const listener : node->All<PointerEventListener>()) listener->Destroy();
+  for (PointerEventListener* const listener : node->GetAll<PointerEventListener>()) listener->Destroy();
 }

@@ -16,10 +16,10 @@ Vector3 ViewUtils::World2Screen(Vector3 position) {
 Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
   const Camera *const main = Camera::Find("MainCamera"), *const ui = Camera::Find("UICamera");
   if (!main || !ui) return {};
-  const Placement rectangle = parent.World();
+  const Transform rectangle = parent.WorldTransform();
   Vector3 share = main->WorldToViewport(position);
   share.z = ui->WorldToViewport(rectangle.position).z;  // as far from the camera as the rectangle
-  const Vector3 local = Placement{ui->ViewportToWorld(share)}.Inside(rectangle).position;
+  const Vector3 local = Transform{ui->ViewportToWorld(share)}.RelativeTo(rectangle).position;
   return {local.x, local.y, 0};
 }
 
@@ -34,7 +34,7 @@ FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP head
   const TSVector way{Sin(heading), 0, Cos(heading)};
   for (const RayHit& hit : world.CastRay(position + way * offset, way, farthest, 1u << wall.layer)) {
     if (hit.body != &wall) continue;
-    const TSVector place = hit.point - wall.Position(), size = wall.High() - wall.Low();
+    const TSVector place = hit.point - wall.Position(), size = wall.BoundsMax() - wall.BoundsMin();
     if (Abs(place.x) < Abs(place.z) * (size.x / (size.z * slope))) return 180 - heading;  // hits a side that faces z
     break;
   }

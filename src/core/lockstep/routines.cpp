@@ -32,7 +32,7 @@ void CoroutineRunner::StartCoroutine(Routine routine) {
 
 void CoroutineRunner::Update() {
   for (std::size_t i = 0; i < lstRoutine.size(); ++i) Step(*lstRoutine[i]);
-  TakeOut(lstRoutine, [](const auto& routine) { return routine->IsOver(); });
+  ExtractIf(lstRoutine, [](const auto& routine) { return routine->IsOver(); });
 }
 
 static std::recursive_mutex runnerLock;  // a step may start another routine

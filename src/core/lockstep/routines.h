@@ -46,7 +46,7 @@ class LTimer {
   // --- the ticker raises OnTickPerSeconds once a second
   static void DoStart();         // starts it on the shared runner
   static Routine StartTicker();  // for another runner. It never ends
-  static inline SharedHandlers<int64_t> OnTickPerSeconds;
+  static inline ConcurrentHandlers<int64_t> OnTickPerSeconds;
   static inline int64_t CurrentTick = 0;  // s since the ticker has started
 
   // --- callbacks on the shared runner, with times in seconds. inTime is false after a timeout.

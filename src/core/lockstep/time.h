@@ -7,15 +7,15 @@
 
 struct LTime {
   static void DoStart(int64_t fileTime = 0) {  // when it began, in 100 ns since 1601 (UTC); 0: now
-    start = Clock::Get().Monotonic();
+    start = Clock::Get().MonotonicNs();
     if (fileTime != 0) start -= 100 * (DateTime::UtcNow().ticks - DateTime::FromFileTime(fileTime).ticks);
   }
-  static int64_t realtimeSinceStartupMS() { return (Clock::Get().Monotonic() - start) / 1'000'000; }
-  static double realtimeSinceStartup() { return (Clock::Get().Monotonic() - start) / 1e9; }
+  static int64_t realtimeSinceStartupMS() { return (Clock::Get().MonotonicNs() - start) / 1'000'000; }
+  static double realtimeSinceStartup() { return (Clock::Get().MonotonicNs() - start) / 1e9; }
 
   // Called once in each pass of the logic core. The values below only change here.
   static void DoUpdate() {
-    const int64_t now = Clock::Get().Monotonic();
+    const int64_t now = Clock::Get().MonotonicNs();
     const int64_t passed = frameCount++ > 0 ? now - last : 0;
     deltaTime = passed / 1e9;
     deltaTimeMS = passed / 1'000'000;

@@ -66,7 +66,7 @@ class Diagnostic {
   static void Shutdown();      // ends the log of this run
 
   // Errors of downloads. Nothing here listens.
-  static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;
+  static inline ConcurrentHandlers<const std::string&, const std::string&> NotifyErrorReport;
   static void ReportError(const std::string& error, const std::string& msg) { NotifyErrorReport(error, msg); }
 
   // Paths, the newest first.

@@ -82,7 +82,7 @@ static DateTime LastWritten(const fs::path& path) {  // local time, as in the na
   const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(path)).time_since_epoch();
   const int64_t seconds = std::chrono::duration_cast<std::chrono::seconds>(time).count();
   const DateTime utc = DateTime::Of(1970, 1, 1).AddSeconds(double(seconds));
-  return {utc.ticks + Clock::Get().LocalOffset(utc.ticks)};
+  return {utc.ticks + Clock::Get().UtcOffsetTicks(utc.ticks)};
 }
 
 // The name in the archive has the folder of the day: "2026_05_01/09_07_00". The current log file is closed first; the
@@ -113,7 +113,7 @@ Routine LogReportMgr::Pack(std::vector<std::string> paths, Packed then) {
   const auto archive = std::make_shared<std::string>();
   const auto done = std::make_shared<std::atomic<bool>>(false);
   std::thread([=] {
-    NameThread("LogPacker");
+    SetThreadName("LogPacker");
     try {
       *archive = MakeZip(*files);
     } catch (...) { ReportFailure("log archive"); }
@@ -133,8 +133,8 @@ Routine LogReportMgr::Upload(std::string url, std::string archive, std::string n
   const auto post = std::make_shared<HttpPost>(
       url,
       std::vector<FormPart>{{.name = "file", .bytes = std::move(archive), .fileName = file, .type = "text/plain"}});
-  const auto arrived = [post] { return post->IsDone(); };
+  const auto arrived = [post] { return post->Poll(); };
   co_await Until(arrived);
-  const HttpAnswer& answer = post->Answer();
+  const HttpReply& answer = post->Reply();
   then(answer.error.empty(), answer.error.empty() ? answer.body : answer.error);
 }

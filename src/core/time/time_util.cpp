@@ -34,7 +34,7 @@ int64_t TimeUtil::GetLocationTimeStamp() {
 }
 
 std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
-  const DateTime::Parts at = date.Split();
+  const DateTime::Parts at = date.GetParts();
   std::string text = year ? Format("{0}年", at.year) : "";
   text += Format("{0}月{1}日", at.month, at.day);
   return time ? text + Format(" {0:D2}:{1:D2}", at.hour, at.minute) : text;
@@ -59,10 +59,10 @@ std::string TimeUtil::ConvertSecsToTimeStringCN(int seconds) {
 
 std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::string_view today,
                                                    std::string_view yesterday, std::string_view tomorrow, int64_t now) {
-  const DateTime::Parts at = GetDataTimeByTimestamp(timestamp).Split();
+  const DateTime::Parts at = GetDataTimeByTimestamp(timestamp).GetParts();
   const int64_t nowTicks = (now != 0 ? GetDataTimeByTimestamp(now) : DateTime::Now()).ticks;
   const auto isDay = [&](int64_t days) {
-    return DateTime{nowTicks + days * ticksPerDay}.Split().dayOfYear == at.dayOfYear;
+    return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == at.dayOfYear;
   };
   const std::string day = isDay(0)    ? std::string(today)
                           : isDay(-1) ? std::string(yesterday)

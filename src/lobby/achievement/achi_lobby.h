@@ -8,7 +8,7 @@
 class Achi_Lobby_gonggaopai : public Component {  // the board with the three achievements that the player has chosen
   void Awake() override;
   void UpdateAchiShow();
-  Cells<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
+  ChildArray<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
 };
 
 class Achi_Lobby_jiangbei : public Component {  // the stand with the highest trophy and the honour

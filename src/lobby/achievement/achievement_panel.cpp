@@ -65,7 +65,7 @@ struct Achievement_AwardItem : Component {  // an award in the list
   Child<CButtonVok> btnGetAward{this, "btnGetAward"};
   Child<Text> label{this, "btnGetAward/Text"};
   Child<Node> haveGotAward{this, "haveGotAward", "已领取"};
-  Cells<HonorReward> AwardItems{this, "AwardItems/item", 4};
+  ChildArray<HonorReward> AwardItems{this, "AwardItems/item", 4};
 
   void Show(const THonorValue& award) {
     textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);
@@ -89,7 +89,7 @@ struct Achievement_AwardItem : Component {  // an award in the list
 class AwardAchie_Panel : public CPanelBase {
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
-  Rows<Achievement_AwardItem> awards{this, "own:list/own:content/own:award"};
+  ChildList<Achievement_AwardItem> awards{this, "own:list/own:content/own:award"};
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
 
   void OnInitialize() override {
@@ -139,7 +139,7 @@ class Achievement_Panel : public CPanelBase {
   Child<AchievementTabs> BtnObj{this, "BtnObj"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
-  Rows<Achievement_Item> mItems{this, "own:list/own:content/own:achievement"};
+  ChildList<Achievement_Item> mItems{this, "own:list/own:content/own:achievement"};
 
   void OnInitialize() override;
   void OnOpen() override {
@@ -171,7 +171,7 @@ void Achievement_Panel::OnInitialize() {
 }
 
 void Achievement_Panel::OnFill() {
-  PlayerName->text = AsWritten(Login_Module::GetModule().PlayerName());
+  PlayerName->text = EscapeTags(Login_Module::GetModule().PlayerName());
   PlayerID->text = Format("ID:{0}", Login_Module::Uin.load());
   std::vector<AchievementStruct> shown;
   for (const AchievementStruct& one : MuseumData().totalAchiList) {
@@ -182,7 +182,7 @@ void Achievement_Panel::OnFill() {
   HonorValue->text = std::to_string(MuseumData().HonorValue);
   const auto next = MuseumData().NextAward();
   const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
-  Label(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
+  SetLabel(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
   GetAwardBtn->SetEnabledLook(bool(Claimable()));
   GetAwardDoubleBtn->GetNode().SetActive(bool(Claimable()));
   if (all.empty()) return;
@@ -198,7 +198,7 @@ class DesPanelAchie_Panel : public CPanelBase {
   Child<Image> Trophy{this, "Trophy"}, TrophiesSit{this, "TrophiesSit"};
   Child<Node> Acquire{this, "Acquire"}, IsNoAcquire{this, "IsNoAcquire"};
   Child<CButtonVok> Upgrade{this, "Acquire/Upgrade", "激活"}, Confirm{this, "Confirm", "确定"};
-  Cells<Text> AdditionValue{this, "AdditionValue/line", 4};
+  ChildArray<Text> AdditionValue{this, "AdditionValue/line", 4};
   int CurrItemId = 0;
 
   void OnInitialize() override {

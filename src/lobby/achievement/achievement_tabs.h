@@ -20,6 +20,6 @@ class AchievementTabs : public Component {
   };
   void Awake() override;
   Child<LayoutGroup> row{this, ""};
-  Cells<Tab> tabs{this, "tab", 6};
+  ChildArray<Tab> tabs{this, "tab", 6};
   int chosen = 0;
 };

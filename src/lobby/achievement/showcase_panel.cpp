@@ -39,7 +39,7 @@ struct AchievementPanel_Item : Component {  // an achievement in the list
 
 class ShowAchie_Panel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
-  Cells<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showPlaces};
+  ChildArray<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showPlaces};
   Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"},
       Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"},
       Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"},
@@ -47,7 +47,7 @@ class ShowAchie_Panel : public CPanelBase {
   Child<AchievementTabs> BtnTags{this, "ChangePage/BtnTags"};
   Child<ScrollRect> list{this, "ChangePage/own:list"};
   Child<LayoutGroup> ShowGrid{this, "ChangePage/own:list/ShowGrid"};
-  Rows<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
+  ChildList<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
   int CurrPos = 0;          // the place that is being changed, from 1 on; 0: none, the first page is shown
   int CurrChooseAchie = 0;  // the selected achievement; 0: none
 

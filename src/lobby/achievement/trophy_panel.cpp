@@ -66,7 +66,7 @@ std::vector<std::string> AllBonuses() {
   return all.Lines();
 }
 
-using BonusLines = Cells<Text>;
+using BonusLines = ChildArray<Text>;
 void Show(const BonusLines& lines, const std::vector<std::string>& texts, Color color, const char* ending = "") {
   for (std::size_t i = 0; i < lines.size(); ++i) {
     lines[i].text = i < texts.size() ? texts[i] + ending : "";
@@ -103,7 +103,7 @@ class TrophyPanel_Panel : public CPanelBase {
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
-  Rows<TrophyPanel_Item> mItems{this, "own:list/own:content/own:trophy"};
+  ChildList<TrophyPanel_Item> mItems{this, "own:list/own:content/own:trophy"};
 
   Child<RaycastImage> Details{this, "Details"};
   Child<Text> DetailsName{this, "Details/DetailsName"}, DetailsCondition{this, "Details/DetailsCondition"};

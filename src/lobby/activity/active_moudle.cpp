@@ -15,11 +15,11 @@ void Active_Moudle::OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetAc
   if (!answer) return;
   auto& activities = GetModuleData().activityInfos;
   activities.clear();
-  for (const auto& info : answer->stActList) activities.push_back({info->iActID, Time::Real() + info->iResidueTime});
+  for (const auto& info : answer->stActList) activities.push_back({info->iActID, Time::RealNow() + info->iResidueTime});
 }
 
 double Active_Moudle::GetActiveResidueTime(int activeType) {
   const auto& activities = GetModule().GetModuleData().activityInfos;
   const auto found = std::ranges::find(activities, activeType, &Activity::id);
-  return found == activities.end() ? -1 : found->end - Time::Real();
+  return found == activities.end() ? -1 : found->end - Time::RealNow();
 }

@@ -52,11 +52,11 @@ void AdPopPanel::OnFill() {
     if (one.kind == kind) other = &one;
   }
   Btn_Opt1->GetNode().SetActive(other);
-  if (other) Label(Btn_Opt1->GetNode(), other->button);
+  if (other) SetLabel(Btn_Opt1->GetNode(), other->button);
   // The second button has a price, which is paid in place of the ad.
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
-  Label(Btn_Opt2->GetNode(), std::to_string(sale ? sale->iSaleMoney : offer.Count));
+  SetLabel(Btn_Opt2->GetNode(), std::to_string(sale ? sale->iSaleMoney : offer.Count));
   Content->SetActive(kind != DIQIFreeRefresh);
   if (other) Text_Content->text = other->content;
   const bool hasReward = kind == DIQIFreeBuy || kind == Item || kind == SKill;

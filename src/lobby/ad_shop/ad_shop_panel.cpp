@@ -119,7 +119,7 @@ void AdShop_Panel::OnFill() {
   if (Shop().GetModuleData().nextAdDay == 0) return;  // not known yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
-    if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list came just before the end
+    if (Shop().GetModuleData().nextAdDay > Time::RealNow()) return;  // a new list came just before the end
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
   });
 }

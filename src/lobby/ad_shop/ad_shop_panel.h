@@ -61,8 +61,8 @@ class AdShop_Panel : public CPanelBase {
   Child<Image> imgTicket{this, "imgTicket"};
   Child<AdShopTab> tabGift{this, "tabGift", "礼券"}, tabFree{this, "tabFree", "免费"};
   Child<Node> giftList{this, "giftList"}, freeList{this, "freeList"};
-  Rows<AdShopGiftItem> giftItem{this, "giftList/AdShop_Item_gift"};
-  Rows<AdShopFreeItem> freeItem{this, "freeList/AdShop_Item_free"};
+  ChildList<AdShopGiftItem> giftItem{this, "giftList/AdShop_Item_gift"};
+  ChildList<AdShopFreeItem> freeItem{this, "freeList/AdShop_Item_free"};
   Child<BuyConfirm> buyConfirm{this, "buyConfirm"};
   Child<RaycastImage> buyTicketConfirm{this, "buyTicketConfirm"};
   Child<CButtonVok> btnWatch{this, "buyTicketConfirm/Panel/BtnOK", "看广告"},

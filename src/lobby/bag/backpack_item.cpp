@@ -56,7 +56,7 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
   if (!data || !root) return false;
   dragged = data;
-  wasSelected = masking->GetNode().Active();
+  wasSelected = masking->GetNode().IsActive();
   SetSelect(false);
   Title->SetActive(false);
   Node& item = canvasGroup->GetNode();
@@ -76,7 +76,7 @@ void BackPack_Item::OnDrag(const PointerEvent& event) {
 // A drag also ends if the slot is hidden or destroyed. Then nothing is dropped.
 void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   const auto item = std::exchange(dragged, std::nullopt);
-  if (!GetNode().Alive()) return canvasGroup->GetNode().Destroy();
+  if (!GetNode().StillExists()) return canvasGroup->GetNode().Destroy();
   canvasGroup->GetNode().SetParent(&GetNode());
   canvasGroup->GetNode().local = {};
   canvasGroup->blocksRaycasts = true;
@@ -84,7 +84,7 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   SetSelect(wasSelected);
   ShowTitle();
   UseBtn->GetNode().SetActive(false);
-  if (!GetNode().ActiveInScene()) return;
+  if (!GetNode().IsActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // the slot has another item by now
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
     if (const auto* const target = node->Get<BackPack_Item>())

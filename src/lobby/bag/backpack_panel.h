@@ -23,8 +23,8 @@ class BackPack_Panel : public CPanelBase {
   void Ondiscard();
 
   Child<Node> BackPack_Box{this, "BackPack_Box"};
-  Rows<BackPack_Item> BoxItem{this, "BackPack_Box/BoxItem"};
-  Rows<BackPackPage> PaginatItem{this, "PaginatNumber/PaginationItem"};
+  ChildList<BackPack_Item> BoxItem{this, "BackPack_Box/BoxItem"};
+  ChildList<BackPackPage> PaginatItem{this, "PaginatNumber/PaginationItem"};
   Child<Text> NameText{this, "NameText"}, SourceText{this, "SourceText"}, DesText{this, "DesText"};
   Child<Image> Icon{this, "Icon"}, Icon_Quality{this, "Icon_Quality"}, MaskingImage{this, "MaskingImage"};
   Child<CButtonVok> shubtn{this, "shubtn", "关闭"}, discardbutton{this, "discardbutton", "丢弃"},

@@ -38,7 +38,7 @@ void ShortcutBar::OnTap(const BackPack_Item& tapped) {
     const char* const use = &box == &tapped ? ShortcutUse(*box.Item()) : nullptr;
     box.UseBtn->GetNode().SetActive(use && box.isTwoClicks);
     if (!use) continue;
-    Label(box.UseBtn->GetNode(), use);
+    SetLabel(box.UseBtn->GetNode(), use);
     box.isTwoClicks = !box.isTwoClicks;
   }
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateShortcutBar, tapped.backboxId);

@@ -86,13 +86,13 @@ struct TargetItem : Component {  // a goal with an item's icon
 };
 
 class NpcRewardTask_Panel : public CPanelBase {
-  Cells<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
+  ChildArray<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
   // Three places for goals. Each shows a model, an icon or only a text.
-  Cells<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 3};
-  Cells<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
-  Cells<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
+  ChildArray<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 3};
+  ChildArray<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
+  ChildArray<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
   Child<RewardCells> m_rewards{this, "m_rewards"};
   Child<CButtonVok> m_btnGetReward{this, "m_btnGetReward", "领取奖励"},
       BtnGetRewardDouble{this, "BtnGetRewardDouble", "双倍领取"}, m_BtnNoComplete{this, "m_BtnNoComplete", "未完成"},

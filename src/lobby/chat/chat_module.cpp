@@ -29,9 +29,9 @@ bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
   const std::string content = ChatText::ToSend(typed);
   if (content.empty()) return refuse("请输入信息");
   if (ToUtf16(content).size() > longest) return refuse(Format("字数超过限制{0}字", longest));
-  if (Time::Real() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
+  if (Time::RealNow() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
   if (friendID <= 0 || !SendFriendMsgReq(friendID, typed)) return false;
-  last = Time::Real();
+  last = Time::RealNow();
   return true;
 }
 

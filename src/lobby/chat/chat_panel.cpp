@@ -23,8 +23,8 @@ void ChatEmojiBtn::OnBtnClick() { InputComp->Insert(Format("<sprite={0:D2}>", In
 void ChatContentItem::SetPanel(const TMsgCont& message) {
   const bool isOwn = message.uin == Login_Module::Uin;
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
-  TxtName->text = AsWritten(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
-  TxtDialog->text = AsWritten(ChatText::ToRead(message.cont));
+  TxtName->text = EscapeTags(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
+  TxtDialog->text = EscapeTags(ChatText::ToRead(message.cont));
   // The player's own messages are on the right, in a mirrored bubble. Their texts are mirrored a second time, and so
   // can be read.
   for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
@@ -47,7 +47,7 @@ void Chat_Panel::Awake() {
     emojis[i].Index = int(i);
     emojis[i].InputComp = InputCtrl.Get();
   }
-  BtnEmoji->onClick = [this] { EmojiPanel->SetActive(!EmojiPanel->Active()); };
+  BtnEmoji->onClick = [this] { EmojiPanel->SetActive(!EmojiPanel->IsActive()); };
   BtnSendMsg->onClick = [this] { OnBtnSendMsg(); };
   InputCtrl->OnPointerClickCallback = [this] { EmojiPanel->SetActive(false); };
   InputCtrl->onSubmit = [this](const std::string&) { EmojiPanel->SetActive(false); };
@@ -67,7 +67,7 @@ void Chat_Panel::Fill() {
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
   labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
-    line.TxtName->text = AsWritten(one.sNickName);
+    line.TxtName->text = EscapeTags(one.sNickName);
     line.TxtDialog->text = Format("玩家ID:{0}", one.uUin);
     line.Redpoint->SetActive(Chat().IsUnread(one.uUin));
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
@@ -81,7 +81,7 @@ void Chat_Panel::Fill() {
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
   if (std::exchange(newestMessage, newest) == newest) return;
-  ScrollView->GetNode().LayOutLater();  // also the bubbles that Fill() has used again
+  ScrollView->GetNode().RequestLayout();  // also the bubbles that Fill() has used again
   ScrollView->GetNode().LayOut();
   ScrollView->Set({0, 0});  // to the newest message, at the bottom
 }

@@ -55,15 +55,15 @@ class Chat_Panel : public Component {
 
   Child<ScrollRect> ScrollView{this, "ScrollView"};
   Child<LayoutGroup> content{this, "ScrollView/Content"};
-  Rows<ChatContentItem> bubbles{this, "ScrollView/Content/copyContentItem"};
+  ChildList<ChatContentItem> bubbles{this, "ScrollView/Content/copyContentItem"};
   Child<ScrollRect> friendsList{this, "own:labels"};
   Child<LayoutGroup> LabelItemsParent{this, "own:labels/Labels"};
-  Rows<ChatLabelItem> labels{this, "own:labels/Labels/copyLabelItem"};
+  ChildList<ChatLabelItem> labels{this, "own:labels/Labels/copyLabelItem"};
   Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};
   Child<Text> typed{this, "Input/InputCtrl/own:typed"};
   Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};
   Child<Node> EmojiPanel{this, "EmojiPanel"};
-  Cells<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
+  ChildArray<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
 
   int64_t CurSelectFirendID = 0;
   std::string newestMessage;  // of the conversation that is shown; a new one scrolls the list to its end

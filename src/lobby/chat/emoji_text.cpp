@@ -19,7 +19,7 @@ using Table = std::map<std::string, EmojiInfo, std::less<>>;
 // columns.
 Table ReadTable() {
   Table table;
-  const std::string rows = Assets::Bytes("Emoji/emoji").value_or("");
+  const std::string rows = Assets::ReadBytes("Emoji/emoji").value_or("");
   bool isHead = true;
   for (const std::string_view row : Split(rows, '\n')) {
     if (std::exchange(isHead, false) || Trim(row).empty()) continue;
@@ -63,7 +63,7 @@ std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
   // counts as two characters.
   std::map<std::size_t, const EmojiInfo*> pictures;
   std::size_t count = 0;
-  const std::string plain = WithoutTags(source);
+  const std::string plain = StripTags(source);
   for (std::string_view rest = plain; !rest.empty();) {
     const std::string_view token = TokenAt(rest);
     if (!token.empty()) {

@@ -30,7 +30,7 @@ using enum E_MSG_ID;
 
 bool Farm_Module::Plot::IsGrowing() const { return soil->iPlantID != 0 && soil->iPlantStatus != EN_PLANT_STATUS_GROWN; }
 bool Farm_Module::Plot::IsRipe() const { return soil->iPlantID != 0 && soil->iPlantStatus == EN_PLANT_STATUS_GROWN; }
-int Farm_Module::Plot::SecondsLeft() const { return int(std::ceil(std::max(nextStage - Time::Real(), 0.0))); }
+int Farm_Module::Plot::SecondsLeft() const { return int(std::ceil(std::max(nextStage - Time::RealNow(), 0.0))); }
 
 const Farm_Module::Plot* Farm_Module::ModuleData::FindPlot(int soil) const {
   const auto plot = plots.find(soil);
@@ -117,8 +117,8 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
 void Farm_Module::AskWhetherGrown(int soil) {
   constexpr double nextTry = 300;  // s, in case the server refuses
   const auto plot = GetModuleData().plots.find(soil);
-  if (plot == GetModuleData().plots.end() || plot->second.nextQuery > Time::Real() || IsVisit()) return;
-  plot->second.nextQuery = Time::Real() + nextTry;
+  if (plot == GetModuleData().plots.end() || plot->second.nextQuery > Time::RealNow() || IsVisit()) return;
+  plot->second.nextQuery = Time::RealNow() + nextTry;
   SendReqQueryOneFarm(soil);
 }
 
@@ -151,7 +151,7 @@ void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFa
   OnChanged(request, answer);
   if (!answer || IsVisit()) return;
   if (const Node* const land = LandOf(request.iSoilID)) {
-    FlyIntoWarehouse(land->World().position, answer->iFruitID, answer->iGetNum);
+    FlyIntoWarehouse(land->WorldTransform().position, answer->iFruitID, answer->iGetNum);
   }
 }
 
@@ -159,7 +159,7 @@ void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFa
 
 static Farm_Module::Plot PlotFrom(const Ref<TSoilInfo>& soil) {
   constexpr int64_t longest = 1'000'000'000;  // s. Limits odd values from the server
-  const double nextStage = Time::Real() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
+  const double nextStage = Time::RealNow() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
   Farm_Module::Plot plot{soil, nextStage};
   if (plot.IsGrowing()) plot.nextQuery = nextStage + 1;  // a second later, so that the server has changed the stage
   return plot;

@@ -39,9 +39,9 @@ class BattleGuide_Panel : public CPanelBase {
   }
   void ShowEffect(const Node& place) {
     if (!clickEffect) return;
-    Placement world = clickEffect->World();
-    world.position = place.World().position;
-    clickEffect->SetWorld(world);
+    Transform world = clickEffect->WorldTransform();
+    world.position = place.WorldTransform().position;
+    clickEffect->SetWorldTransform(world);
     clickEffect->SetActive(true);
   }
   void HideEffect() {

@@ -65,7 +65,8 @@ class RoleInit_Panel : public CPanelBase {
   }
   static std::string RandomName() {
     const auto& names = BattleGuide_Module::GetModule().GetModuleData().recommandNames;
-    return names.empty() ? RandomNickNameMgr::GetRandomName(8) : names[std::size_t(Chance::Next(0, int(names.size())))];
+    return names.empty() ? RandomNickNameMgr::GetRandomName(8)
+                         : names[std::size_t(LocalRandom::Next(0, int(names.size())))];
   }
   void Enter() {
     if (Trim(inputField->text).empty()) return FloatTipsManager::Show("名字不能为空");

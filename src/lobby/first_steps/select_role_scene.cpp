@@ -23,9 +23,9 @@ void RoleInitMoveCtrl::Init(Node& figure, Vector3 origin, Vector3 middle, bool s
   posInOrigin = !standsInMiddle;
   originEuler = figure.local.rotation;
   aniSrc = &*figure.Require<ModelMask>().AnimatorBodyObj;
-  Placement world = figure.World();
+  Transform world = figure.WorldTransform();
   world.position = posInOrigin ? originPos : shownPos;
-  figure.SetWorld(world);
+  figure.SetWorldTransform(world);
   aniSrc->Play("Idle");
 }
 
@@ -38,7 +38,7 @@ void RoleInitMoveCtrl::MoveBack() {
 
 void RoleInitMoveCtrl::RunTo(Vector3 target) {
   targetPos = target;
-  dir = target - model->World().position;
+  dir = target - model->WorldTransform().position;
   const FP heading = HeadingOf(FP::FromFloat(dir.x), FP::FromFloat(dir.z));
   model->local.rotation = Quaternion::Euler(0, heading.ToFloat(), 0) * originEuler;
   isMoving = true;
@@ -48,12 +48,12 @@ void RoleInitMoveCtrl::RunTo(Vector3 target) {
 void RoleInitMoveCtrl::Update() {
   if (!isMoving || !model) return;
   constexpr float near = 0.1f;
-  Placement world = model->World();
+  Transform world = model->WorldTransform();
   const Vector3 step = dir * float(moveSpeed * Time::Delta());
   const float left = (targetPos - world.position).Length();
   const bool arrives = left < near || left <= step.Length();  // a slow frame may take him past it
   world.position = arrives ? targetPos : world.position + step;
-  model->SetWorld(world);
+  model->SetWorldTransform(world);
   if (!arrives) return;
   isMoving = false;
   model->local.rotation = originEuler;
@@ -116,7 +116,8 @@ void SelectInitRoleMgr::LoadRole(int hero) {
     RoleInitMoveCtrl& control = hero == ID_NINI ? self->Nini() : self->Kaka();
     Node& model = figure->Clone(&control.GetNode());
     model.local = {.rotation = Quaternion::Euler(12, 0, 0)};
-    control.Init(model, model.World().position, self->GetNode().Child("midPos").World().position, hero == ID_KAKA);
+    control.Init(model, model.WorldTransform().position, self->GetNode().Child("midPos").WorldTransform().position,
+                 hero == ID_KAKA);
     if (++self->LoadedCnt == 2) CUIFrame::SendNotification(News::CloseLoading);  // both heroes
   });
 }

@@ -34,7 +34,7 @@ struct Friend_Item : Component {
   Child<Text> Txt_TipsFriend{this, "Obj_AddFriend/Txt_TipsFriend", "已是好友"};
 
   void Show(const TSimpleProfile& player, FriendListType type) {
-    Text_Name->text = AsWritten(player.sNickName);
+    Text_Name->text = EscapeTags(player.sNickName);
     Text_Account->text = Format("账号ID：{0}", player.uUin);
     Obj_NormalFriend->SetActive(type == E_NormalFriend);
     Obj_ApplyFriend->SetActive(type == E_ApplyFriend);
@@ -68,14 +68,14 @@ class Friend_Panel : public CPanelBase {
   Child<Node> FriendPanel{this, "FriendPanel"}, Masking{this, "FriendPanel/Masking"};
   Child<ScrollRect> friendsList{this, "FriendPanel/own:list"};
   Child<LayoutGroup> Grid{this, "FriendPanel/own:list/Grid"};
-  Rows<Friend_Item> friends{this, "FriendPanel/own:list/Grid/Friend_Item"};
+  ChildList<Friend_Item> friends{this, "FriendPanel/own:list/Grid/Friend_Item"};
 
   Child<Node> SearchPanel{this, "SearchPanel"};
   Child<InputField> Search_InputField{this, "SearchPanel/Search_InputField", "请输入账号ID"};
   Child<CButtonVok> SearchBtn{this, "SearchPanel/SearchBtn", "搜索"};
   Child<ScrollRect> strangersList{this, "SearchPanel/own:list"};
   Child<LayoutGroup> AddFriendGrid{this, "SearchPanel/own:list/AddFriendGrid"};
-  Rows<Friend_Item> strangers{this, "SearchPanel/own:list/AddFriendGrid/Friend_Item"};
+  ChildList<Friend_Item> strangers{this, "SearchPanel/own:list/AddFriendGrid/Friend_Item"};
 
   Child<Chat_Panel> ChatPanel{this, "ChatPanel"};
 

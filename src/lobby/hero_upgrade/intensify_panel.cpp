@@ -65,13 +65,13 @@ class IntensifyPower_Panel : public CPanelBase {
       SkillDes{this, "SkillDes"}, NextClass{this, "Upgrade"}, UpGradGold{this, "UpGradGold"},
       AccountGold{this, "AccountGold"}, HintText{this, "HintText"};
   Child<Intensify_Btn> AwakenSkill{this, "AwakenSkill"}, AwakenSkillTwo{this, "AwakenSkillTwo"};
-  Cells<Node> ClassStar{this, "ClassStar/star", RoleEditing_Module::ROLE_MAX_LEVEL};
+  ChildArray<Node> ClassStar{this, "ClassStar/star", RoleEditing_Module::ROLE_MAX_LEVEL};
   Child<Node> MaxStar{this, "MaxStar", "已满级"};
   Child<CButtonVok> UpgradeBtn{this, "UpgradeBtn"}, BackBtn{this, "BackBtn", "返回"};
   Child<Text> UpClass{this, "UpgradeBtn/UpClass"}, UpClassText{this, "UpgradeBtn/UpClass/Text"};
   Child<ScrollRect> IntensifyScrollRect{this, "IntensifyScrollRect"};
   Child<ToggleGroup> group{this, "IntensifyScrollRect/RoleContent"};
-  Rows<RoleSelectData> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
+  ChildList<RoleSelectData> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
   Child<RoleModelCtrl> modelCtrl{this, "RolePos/modelCtrl"};
 };
 

@@ -22,6 +22,6 @@ class UpgradePanel : public CPanelBase {
   Child<CButtonVok> BtnBg{this, "BtnBg", "返回"}, BtnUpgrade{this, "BtnUpgrade", "升星"};
   Child<AttributeBars> SliderItems{this, "SliderItems"};
   Child<Text> TextPreView{this, "TextPreView"};
-  Cells<UpgradeItem> UpgradeItems{this, "UpgradeItems/item", 4};
-  Cells<Node> Stars{this, "Stars/star", 7};
+  ChildArray<UpgradeItem> UpgradeItems{this, "UpgradeItems/item", 4};
+  ChildArray<Node> Stars{this, "Stars/star", 7};
 };

@@ -45,7 +45,7 @@ class HeroStars : public Component {
 
  private:
   Child<Node> transSmallStars{this, "Sstars"}, transBigStars{this, "Lstars"};
-  Cells<Image> small{this, "Sstars/star", smallOnes};
+  ChildArray<Image> small{this, "Sstars/star", smallOnes};
   Child<Image> big{this, "Lstars/star"};
 };
 

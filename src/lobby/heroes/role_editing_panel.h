@@ -46,7 +46,7 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
   Subscription rotation;
   Child<RoleRotation> roleRotation{this, "roleRotation"};
   Child<ToggleGroup> roleSelectionTogGroup{this, "roleSelectionParent"};
-  Rows<RoleSelectData> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};
+  ChildList<RoleSelectData> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};
   Child<CButtonVok> btnClose{this, "btnClose", "返回"};
 };
 
@@ -83,7 +83,7 @@ class RoleEditing_Panel : public HeroPanel {
   Ref<RunningRoutine> starUp;
   Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
       upgradeText{this, "upgradeText"};
-  Rows<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
+  ChildList<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
   Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
       switchBtn_upgrade{this, "btn_switchRole/Upgrade", "升级"}, switchBtn_locked{this, "btn_switchRole/Locked"};
   Child<Text> TxtUnlockCondi{this, "btn_switchRole/Locked/own:TxtUnlockCondi"};

@@ -9,12 +9,12 @@
 
 Subscription RoleSelect_UICtrl::InitRoleModel(RoleModelCtrl& model, RoleRotation* area, float speedRotation) {
   if (!area) return nullptr;
-  return area->DragCallback.Listen([model = Weak(&model), speedRotation](const PointerEvent& event) {
+  return area->DragCallback.Subscribe([model = Weak(&model), speedRotation](const PointerEvent& event) {
     if (model) model->RotateModel(-event.delta.x * speedRotation);
   });
 }
 
-void RoleSelect_UICtrl::InitRoleSelection(Rows<RoleSelectData>& list, ToggleGroup& group,
+void RoleSelect_UICtrl::InitRoleSelection(ChildList<RoleSelectData>& list, ToggleGroup& group,
                                           std::function<void(int hero)> select) {
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
   list.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
@@ -42,8 +42,8 @@ void RoleSelect_UICtrl::UpdateWeapon(int weapon, Text& title, Text& content, Ima
 
 void RoleSelect_UICtrl::UpdateButton(CButtonVok& button, bool available, int roleid) {
   Node& node = button.GetNode();
-  if (Node* const unlocked = node.ChildIf("Unlocked")) unlocked->SetActive(available);
-  if (Node* const locked = node.ChildIf("Locked")) locked->SetActive(!available);
+  if (Node* const unlocked = node.FindChild("Unlocked")) unlocked->SetActive(available);
+  if (Node* const locked = node.FindChild("Locked")) locked->SetActive(!available);
   node.SetActive(!available || !RoleEditing_Module::GetModule().IsSelected(roleid));
   button.onClick = [=] { available ? SwitchRole(roleid) : UnlockRole(roleid); };
 }

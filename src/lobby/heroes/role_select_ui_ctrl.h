@@ -26,7 +26,8 @@ class RoleSelect_UICtrl {
   static void UnlockRole(int hero);
 
   // --- nothing here calls these
-  static void InitRoleSelection(Rows<RoleSelectData>& list, ToggleGroup& group, std::function<void(int hero)> select);
+  static void InitRoleSelection(ChildList<RoleSelectData>& list, ToggleGroup& group,
+                                std::function<void(int hero)> select);
   static void OnOpen() {}
   static void UpdateAttriSlider(SliderItem& bar, int value, int max) { bar.UpdateUI(value, max); }
 };

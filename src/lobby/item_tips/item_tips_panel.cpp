@@ -120,9 +120,9 @@ void ItemTips_Panel::Place() {
   const float mirror = Data().isReverse ? -1 : 1;
   const float width = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth());
   const auto* const place = target->Get<Rectangle>();
-  const Placement parent = box.Parent()->World();  // may be scaled
+  const Transform parent = box.Parent()->WorldTransform();  // may be scaled
   const Vector3 offset{mirror * ((width + 60) / 2 - Data().offsetX), (place ? place->Size().y : 0) + Data().offsetY, 0};
-  box.SetWorld(parent * Placement{.position = target->World().Inside(parent).position + offset});
+  box.SetWorldTransform(parent * Transform{.position = target->WorldTransform().RelativeTo(parent).position + offset});
   box.local.scale = {mirror, 1, 1};  // mirrors the box, and its texts once more, so that they can be read
   for (const auto& child : box.Children()) child->local.scale = {mirror, 1, 1};
   mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;

@@ -11,7 +11,7 @@
 using enum ECommonText;
 
 static Login_Module& Login() { return Login_Module::GetModule(); }
-static void Write(const CButtonVok& button, ECommonText text) { Label(button.GetNode(), CommonText(text)); }
+static void Write(const CButtonVok& button, ECommonText text) { SetLabel(button.GetNode(), CommonText(text)); }
 
 Login_Panel& AccountPart::Window() const {
   for (const Node* node = &GetNode(); node; node = node->Parent()) {
@@ -64,7 +64,7 @@ void VerifyCodePart::VerifyCountDown() {
     Write(*btn_GetVerifyCode, eText_getVerification);
     return VertifySentTip->text.clear();
   }
-  Label(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(eText_Resend), left));
+  SetLabel(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(eText_Resend), left));
   CallLater("VerifyCountDown", 1, [this] { VerifyCountDown(); });
 }
 

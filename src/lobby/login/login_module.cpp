@@ -50,7 +50,7 @@ void Login_Module::Forget() {
 
 int64_t Login_Module::ServerTime() {
   if (svrTime == 0) return TimeUtil::GetTimestampByDataTime(DateTime::Now());
-  return svrTime + (Clock::Get().Monotonic() - svrTimeReceived) / 1'000'000'000;
+  return svrTime + (Clock::Get().MonotonicNs() - svrTimeReceived) / 1'000'000'000;
 }
 
 DateTime Login_Module::GetFixedDateTimeNow() { return TimeUtil::GetDataTimeByTimestamp(ServerTime()); }
@@ -276,7 +276,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   phone->iScreenHight = Screen::height;
   phone->iScreenWidth = Screen::width;
   phone->iScreenDensity = 102;
-  phone->iMemory = device.memory;
+  phone->iMemory = device.memoryMB;
   phone->sMacAddr = "105";
   phone->sIMEI = VUDEVIzorazo::GetAndroiIMEI();
   const auto request = Make<TMsgReqEnterGame>();
@@ -318,7 +318,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);
   svrTime = rsp->lSvrTime;
-  svrTimeReceived = Clock::Get().Monotonic();
+  svrTimeReceived = Clock::Get().MonotonicNs();
   if (rsp->stBasicInfo) {
     auto& balances = Player_Module::GetModule().GetModuleData();
     balances.LumoCoin = uint32_t(rsp->stBasicInfo->uDiamonds);

@@ -183,8 +183,8 @@ void Login_Panel::ChooseAccount(const LoginAccountInfo& account) {
 }
 
 void Login_Panel::OnBtnAccountOption() {
-  _accountOptions->SetActive(!_accountOptions->Active());
-  if (!_accountOptions->Active()) accountOptionParent->local.position.y = 0;  // scrolls back to the top
+  _accountOptions->SetActive(!_accountOptions->IsActive());
+  if (!_accountOptions->IsActive()) accountOptionParent->local.position.y = 0;  // scrolls back to the top
   Vector3& scale = btn_accountOption->GetNode().local.scale;
   scale = {1, -scale.y, 1};  // its arrow points the other way
 }
@@ -197,7 +197,7 @@ void Login_Panel::ShowAnnoucement(bool show) {
 }
 
 void Logging_Panel::Update() {
-  Placement& place = circle->GetNode().local;
+  Transform& place = circle->GetNode().local;
   place.rotation = place.rotation * Quaternion::Euler(0, 0, float(-angular * Time::Delta()));
 }
 

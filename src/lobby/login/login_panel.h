@@ -54,7 +54,7 @@ class Login_Panel : public CPanelBase {
   void OnBtnRegister();
   void OnSocialLogin();  // asks for the terms of use. There is no such login yet
   void ShowAnnoucement(bool show);
-  void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
+  void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->IsActive()); }
 
   // What Typed() was when the player registered. If he types something else meanwhile, the reply doesn't replace it.
   std::pair<std::string, std::string> typedToRegister;
@@ -69,7 +69,7 @@ class Login_Panel : public CPanelBase {
   Child<Node> _accountOptions{this, "login/bg_InputAcc/AccountList"};
   Child<ScrollRect> accountList{this, "login/bg_InputAcc/AccountList"};
   Child<Node> accountOptionParent{this, "login/bg_InputAcc/AccountList/accountOptionParent"};
-  Rows<AccountOption> accountOption{this, "login/bg_InputAcc/AccountList/accountOptionParent/accountOption"};
+  ChildList<AccountOption> accountOption{this, "login/bg_InputAcc/AccountList/accountOptionParent/accountOption"};
   Child<Button> btn_register{this, "login/btn_register", "注册"},
       btn_registerByTourist{this, "login/btn_registerByTourist", "游客注册"},
       btn_login{this, "login/btn_login", "登录"}, btn_annouce{this, "login/btn_annouce", "公告"};

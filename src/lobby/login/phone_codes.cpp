@@ -9,13 +9,13 @@ int Login_Module::SecondsToNextCode() {
   constexpr int64_t betweenCodes = 120, second = 1'000'000'000;  // s; ns
   const auto asked = GetModuleData().codeRequested;
   if (!asked) return 0;
-  const int64_t begun = (Clock::Get().Monotonic() - *asked) / second + 1;  // the current second counts, too
+  const int64_t begun = (Clock::Get().MonotonicNs() - *asked) / second + 1;  // the current second counts, too
   return int(std::max<int64_t>(betweenCodes - begun, 0));
 }
 
 void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bool)> callback) {
   Connect();
-  GetModuleData().codeRequested = Clock::Get().Monotonic();
+  GetModuleData().codeRequested = Clock::Get().MonotonicNs();
   _onIdetifyCodeRsp = std::move(callback);
 }
 

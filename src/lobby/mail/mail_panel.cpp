@@ -34,7 +34,7 @@ struct MailItem : Component {
         status != E_MAIL_STATUS_NORMAL || Mails().GetModuleData().MailReadItemList.contains(mail.iMailId);
     mail_title_text->text = mail.sTitle;
     if (mail.iSendTime > 0) {
-      const DateTime::Parts sent = TimeUtil::GetDataTimeByTimestamp(mail.iSendTime).Split();
+      const DateTime::Parts sent = TimeUtil::GetDataTimeByTimestamp(mail.iSendTime).GetParts();
       mail_time_text->text = Format("{0}-{1}-{2}", sent.year, sent.month, sent.day);
     }
     constexpr int day = 24 * 60 * 60;  // s
@@ -79,7 +79,8 @@ struct MailReadPanel : Component {
   Child<Node> mail_down_bar{this, "mail_down_bar"};
   Child<ScrollRect> main_down_award_bar{this, "mail_down_bar/main_down_award_bar"};
   Child<LayoutGroup> awards{this, "mail_down_bar/main_down_award_bar/own:awards"};
-  Rows<MailAwardItem> main_down_award_item{this, "mail_down_bar/main_down_award_bar/own:awards/main_down_award_item"};
+  ChildList<MailAwardItem> main_down_award_item{this,
+                                                "mail_down_bar/main_down_award_bar/own:awards/main_down_award_item"};
   Child<CButtonVok> mail_reciver_btn{this, "mail_down_bar/mail_reciver_btn", "领取"};
   Child<CButtonVok> btnClose{this, "own:btnClose", "返回"};
 
@@ -103,7 +104,7 @@ class Mail_Panel : public CPanelBase {
   Child<Text> mail_noMail_tip_text{this, "mail_noMail_tip_text", "暂无邮件"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> mail_content{this, "own:list/mail_content"};
-  Rows<MailItem> mail_item{this, "own:list/mail_content/mail_item"};
+  ChildList<MailItem> mail_item{this, "own:list/mail_content/mail_item"};
   Child<Node> browseBar{this, "mail_down_managerbtn_bar"}, deleteBar{this, "mail_down_selectbtn_bar"};
   Child<CButtonVok> mail_manager_btn{this, "mail_down_managerbtn_bar/mail_manager_btn", "管理"},
       mail_reciverAll_btn{this, "mail_down_managerbtn_bar/mail_reciverAll_btn", "一键领取"},

@@ -107,7 +107,7 @@ struct AwardCell : Component {
 
 class NpcAward_Panel : public CPanelBase {
   Child<LayoutGroup> PropTransform{this, "PropTransform"};
-  Rows<AwardCell> cells{this, "PropTransform/own:cell"};
+  ChildList<AwardCell> cells{this, "PropTransform/own:cell"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
   Records<TItemInfo> shown;
 

@@ -18,8 +18,8 @@
 
 static bool IsInView(const NPCView& npc) {
   const Camera* const camera = Camera::Find("MainCamera");
-  if (!camera || !npc.GetNode().Active()) return true;
-  const Vector3 place = camera->WorldToViewport(npc.GetNode().World().position);
+  if (!camera || !npc.GetNode().IsActive()) return true;
+  const Vector3 place = camera->WorldToViewport(npc.GetNode().WorldTransform().position);
   return place.z > 0 && place.x >= 0 && place.x <= 1 && place.y >= 0 && place.y <= 1;
 }
 
@@ -71,7 +71,7 @@ void NPCTips::UpdateState() {
   const auto* const hero = MarlGameViewMgr::Get().HostView();
   NPCView* const npc = m_CurNPCView.Get();
   if (!hero || !waitsOutside(npc)) return Point(None, nullptr);
-  Point(GuideState(hero->GetNode().World().position - npc->GetNode().World().position), npc);
+  Point(GuideState(hero->GetNode().WorldTransform().position - npc->GetNode().WorldTransform().position), npc);
 }
 
 NPCTips::State NPCTips::GuideState(Vector3 way) {

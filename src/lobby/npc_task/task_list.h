@@ -24,7 +24,7 @@ struct NPCTask_SummaryItem : Component {  // a task in the list
   Child<Text> TxtName{this, "TxtName"}, TxtDesc{this, "TxtDesc"};
   Child<Image> ImgTag{this, "ImgTag"};
   Child<Text> TxtTag{this, "ImgTag/TxtTag"};
-  Rows<NPCTask_DescItem> goals{this, "TransItemRoot/goal"};
+  ChildList<NPCTask_DescItem> goals{this, "TransItemRoot/goal"};
 
   void Show(const TUserTaskInfo& task);
 };
@@ -46,7 +46,7 @@ class NPCTask_DetailPanel : public Component {
   Child<Image> ImgState{this, "ImgState"};
   Child<Text> TxtState{this, "ImgState/TxtState"};
   Child<LayoutGroup> TransItemRoot{this, "TransItemRoot"};
-  Rows<NPCTask_AwardItem> awards{this, "TransItemRoot/own:award"};
+  ChildList<NPCTask_AwardItem> awards{this, "TransItemRoot/own:award"};
   Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // BtnOperate does nothing
 };
 
@@ -57,12 +57,12 @@ class NPCTask_SummaryPanel : public Component {
   bool Unfolds(const Notification& news);  // true: the bar has to show the list, for example because of a new task
   bool HasFinished() const;                // a task can be handed in
   void CloseDetail() { detailed = 0; }
-  bool ShowsDetail() const { return DetailPanel->GetNode().Active(); }
+  bool ShowsDetail() const { return DetailPanel->GetNode().IsActive(); }
 
  private:
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> TransItemRoot{this, "own:list/TransItemRoot"};
-  Rows<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
+  ChildList<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
   Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
   int detailed = 0;              // the task with the details; 0: none
   std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count

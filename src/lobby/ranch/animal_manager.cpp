@@ -37,15 +37,15 @@ template <class Things>
 static auto FindNearest(const Things& things, Vector3 hero, float least = std::numeric_limits<float>::max()) {
   auto nearest = things.end();
   for (auto thing = things.begin(); thing != things.end(); ++thing) {
-    if (!*thing || !NodeOf(*thing).Active()) continue;
-    const float distance = (NodeOf(*thing).World().position - hero).Length();
+    if (!*thing || !NodeOf(*thing).IsActive()) continue;
+    const float distance = (NodeOf(*thing).WorldTransform().position - hero).Length();
     if (distance < least) least = distance, nearest = thing;
   }
   return nearest;
 }
 
 void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
-  const Vector3 place = hero.GetNode().World().position;
+  const Vector3 place = hero.GetNode().WorldTransform().position;
   if (Neutral_Module::GetModule().GetModuleData().hasTarget) {
     SetNUll();
   } else {
@@ -57,7 +57,7 @@ void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
 
 // The hero stays at the same animal until he leaves it, even if another one comes closer.
 void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
-  if (nearestAnimal && (nearestAnimal->GetNode().World().position - hero).Length() <= reach) return;
+  if (nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - hero).Length() <= reach) return;
   const auto nearest = FindNearest(animals, hero, reach);
   StandAt(nearest == animals.end() ? nullptr : nearest->Get());
 }
@@ -124,10 +124,10 @@ bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {
 // The reply doesn't say which dropping, so the one nearest to the hero goes.
 void RL_Lobby_AnimalManager::OnPickUpShit() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
-  const auto nearest = hero ? FindNearest(droppings, hero->GetNode().World().position) : droppings.end();
+  const auto nearest = hero ? FindNearest(droppings, hero->GetNode().WorldTransform().position) : droppings.end();
   nearestDropping = {};
   if (nearest == droppings.end()) return;
-  FlyIntoWarehouse((*nearest)->World().position, dung, 1);
+  FlyIntoWarehouse((*nearest)->WorldTransform().position, dung, 1);
   (*nearest)->Destroy();
   droppings.erase(nearest);
 }
@@ -135,7 +135,7 @@ void RL_Lobby_AnimalManager::OnPickUpShit() {
 void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
   if (RL_Lobby_Animal* const animal = Find(reaped.iSlotID)) {
     if (const auto row = animal->GetRow()) CSoundMgr::Instance().MPlaySound(row->iOptSoundId);
-    FlyIntoWarehouse(animal->GetNode().World().position, reaped.iItemID, reaped.iCount);
+    FlyIntoWarehouse(animal->GetNode().WorldTransform().position, reaped.iItemID, reaped.iCount);
     animal->DestroySelf();
     std::erase_if(animals, [](const auto& one) { return !one; });
   }
@@ -170,6 +170,6 @@ void RL_Lobby_AnimalManager::ShowDroppingName(bool show) {
 }
 
 void RL_Lobby_AnimalManager::PlaceDroppingName() const {
-  if (!m_BianBianUI || !m_BianBianUI->Active() || !nearestDropping) return;
-  PlaceOnScreen(*m_BianBianUI, nearestDropping->World().position + Vector3{0, 2.5f, 0});
+  if (!m_BianBianUI || !m_BianBianUI->IsActive() || !nearestDropping) return;
+  PlaceOnScreen(*m_BianBianUI, nearestDropping->WorldTransform().position + Vector3{0, 2.5f, 0});
 }

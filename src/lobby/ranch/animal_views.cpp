@@ -57,7 +57,7 @@ void RL_Lobby_AnimalState::SetIsNearestAnimal(bool nearest) {
 
 void RL_Lobby_AnimalState::ShowNormalState() {
   NormalState->SetActive(IsNearestAnimal);
-  GetNode().SetActive(IsNearestAnimal || FeedState->Active());  // without content, it needs no updates
+  GetNode().SetActive(IsNearestAnimal || FeedState->IsActive());  // without content, it needs no updates
 }
 
 void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
@@ -74,7 +74,7 @@ void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
 }
 
 void RL_Lobby_AnimalState::LateUpdate() {
-  if (Target) PlaceOnScreen(GetNode(), Target->World().position + Vector3{0, 4.5f, 0});
+  if (Target) PlaceOnScreen(GetNode(), Target->WorldTransform().position + Vector3{0, 4.5f, 0});
 }
 
 // --- an animal
@@ -115,17 +115,17 @@ void RL_Lobby_Animal::BindModel() {
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(figure).value_or(0));
   if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", figure);
   const std::string path(character->sModelID);
-  const Node* const original = Assets::Template(path);
+  const Node* const original = Assets::FindTemplate(path);
   if (!original) return Diagnostic::Error("[RL_Lobby_Animal]无法加载到模型资源:{0}", path);
   Node& made = original->Clone(&GetNode());
   const float scale = ParseFloat(character->sBodyScale).value_or(1);
   made.local = {.scale = {scale, scale, scale}};
   model = &made;
   if (!made.Get<ModelMask>()) return Diagnostic::Error("[RL_Lobby_Animal] Mask == null");
-  const auto players = made.Below<ClipPlayer>();
+  const auto players = made.GetAllBelow<ClipPlayer>();
   if (players.empty()) return Diagnostic::Error("[RL_Lobby_Animal] Animation == null");
   animation = players[0];
-  for (const std::string& name : animation->Names()) {
+  for (const std::string& name : animation->ClipNames()) {
     if (IsIdleClip(name)) m_AniNames.push_back(name);
   }
   PlayClip(isNearest ? "Idle" : "Run");
@@ -149,7 +149,7 @@ void RL_Lobby_Animal::NormalRandMove() {
 void RL_Lobby_Animal::NormalRandPlay() {
   HaveMoveTime = NeedMoveTime = 0;
   if (!m_AniNames.empty()) {
-    const std::string& name = m_AniNames[std::size_t(Chance::Next(0, int(m_AniNames.size())))];
+    const std::string& name = m_AniNames[std::size_t(LocalRandom::Next(0, int(m_AniNames.size())))];
     NeedMoveTime = animation->Find(name)->Length();
     PlayClip(name);
   }

@@ -96,7 +96,7 @@ void Rangeland_Module::NoteGrowth(const TAnimalSlot& animal) {
   growths.erase(animal.iSlotID);
   const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
   if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0) return;
-  const double now = Time::Real();
+  const double now = Time::RealNow();
   growths[animal.iSlotID] = {.nextStage = now + stage,
                              .nextQuery = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
 }
@@ -104,12 +104,12 @@ void Rangeland_Module::NoteGrowth(const TAnimalSlot& animal) {
 double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
   const auto& growths = GetModuleData().growths;
   const auto growth = growths.find(animal.iSlotID);
-  return growth == growths.end() ? Time::Real() : growth->second.nextStage;
+  return growth == growths.end() ? Time::RealNow() : growth->second.nextStage;
 }
 
 void Rangeland_Module::QueryGrownAnimals() {
   constexpr double nextTry = 300;  // s, in case the server refuses
-  const double now = Time::Real();
+  const double now = Time::RealNow();
   for (auto& [slot, growth] : GetModuleData().growths) {
     if (growth.nextQuery > now) continue;
     growth.nextQuery = now + nextTry;
@@ -205,7 +205,7 @@ void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPast
 // --- new animals
 
 Vector3 Rangeland_Module::GetRandomPosInRangland() {
-  const float x = Chance::Between(-12, -2), z = Chance::Between(0, 6);
+  const float x = LocalRandom::NextFloat(-12, -2), z = LocalRandom::NextFloat(0, 6);
   return {x, 0, z};
 }
 

@@ -37,8 +37,8 @@ void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
   constexpr int64_t longest = 1'000'000;  // s
   GetModuleData().NotifyMsgAnti = notice;
-  GetModuleData().noticeCame = Time::Real();
-  GetModuleData().noticeEnd = Time::Real() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
+  GetModuleData().noticeCame = Time::RealNow();
+  GetModuleData().noticeEnd = Time::RealNow() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
   CGameBoot::Instance()->Run(After(10, [this, player = players] {
     const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
     if (player == players && GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
@@ -51,7 +51,7 @@ bool RealName_Module::IsLimit(const TMsgNotifyAnti& notice) { return notice.iTip
 
 void RealName_Module::Accept() {
   const Ref<TMsgNotifyAnti> notice = GetModuleData().NotifyMsgAnti;
-  const bool timeLeft = GetModuleData().noticeEnd > Time::Real();
+  const bool timeLeft = GetModuleData().noticeEnd > Time::RealNow();
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   if (!notice) return;
   if (IsLimit(*notice)) {
@@ -66,7 +66,7 @@ void RealName_Module::Accept() {
 // hours tell it from a notice of the same night, which is still valid after midnight.
 void RealName_Module::Refresh() {
   constexpr double longest = 12 * 60 * 60;  // s
-  if (GetModuleData().NotifyMsgAnti && Time::Real() - GetModuleData().noticeCame > longest) {
+  if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeCame > longest) {
     GetModuleData().NotifyMsgAnti = nullptr;
     App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   }
@@ -96,7 +96,7 @@ void RealName_Module::Verify(const std::string& name, const std::string& idNumbe
   if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(false);
   checks = true;
   std::thread([onChecked, name, idNumber] {
-    NameThread("RealName");
+    SetThreadName("RealName");
     const bool valid = GameCommonFuns::SendToWebCheck(name, idNumber);
     CGameBoot::AddTaskInMainThread([=] { onChecked(valid); });
   }).detach();

@@ -30,7 +30,7 @@ void AloneRevive_Moudle::OnClose() {
   ++GetModuleData().offer;
 }
 
-bool AloneRevive_Moudle::IsWaiting() { return Time::Real() < GetModuleData().waitEnd; }
+bool AloneRevive_Moudle::IsWaiting() { return Time::RealNow() < GetModuleData().waitEnd; }
 
 void AloneRevive_Moudle::GiveUp() {
   if (IsWaiting()) return;
@@ -71,7 +71,7 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   ModuleData& data = GetModuleData();
   data.CurReviceType = way;
   if (way == ReviveType::LumoCoin) data.coinsBefore = Coins();
-  data.waitEnd = Time::Real() + maxWait;
+  data.waitEnd = Time::RealNow() + maxWait;
   const auto request = data.pending = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
   ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,

@@ -23,7 +23,7 @@ class CommonRewardItem : public Component {  // one reward
  private:
   Child<Image> frame{this, ""}, Icon{this, "Icon"};
   Child<Text> Number{this, "Number"}, Name{this, "Name"};
-  Cells<Node> effects{this, "effect", 5};  // by quality, from 1
+  ChildArray<Node> effects{this, "effect", 5};  // by quality, from 1
 };
 
 class RewardCells : public Component {
@@ -33,5 +33,5 @@ class RewardCells : public Component {
   void Show(const Rewards& rewards, const char* missing);
 
  private:
-  Cells<CommonRewardItem> cells{this, "item", 10};
+  ChildArray<CommonRewardItem> cells{this, "item", 10};
 };

@@ -50,12 +50,12 @@ static void CallBack(const RIZeRezeded::PlayCallback& callback, AdPlayState end)
 }
 
 static constexpr double timeout = 15;  // s, for a plugin or a server that doesn't react
-// Until these times (Time::Real) ShowAd() refuses another ad: while the last one hasn't ended, and while the server
+// Until these times (Time::RealNow) ShowAd() refuses another ad: while the last one hasn't ended, and while the server
 // hasn't replied to all requests.
 static double showingUntil = 0, claimingUntil = 0;
 
 void RIZeRezeded::Claim(const std::function<void()>& claim) {
-  claimingUntil = Time::Real() + timeout;
+  claimingUntil = Time::RealNow() + timeout;
   claim();
 }
 
@@ -72,15 +72,15 @@ static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback,
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
-  const bool isClaiming = Time::Real() < claimingUntil && ProtoController::HasPendingRequests();
-  const bool isComing = Time::Real() < showingUntil && AdPlayCb;  // its callback would be lost
+  const bool isClaiming = Time::RealNow() < claimingUntil && ProtoController::HasPendingRequests();
+  const bool isComing = Time::RealNow() < showingUntil && AdPlayCb;  // its callback would be lost
   if (NeedResend || isClaiming || isComing) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
     Hold(AdPlayCb, std::move(adPlayCb));
-    showingUntil = Time::Real() + timeout;
+    showingUntil = Time::RealNow() + timeout;
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }

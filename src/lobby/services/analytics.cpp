@@ -16,7 +16,7 @@ using Properties = VUDEVIzorazo::Properties;
 // --- start and end
 
 void VUDEVIzorazo::Awake() {
-  HeadlessServices::note = Requests::Make;
+  HeadlessServices::onCall = Requests::Make;
   instance = this;
   channel = Channel;
   if (channel != QVChannel::eDefault) return;
@@ -30,7 +30,7 @@ void VUDEVIzorazo::Awake() {
 static std::string ChannelName(QVChannel channel) { return channel == QVChannel::eDefault ? "eDefault" : "eFenwold"; }
 
 void VUDEVIzorazo::Start() {
-  GameStartTime = Clock::Get().Monotonic();
+  GameStartTime = Clock::Get().MonotonicNs();
   Track("game_start", {});
   Track("Loading_funnel", {{"sdk", 1}});
   CallAnalytics([](Analytics& analytics) {
@@ -44,7 +44,7 @@ void VUDEVIzorazo::Start() {
 
 void VUDEVIzorazo::OnQuitApp() {
   if (!std::exchange(SDKInited, false)) return;
-  Track("game_end", {{"online_time", (Clock::Get().Monotonic() - GameStartTime) / 1'000'000}});  // ms
+  Track("game_end", {{"online_time", (Clock::Get().MonotonicNs() - GameStartTime) / 1'000'000}});  // ms
   FlushTrack();
 }
 

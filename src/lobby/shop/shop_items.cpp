@@ -68,7 +68,7 @@ void BuyConfirm::Ask(int saleId) {
   BuySaleId = saleId;
   OnFill();
   const auto entry = Shop_Module::GetModule().Find(saleId);
-  if (!entry || !countInName || GetNode().Active()) return;
+  if (!entry || !countInName || GetNode().IsActive()) return;
   // The question stays closed if the tables lack the item. Only the top-up window, which sets countInName, reports it.
   const auto missing = [](bool found) { return found ? "False" : "True"; };
   Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
@@ -97,7 +97,7 @@ void ShopLimitedItemsCtrl::OnInitUI() {
   const auto words = [](int seconds) { return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   Shop_Module& shop = Shop_Module::GetModule();
   TxtCountdown->Until(shop.GetModuleData().nextDay, words, [&shop] {
-    const bool isListNew = shop.GetModuleData().nextDay > Time::Real();  // it came just before the end
+    const bool isListNew = shop.GetModuleData().nextDay > Time::RealNow();  // it came just before the end
     if (!isListNew) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   });
 }

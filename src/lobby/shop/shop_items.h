@@ -84,7 +84,7 @@ class ShopItemsCtrl : public Component {
  private:
   void Awake() override { StandInRows(*list); }
   Child<Node> list{this, "ItemsParent"};
-  Rows<Item> ItemsParent{this, "ItemsParent/item"};
+  ChildList<Item> ItemsParent{this, "ItemsParent/item"};
 };
 
 using ShopTopupItemsCtrl = ShopItemsCtrl<ShopTopupItem, EN_SALE_TYPE_CHARGE>;

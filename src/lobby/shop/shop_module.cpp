@@ -61,9 +61,9 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
   ProtoController::AskOnce(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
 }
 
-// The moment in so many seconds, by Time::Real. At least one second from now, since the open windows request a new list
-// at that moment.
-static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
+// The moment in so many seconds, by Time::RealNow. At least one second from now, since the open windows request a new
+// list at that moment.
+static double In(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
   auto& data = GetModuleData();
@@ -72,7 +72,7 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
     constexpr int pause = 30;  // s
     bool isAwaited = false;
     for (double* const end : {&data.nextDay, &data.nextAdDay}) {
-      if (*end > 0 && *end <= Time::Real()) *end = In(pause), isAwaited = true;
+      if (*end > 0 && *end <= Time::RealNow()) *end = In(pause), isAwaited = true;
     }
     if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
     return;
@@ -277,7 +277,7 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
 void Shop_Module::OnOpenAdShop() {
   ModuleData& data = GetModuleData();
   // The old goods are out of date, and the window has requested new ones. 0 marks those as seen, too.
-  if (data.nextAdDay <= Time::Real()) data.nextAdDay = 0;
+  if (data.nextAdDay <= Time::RealNow()) data.nextAdDay = 0;
   data.isAdShopSeen = true;
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
@@ -293,7 +293,7 @@ void Shop_Module::PlaySdkAd(const AdCalls& calls) {
 // False again as soon as new goods are due, even if their list hasn't come yet.
 bool Shop_Module::IsAdShopSeen() {
   const ModuleData& data = GetModuleData();
-  return data.isAdShopSeen && (data.nextAdDay == 0 || data.nextAdDay > Time::Real());
+  return data.isAdShopSeen && (data.nextAdDay == 0 || data.nextAdDay > Time::RealNow());
 }
 
 bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {

@@ -33,5 +33,5 @@ class ShopSuccess_Panel : public CPanelBase {
   void OnClose() override { Shop_Module::GetModule().GetModuleData().BuySuccessItems.clear(); }
   Child<CButtonVok> btnClose{this, "btnClose", "确定"};
   Child<Node> transContent{this, "transContent"};
-  Rows<BoughtItem> copyItem{this, "transContent/copyItem"};
+  ChildList<BoughtItem> copyItem{this, "transContent/copyItem"};
 };

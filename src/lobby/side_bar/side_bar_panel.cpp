@@ -30,7 +30,7 @@ struct Friend_Invite_Item : Component {
   void Show(const TSimpleProfile& player) {
     const bool isOnline = player.iState != 0;  // 0: offline
     constexpr Color white, grey{0.5f, 0.5f, 0.5f}, green{0.1f, 0.8f, 0.4f};
-    Name->text = AsWritten(player.sNickName);
+    Name->text = EscapeTags(player.sNickName);
     Status->text = isOnline ? "在线" : "离线";
     Status->color = isOnline ? green : grey;
     Icon->color = Mask->color = isOnline ? white : grey;
@@ -48,7 +48,7 @@ class Friend_Invite_Panel : public CPanelBase {
       Btn_closeFrientList{this, "Obj_FriendList/Btn_closeFrientList", "收起"};
   Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
   Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
-  Rows<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
+  ChildList<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
   bool isUnfolded = false;  // the list of friends
   Child<CButtonVok> Btn_openTask{this, "Obj_Evocation/Btn_openTask", "任务"};
   Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // a task is done

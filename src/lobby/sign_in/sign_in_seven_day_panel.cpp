@@ -88,7 +88,7 @@ class SignIn_SevenDayPanel : public CPanelBase {
     for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(int(i) + 1);
   }
 
-  Cells<SignIn_SevenDayItem> m_tasks{this, "m_tasks/day", SignIn_SevenDayModule::SignIn_MaxDayNum};
+  ChildArray<SignIn_SevenDayItem> m_tasks{this, "m_tasks/day", SignIn_SevenDayModule::SignIn_MaxDayNum};
   Child<Image> m_day3Sp{this, "m_day3Sp"}, m_day3RoleName{this, "m_day3RoleName"}, m_day7Sp{this, "m_day7Sp"},
       m_day7RoleName{this, "m_day7RoleName"}, m_day7RoleSp{this, "m_day7RoleSp"};
   Child<CButtonVok> m_bakcBtn{this, "m_bakcBtn", "返回"};

@@ -46,7 +46,7 @@ struct TeamUp_MemCtrl : Component {
     const bool isStranger = member && id != own && !Friend_Module::GetModule().GetFriendDataByUin(id);
     AddBtn->GetNode().SetActive(isStranger);
     if (!member) return;
-    Name->text = AsWritten(std::string(member->sNickName.begin(), member->sNickName.end()));
+    Name->text = EscapeTags(std::string(member->sNickName.begin(), member->sNickName.end()));
     const int hero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
     Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
     Captain->SetActive(room.lRoomOwner == id);
@@ -61,7 +61,7 @@ struct TeamUp_MemCtrl : Component {
 };
 
 // Always shows four places.
-void ShowMembers(Rows<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
+void ShowMembers(ChildList<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
   struct Place {
     const TMatchRoomMemInfo* member = nullptr;
     int64_t Id() const { return member ? member->lMemGid : 0; }  // for Rows::Fill()
@@ -76,7 +76,7 @@ struct TeamUp_SingleRoomCtrl : Component {
   Child<Image> bg{this, ""};
   Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
   Child<CButtonVok> BtnJoin{this, "BtnJoin", "加入"};
-  Rows<TeamUp_MemCtrl> members{this, "Members/Member"};
+  ChildList<TeamUp_MemCtrl> members{this, "Members/Member"};
 
   void Show(const TMatchRoomInfo& room, bool isFound) {
     bg->sprite = isFound ? ResourceMgr::LoadRes<Sprite>("Images/TeamUp/group-db-2")
@@ -99,7 +99,7 @@ class TeamUp_Panel : public CPanelBase {
   Child<TimeLeft> CDing{this, "btnRefresh/CDing"};  // the button's cooldown
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
-  Rows<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
+  ChildList<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
   Child<RaycastImage> queryPanel{this, "queryPanel"};
   Child<InputField> inputQuery{this, "queryPanel/bg/InputField", "请输入队伍ID"};
   Child<CButtonVok> btnSendQuery{this, "queryPanel/bg/BtnQuery", "搜索"},
@@ -144,7 +144,7 @@ class TeamUp_Panel : public CPanelBase {
                [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
                  line.Show(room, &room == data.myQueryRoom.Get());
                });
-    const bool waits = Time::Real() < data.refreshEnd;
+    const bool waits = Time::RealNow() < data.refreshEnd;
     btnRefresh->SetEnabledLook(!waits);
     Refresh->GetNode().SetActive(!waits);
     CDing->GetNode().SetActive(waits);
@@ -162,7 +162,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
   Child<Text> txtMode{this, "mainPanel/txtMode"}, txtTeamID{this, "mainPanel/txtTeamID"};
   Child<TimeLeft> txtRoomTime{this, "mainPanel/txtRoomTime"};
-  Rows<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
+  ChildList<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
   Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
   Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},
       togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};
@@ -235,7 +235,7 @@ class MyRoomTip_Panel : public CPanelBase {
 
   // The player is in a room again within this second.
   void TakeBackGoodbye() {
-    if (!goodbye || !goodbye->Running()) return;
+    if (!goodbye || !goodbye->IsRunning()) return;
     goodbye->Stop();
     OnOpen();
   }
@@ -264,22 +264,22 @@ struct TeamUp_NotifyInvite_Item : Component {
   Child<Text> Txt_Name{this, "Txt_Name"}, Txt_ModeType{this, "Txt_ModeType"};
   Child<Slider> bar{this, "Slider"};
   Child<CButtonVok> Btn_Agree{this, "Btn_Agree", "同意"}, Btn_Refuse{this, "Btn_Refuse", "拒绝"};
-  double end = 0;  // by Time::Real
+  double end = 0;  // by Time::RealNow
 
   void Show(const TeamUp_Module::Invitation& shown) {
     end = shown.end;
-    Txt_Name->text = AsWritten(shown.push->stSimpleProfile->sNickName);
+    Txt_Name->text = EscapeTags(shown.push->stSimpleProfile->sNickName);
     const bool isAdventure = shown.push->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
     Btn_Agree->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(true, from); };
     Btn_Refuse->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(false, from); };
   }
-  void Update() override { bar->Set(float((end - Time::Real()) / TeamUp_Module::invitationLasts)); }
+  void Update() override { bar->Set(float((end - Time::RealNow()) / TeamUp_Module::invitationLasts)); }
 };
 
 class TeamUp_NotifyInvite_Panel : public CPanelBase {
   Child<LayoutGroup> itemParent{this, "itemParent"};
-  Rows<TeamUp_NotifyInvite_Item> items{this, "itemParent/item"};
+  ChildList<TeamUp_NotifyInvite_Item> items{this, "itemParent/item"};
   void OnInitBefore() override { letsPointerThrough = staysInFront = true; }
   void OnFill() override {
     const auto& pending = Rooms().GetModuleData().InviteFriendPVPNotifyList;

@@ -88,7 +88,7 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (dismissal) dismissal->StopTimer();
   const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
   const bool ends = IsInTeam() && left > 0;
-  GetModuleData().dismissEnd = ends ? Time::Real() + left : 0;
+  GetModuleData().dismissEnd = ends ? Time::RealNow() + left : 0;
   dismissal = {};
   if (ends)
     dismissal =
@@ -252,8 +252,8 @@ Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
 void TeamUp_Module::RefreshRooms() {
   constexpr double pause = 4;  // s
   double& end = GetModuleData().refreshEnd;
-  if (Time::Real() < end) return;
-  end = Time::Real() + pause;
+  if (Time::RealNow() < end) return;
+  end = Time::RealNow() + pause;
   SendQueryRoomListReq();
 }
 
@@ -340,8 +340,8 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   if (!IsInTeam()) return;
   auto& invited = GetModuleData().invited;
   const auto last = invited.find(player.uUin);
-  if (last != invited.end() && Time::Real() - last->second <= pause) return FloatTipsManager::Show("邀请太频繁了");
-  invited[player.uUin] = Time::Real();
+  if (last != invited.end() && Time::RealNow() - last->second <= pause) return FloatTipsManager::Show("邀请太频繁了");
+  invited[player.uUin] = Time::RealNow();
   const auto invitation = Make<TMsgReqInviteFriendPVP>();
   invitation->uFriendUin = player.uUin;
   invitation->iFriendZoneID = player.iZoneID;
@@ -353,9 +353,9 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
 }
 
-// Waits by Time::Real, as the invitation's bar does. Other timers slow down with the game's time.
+// Waits by Time::RealNow, as the invitation's bar does. Other timers slow down with the game's time.
 Routine TeamUp_Module::DropInvitationLater(Invitation invitation) {
-  const auto isOver = [end = invitation.end] { return Time::Real() >= end; };
+  const auto isOver = [end = invitation.end] { return Time::RealNow() >= end; };
   co_await Until(isOver);
   GetModule().DropInvitation(invitation.push);
 }
@@ -372,7 +372,7 @@ void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (known != pending.end()) pending.erase(known);
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
-  pending.push_back({push, Time::Real() + invitationLasts});
+  pending.push_back({push, Time::RealNow() + invitationLasts});
   CGameBoot::Instance()->Run(DropInvitationLater(pending.back()));
   if (IsInTown()) ShowInvitations();
 }

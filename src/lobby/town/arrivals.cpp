@@ -27,7 +27,8 @@ void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people) {
 }
 
 void EntityBirthShow(MLEvent_EntityBirth birth) {
-  if (const Node* const gate = Node::Find("LobbyObj/BirthStartPos")) birth.startPos = ToBattle(gate->World().position);
+  if (const Node* const gate = Node::Find("LobbyObj/BirthStartPos"))
+    birth.startPos = ToBattle(gate->WorldTransform().position);
   X2LBridge::Post(std::move(birth));
 }
 

@@ -18,20 +18,20 @@ void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {
   for (std::size_t i = 0; i < Effects.size(); ++i) Effects[i].SetActive(item.iQuality == int(i) + 1);
   sprite->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
   targetPos = to;
-  GetNode().SetWorld({{from.x, 0, from.z}});
-  const float x = Chance::Between(-1.0f, 1.0f);
-  dir = Vector3{x, 0, Chance::Between(-1.0f, 1.0f)}.Normalized();
+  GetNode().SetWorldTransform({{from.x, 0, from.z}});
+  const float x = LocalRandom::NextFloat(-1.0f, 1.0f);
+  dir = Vector3{x, 0, LocalRandom::NextFloat(-1.0f, 1.0f)}.Normalized();
 }
 
 void CGameObjFoodFarmItem::Update() {
-  Placement place = GetNode().World();
+  Transform place = GetNode().WorldTransform();
   delayTime -= Time::Delta();
   if (delayTime >= 0) {
     Bounce(place.position);
   } else {
     Absorbing(place.position);
   }
-  GetNode().SetWorld(place);
+  GetNode().SetWorldTransform(place);
   if (place.position == targetPos) GetNode().Destroy();
 }
 
@@ -61,9 +61,9 @@ void FlyIntoWarehouse(Vector3 from, int item, int pieces) {
   if (!row) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
   const Node* const warehouse = Node::Find("Entrance/" + std::to_string(CangKu));
   Node& root = *MarlGameViewMgr::Get().UIRoot_Common();
-  const int flying = int(root.Below<CGameObjFoodFarmItem>().size());
+  const int flying = int(root.GetAllBelow<CGameObjFoodFarmItem>().size());
   for (int i = 0; warehouse && i < std::min(pieces, most - flying); ++i) {
     Node& piece = ResourceMgr::LoadGameObj("Prefab/Food/farmPlant")->Clone(&root);
-    piece.Require<CGameObjFoodFarmItem>().Init(*row, from, warehouse->World().position);
+    piece.Require<CGameObjFoodFarmItem>().Init(*row, from, warehouse->WorldTransform().position);
   }
 }

@@ -16,7 +16,7 @@ class CGameObjFoodFarmItem : public Component {
   void Bounce(Vector3& position) const;  // while delayTime lasts
   void Absorbing(Vector3& position);     // afterwards: the flight to targetPos
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
-  Cells<Node> Effects{this, "effectparent/quality", 5};
+  ChildArray<Node> Effects{this, "effectparent/quality", 5};
   Vector3 targetPos;       // the warehouse
   Vector3 dir;             // away from the plot, while the piece bounces
   double delayTime = 0.8;  // s until the piece stops bouncing

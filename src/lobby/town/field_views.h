@@ -30,5 +30,5 @@ class CLobbyObjView50150 : public ObjectView {  // the crop on the land
  private:
   void SetState();
   Child<Node> view{this, "child/view"};
-  Cells<SpriteRenderer> icons{this, "child/view/icon", 6};
+  ChildArray<SpriteRenderer> icons{this, "child/view/icon", 6};
 };

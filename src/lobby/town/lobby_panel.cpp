@@ -29,7 +29,7 @@ void Lobby_Panel::OnInitialize() {
   Mail_Btn->onClick = [this, open = opens(PanelType::WindowID_Mail)] {
     constexpr double listArrives = 0.15;  // s: by then, the reply is usually here
     Mail_Module::GetModule().SendGetMailListReq();
-    if (!opensMails || !opensMails->Running()) opensMails = Run(After(listArrives, open));
+    if (!opensMails || !opensMails->IsRunning()) opensMails = Run(After(listArrives, open));
   };
   AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
   SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
@@ -38,7 +38,7 @@ void Lobby_Panel::OnInitialize() {
 }
 
 void Lobby_Panel::OnOpen() {
-  joyStick->SetInitPos(JoyPos->GetNode().World().position);
+  joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
   Run(Mail_Module::GetModule().AskNowAndThen());
   offersSignIn = true;
   SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();

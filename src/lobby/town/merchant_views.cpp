@@ -118,7 +118,7 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
   if (std::exchange(shownItem, item) == item) return;
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
-  X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().World().position));
+  X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().WorldTransform().position));
 }
 
 // --- the merchant

@@ -28,11 +28,11 @@ void NpcHintView::SetHintState(int state) {
 
 void NpcHintView::LateUpdate() {
   if (!Target) return;
-  const Placement body = Target->World();
+  const Transform body = Target->WorldTransform();
   const Vector3 place = body.position + body.rotation * UpOffset;
   const Camera* const camera = Camera::Find("MainCamera");
-  const Vector3 way = camera ? camera->GetNode().World().position - place : Vector3();
-  GetNode().SetWorld({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().World().scale});
+  const Vector3 way = camera ? camera->GetNode().WorldTransform().position - place : Vector3();
+  GetNode().SetWorldTransform({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().WorldTransform().scale});
 }
 
 void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
@@ -44,7 +44,7 @@ void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
 }
 
 Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind the person
-  return HpSlider::GetUpOffset() + Target->World().rotation * Vector3{0, 0, -0.4f};
+  return HpSlider::GetUpOffset() + Target->WorldTransform().rotation * Vector3{0, 0, -0.4f};
 }
 
 // --- name

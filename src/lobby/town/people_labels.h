@@ -13,7 +13,7 @@ class NpcHintView : public Component {  // the mark of a person's task. It faces
 
  private:
   void LateUpdate() override;
-  Cells<Node> ViewArr{this, "state", 3};
+  ChildArray<Node> ViewArr{this, "state", 3};
   Weak<Node> Target;
   Vector3 UpOffset;  // from the person's feet
 };

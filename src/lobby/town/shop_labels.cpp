@@ -63,7 +63,7 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
   Show(true);
-  GetNode().LayOutLater();  // the widths have changed
+  GetNode().RequestLayout();  // the widths have changed
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {

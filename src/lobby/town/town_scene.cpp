@@ -89,7 +89,7 @@ void BuildTownScene() {
 const Node* LandOf(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
 
 void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
-  const Placement world = place.World();
+  const Transform world = place.WorldTransform();
   MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
   made.EntityType = kind;
   made.EntityID = id;
@@ -104,7 +104,7 @@ static Ref<TownPath> PathBelow(const std::string& name) {
   const Node* const places = Node::Find("NPCPos/" + name);
   if (!places) return nullptr;
   const auto path = Make<TownPath>();
-  for (const auto& place : places->Children()) path->points.push_back(ToBattle(place->World().position));
+  for (const auto& place : places->Children()) path->points.push_back(ToBattle(place->WorldTransform().position));
   return path;
 }
 

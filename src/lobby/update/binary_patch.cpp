@@ -275,7 +275,7 @@ uint32_t BsdiffDelegate::delegate_Patch(const Paths& pathList) {
 // Always calls `result`. If the work fails, for example since a file can't be read, the check sum is 0.
 static void WorkInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
   std::thread([work = std::move(work), result = std::move(result)] {
-    NameThread("Patch");
+    SetThreadName("Patch");
     uint32_t crc = 0;
     try {
       crc = work();

@@ -122,7 +122,7 @@ std::string DataTableUpdateManager::Unzip() {
   try {
     const int64_t size = FileUtils::GetExtractedZipSize(ArchivePath());
     if (const DiskSpace space(ArchivePath()); !space.Fits(size)) {
-      why = space.AskFor(size);
+      why = space.MissingSpaceText(size);
       throw Failure("no room for the new data");
     }
     const TemporaryFolder beside(FrameApplication::StoragePath() + "ClientDataTable/new");

@@ -27,9 +27,9 @@ static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgra
 PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Installed onInstall, Failed onFailed)
     : package(package), onInstall(std::move(onInstall)), onFailed(std::move(onFailed)) {
   if (IsPage()) return;
-  _fullPackagePath = Folder() + Digits(ParseCRC(package.sClientPkgCRC)) + ".apk";
+  _fullPackagePath = Folder() + FormatCRC(ParseCRC(package.sClientPkgCRC)) + ".apk";
   _fullPackagePathUncomment = _fullPackagePath + ".uncomment";
-  _incrementPackagePath = Folder() + Digits(ParseCRC(package.sClientPkgCRC)) + ".patchFile";
+  _incrementPackagePath = Folder() + FormatCRC(ParseCRC(package.sClientPkgCRC)) + ".patchFile";
 }
 
 bool PackageDownloader::IsPage() const { return Build::IsIOS() || package.iClientPkgSize < 1; }
@@ -83,7 +83,7 @@ void PackageDownloader::Check(bool isFresh) {
     if (self->CheckCompositePackageCRC(crc)) return self->Setup();
     std::filesystem::remove(self->_fullPackagePath);
     if (!isFresh) return self->DownloadFullPackage();
-    Diagnostic::Error("the new package is damaged: {0}", Digits(crc));
+    Diagnostic::Error("the new package is damaged: {0}", FormatCRC(crc));
     self->onFailed(CommonText(eText_updateFailTips));
   });
 }
@@ -125,7 +125,7 @@ void PackageDownloader::OnPatched(uint32_t crc) {
     std::filesystem::rename(composite, _fullPackagePath);
     return Setup();
   }
-  Diagnostic::Error("the patch does not lead to the new package: {0}", Digits(crc));
+  Diagnostic::Error("the patch does not lead to the new package: {0}", FormatCRC(crc));
   std::filesystem::remove(composite);
   std::filesystem::remove(_incrementPackagePath);
   DownloadFullPackage();

@@ -65,7 +65,7 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   request->eDeviceQuality = high;
   const auto list = Make<TBFileData>();  // the list of packs that this device has
   list->sFileName = "ResUpdate.cfg";
-  list->sCRC = LowerCase(Digits(_config.GetConfigCrc()));
+  list->sCRC = LowerCase(FormatCRC(_config.GetConfigCrc()));
   request->vecFileData = {list};
   ProtoController::Ask(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this, &ResourceUpdateManager::parse_Res_Download_Rsp,
                        OnRefusal::PassReply);
@@ -231,7 +231,7 @@ void ResourceUpdateManager::Reload() {
     bundles->RemoveAll();
     const auto manifest = bundles->LoadManifestExternal(ABManager::PlatformFolder());
     if (!manifest) Diagnostic::Error("the new pack does not describe its bundles");
-    ABManager::TakeManifest(manifest, true);
+    ABManager::SetManifestFrom(manifest, true);
   }
   if (NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler()) handler->RemoveAllListener();
   GameUpdatePanel::SetProgressInfo(STATE::REINIT);

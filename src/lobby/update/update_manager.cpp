@@ -2,7 +2,7 @@
 
 #include "lobby/update/game_update_panel.h"
 
-void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadOrder order, std::function<void(int size)> then,
+void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadRequest order, std::function<void(int size)> then,
                     std::function<void(const std::string& why)> fail) {
   const auto show = [](int downloaded, int total, int speed) {
     GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::DOWNLAOD, downloaded, total, speed);

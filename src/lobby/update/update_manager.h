@@ -23,7 +23,7 @@ void CallOnce(std::function<void(Values...)>& callback, Values... values) {
 
 // Starts a download, and ends the one that `download` held. The update window shows the progress. `fail` gets the
 // error's text for the player.
-void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadOrder order, std::function<void(int size)> then,
+void DownloadUpdate(Ref<HttpDownloadService>& download, DownloadRequest order, std::function<void(int size)> then,
                     std::function<void(const std::string& why)> fail);
 
 template <class T>

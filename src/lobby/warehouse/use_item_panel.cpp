@@ -22,7 +22,7 @@ void UseItem_Panel::OnOpen() {
   const auto* const use = Choice().Current();
   if (!use) return;
   Text_Title->text = use->title;
-  Label(Btn_OK->GetNode(), use->confirm);
+  SetLabel(Btn_OK->GetNode(), use->confirm);
 }
 
 void UseItem_Panel::OnFill() {

@@ -18,7 +18,7 @@ class UseItem_Panel : public CPanelBase {
   Child<Text> Text_Title{this, "Text_Title"};
   Child<ScrollRect> Parent{this, "Parent"};
   Child<LayoutGroup> Content{this, "Parent/Content"};
-  Rows<::UseItem> UseItem{this, "Parent/Content/UseItem"};
+  ChildList<::UseItem> UseItem{this, "Parent/Content/UseItem"};
   Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"}, Btn_Bg{this, "Btn_Bg"}, Btn_OK{this, "Btn_OK", "种植"};
   int CurUseItem = 0;  // the chosen item; 0: none
 };

@@ -65,7 +65,7 @@ void WareHouse_Panel::OnInitialize() {
   Expansion->Btn_Expansion->onClick = [this] {
     auto& warehouse = WareHouse_Module::GetModule();
     const bool isPriceShown = level == warehouse.GetModuleData().StoreLevel;  // false: a new level came in this frame
-    if (isPriceShown && Time::Real() >= nextPurchaseTime) warehouse.SendStoreUpReq();
+    if (isPriceShown && Time::RealNow() >= nextPurchaseTime) warehouse.SendStoreUpReq();
   };
   StandInRows(Grid->GetNode(), int(cellsPerRow));
   list->horizontal = false;
@@ -96,7 +96,7 @@ void WareHouse_Panel::OnFill() {
   ResetCapacity();
   const int now = WareHouse_Module::GetModule().GetModuleData().StoreLevel;
   constexpr double readingTime = 1;  // s
-  if (std::exchange(level, now) != now) nextPurchaseTime = Time::Real() + readingTime;
+  if (std::exchange(level, now) != now) nextPurchaseTime = Time::RealNow() + readingTime;
   Expansion->Reset(now);
 }
 

@@ -29,7 +29,7 @@ class WareHouse_Expansion : public Component {  // the next level, with its pric
  private:
   Child<Text> Text_Capacity{this, "Text_Capacity"};
   Child<Node> CostList{this, "CostList"};
-  Rows<WS_Item> CostItem{this, "CostList/Content/CostItem"};
+  ChildList<WS_Item> CostItem{this, "CostList/Content/CostItem"};
 };
 
 class WareHouse_Panel : public CPanelBase {
@@ -54,7 +54,7 @@ class WareHouse_Panel : public CPanelBase {
   Child<Text> Text_Capacity{this, "Text_Capacity"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> Grid{this, "own:list/Grid"};
-  Rows<WareHouse_Item> BoxItem{this, "own:list/Grid/BoxItem"};
+  ChildList<WareHouse_Item> BoxItem{this, "own:list/Grid/BoxItem"};
   Child<WareHouse_Expansion> Expansion{this, "Expansion"};
   Child<WareHouse_OpateItem> OpateItem{this, "OpateItem"};
 };

@@ -218,7 +218,7 @@ void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActT
   }
   SetAtWork(*shop, 1);
   constexpr int smoke = 6000001;
-  const Placement world = place->World();
+  const Transform world = place->WorldTransform();
   MarlGameViewMgr::Get().EffPlay(smoke, world.position, world.rotation, 1);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   DoOnLogicCore([type, delayActTime, act = std::move(act)] {

@@ -26,7 +26,7 @@ Formulas FormulasOf(E_WORKSHOP_TYPE type, int level) {
 }
 
 // Shows a price such as "1;2;50|2;30202;5". Returns true if the player can pay all that is shown.
-bool ShowCost(Cells<WS_Item>& cells, std::string_view cost, bool isTopLevel) {
+bool ShowCost(ChildArray<WS_Item>& cells, std::string_view cost, bool isTopLevel) {
   const auto costs = CellItems(cost);
   bool canPay = true;
   for (std::size_t i = 0; i < cells.size(); ++i) {
@@ -76,7 +76,7 @@ struct WS_LevelSection : WS_Section {
   }
   Child<LayoutGroup> Items{this, "Items"};
   Child<ContentSizeFitter> itemsSize{this, "Items"};
-  Rows<WS_FormulaItem_Small> FormulaItemPrefab{this, "Items/FormulaItemPrefab"};
+  ChildList<WS_FormulaItem_Small> FormulaItemPrefab{this, "Items/FormulaItemPrefab"};
 };
 
 struct WS_LevelPage : Component {
@@ -99,8 +99,8 @@ struct WS_LevelPage : Component {
 
  private:
   Child<Text> Txt_Title{this, "Txt_Title"};
-  Cells<Image> Obj_Bg{this, "Obj_Bg/Bg", E_WORKSHOP_TYPE_MAX};
-  Cells<WS_Item> UpgradeCostItems{this, "Obj_UpgradeCostItems/WS_Item", 4};
+  ChildArray<Image> Obj_Bg{this, "Obj_Bg/Bg", E_WORKSHOP_TYPE_MAX};
+  ChildArray<WS_Item> UpgradeCostItems{this, "Obj_UpgradeCostItems/WS_Item", 4};
   Child<LayoutGroup> Obj_FormulaContent{this, "Scroll/Obj_FormulaContent"};
   Child<WS_LevelSection> Obj_CurrentFormula{this, "Scroll/Obj_FormulaContent/Obj_CurrentFormula"},
       Obj_NextFormula{this, "Scroll/Obj_FormulaContent/Obj_NextFormula"};
@@ -135,7 +135,7 @@ struct WS_FormulaListItem : WS_Section {
   Child<Text> Txt_Title{this, "Txt_Title"};
   Child<LayoutGroup> Obj_Items{this, "Obj_Items"};
   Child<ContentSizeFitter> itemsSize{this, "Obj_Items"};
-  Rows<WS_FormulaItem_Big> Prefab_FormulaItem{this, "Obj_Items/Prefab_FormulaItem"};
+  ChildList<WS_FormulaItem_Big> Prefab_FormulaItem{this, "Obj_Items/Prefab_FormulaItem"};
 };
 
 struct WS_MakePage : Component {
@@ -154,7 +154,7 @@ struct WS_MakePage : Component {
 
  private:
   Child<LayoutGroup> Obj_FormulaParent{this, "Scroll/Obj_FormulaParent"};
-  Rows<WS_FormulaListItem> Prefab_FormulaListItem{this, "Scroll/Obj_FormulaParent/Prefab_FormulaListItem"};
+  ChildList<WS_FormulaListItem> Prefab_FormulaListItem{this, "Scroll/Obj_FormulaParent/Prefab_FormulaListItem"};
 };
 
 class WS_FormulaDetailsPage : public Component {
@@ -164,9 +164,9 @@ class WS_FormulaDetailsPage : public Component {
  private:
   void ShowConditions(const TFormula& formula);
   Child<Text> Txt_Title{this, "Txt_Title"}, Txt_ItemDesc{this, "Txt_ItemDesc"};
-  Cells<WS_Item> MakeCostItems{this, "Obj_MakeCostItems/WS_Item", 4};
+  ChildArray<WS_Item> MakeCostItems{this, "Obj_MakeCostItems/WS_Item", 4};
   Child<Node> Obj_UnlockCondition{this, "Obj_UnlockCondition"};
-  Cells<Text> Text_conditions{this, "Obj_UnlockCondition/Text_conditions", 4},
+  ChildArray<Text> Text_conditions{this, "Obj_UnlockCondition/Text_conditions", 4},
       Text_conditions_progress{this, "Obj_UnlockCondition/Text_conditions_progress", 4};
   Child<CButtonVok> Btn_Make{this, "Btn_Make"};
   Child<Text> Txt_Make{this, "Btn_Make/Text"};

@@ -4,4 +4,4 @@
 
 // Adds the nodes of a scene to the current one, at once. The next Scenes::Load() destroys both. Scenes::Current()
 // doesn't change. Main thread.
-void AddScene(const std::string& name);
+void LoadSceneAdditively(const std::string& name);

@@ -23,7 +23,7 @@ static void SendEvents(Node& node, Ref<AnimationClip> clip, double from, double 
 
 // --- states
 
-Ref<AnimationController> AnimationController::Override() const {
+Ref<AnimationController> AnimationController::CreateCopy() const {
   const auto copy = Make<AnimationController>();
   static_cast<AnimationStates&>(*copy) = *this;
   return copy;
@@ -38,7 +38,7 @@ void Animator::SetController(Ref<AnimationController> newController) {
 
 void Animator::CopyFrom(const Component& original) {
   const auto& animator = dynamic_cast<const Animator&>(original);
-  static_cast<AnimatorState&>(*this) = animator;
+  static_cast<AnimatorSettings&>(*this) = animator;
   SetController(animator.controller);
 }
 
@@ -100,20 +100,20 @@ void Animator::Enter(AnimationController::State entered) {
 
 // --- clips
 
-std::vector<std::string> ClipPlayer::Names() const {
+std::vector<std::string> ClipPlayer::ClipNames() const {
   std::vector<std::string> names;
   for (const auto& [name, clip] : clips) names.push_back(name);
   return names;
 }
 
-ClipPlayer::Playing* ClipPlayer::Find(const std::string& name) {
+ClipPlayer::ClipState* ClipPlayer::Find(const std::string& name) {
   const auto found = clips.find(name);
   return found == clips.end() ? nullptr : &found->second;
 }
 
 bool ClipPlayer::Play(const std::string& name) {
   const std::string& wanted = name.empty() ? defaultClip : name;
-  Playing* const clip = Find(wanted);
+  ClipState* const clip = Find(wanted);
   if (!clip) return false;
   clip->time = 0;
   current = wanted;
@@ -123,7 +123,7 @@ bool ClipPlayer::Play(const std::string& name) {
 void ClipPlayer::Stop() { current.clear(); }
 
 void ClipPlayer::Update() {
-  Playing* const clip = Find(current);
+  ClipState* const clip = Find(current);
   if (!clip) return;
   const double before = clip->time, length = clip->Length();
   clip->time += clip->speed * Time::Delta();

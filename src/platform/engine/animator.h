@@ -56,14 +56,14 @@ struct AnimationStates {
 // A controller without states stands for one that this version doesn't have, since there is no art. An animator can
 // then play any state.
 struct AnimationController : Asset, AnimationStates {
-  Ref<AnimationController> Override() const;  // a copy, whose clips can be changed
+  Ref<AnimationController> CreateCopy() const;  // a copy, whose clips can be changed
 };
 
-struct AnimatorState {
+struct AnimatorSettings {
   double speed = 1;
   bool unscaledTime = false;  // true: ignores Time::scale, and never stands still
 };
-class Animator : public Component, public AnimatorState {
+class Animator : public Component, public AnimatorSettings {
  public:
   void SetController(Ref<AnimationController> controller);
   const Ref<AnimationController>& Controller() const { return controller; }
@@ -112,7 +112,7 @@ enum class WrapMode { Default, Once, Loop, ClampForever };
 
 class ClipPlayer : public Component {
  public:
-  struct Playing {
+  struct ClipState {
     Ref<AnimationClip> clip;
     double time = 0;  // s
     double speed = 1;
@@ -120,8 +120,8 @@ class ClipPlayer : public Component {
     double Length() const { return clip->length; }
   };
   void Add(std::string name, Ref<AnimationClip> clip) { clips[std::move(name)] = {std::move(clip)}; }
-  std::vector<std::string> Names() const;
-  Playing* Find(const std::string& name);  // null: there is no such clip
+  std::vector<std::string> ClipNames() const;
+  ClipState* Find(const std::string& name);  // null: there is no such clip
 
   // Plays a clip from its beginning; without a name, defaultClip. False: there is no such clip.
   bool Play(const std::string& name = "");
@@ -137,6 +137,6 @@ class ClipPlayer : public Component {
   void OnEnable() override { Play(); }
   void Update() override;
   void CopyFrom(const Component& original) override;
-  std::map<std::string, Playing> clips;
+  std::map<std::string, ClipState> clips;
   std::string current;  // empty: none
 };

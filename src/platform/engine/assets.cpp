@@ -14,7 +14,7 @@ namespace {
 struct Store {
   std::mutex mutex;
   std::string root = ".";
-  std::map<std::string, std::string, std::less<>> provided;
+  std::map<std::string, std::string, std::less<>> addedFiles;
 };
 Store& store = *new Store;  // never deleted: threads may read files while the process ends
 
@@ -53,22 +53,22 @@ void Assets::SetRoot(std::string folder) {
   store.root = std::move(folder);
 }
 
-void Assets::Provide(std::string path, std::string bytes) {
+void Assets::AddFile(std::string path, std::string bytes) {
   const std::lock_guard lock(store.mutex);
-  store.provided[std::move(path)] = std::move(bytes);
+  store.addedFiles[std::move(path)] = std::move(bytes);
 }
 
-void Assets::Clear() {
+void Assets::ClearAddedFiles() {
   const std::lock_guard lock(store.mutex);
-  store.provided.clear();
+  store.addedFiles.clear();
 }
 
-std::optional<std::string> Assets::Bytes(std::string_view path) {
+std::optional<std::string> Assets::ReadBytes(std::string_view path) {
   std::string file = "/" + std::string(path);
   if (file.find("/../") != file.npos) return {};  // paths may come from outside, and stay below the root
   {
     const std::lock_guard lock(store.mutex);
-    if (const auto found = store.provided.find(path); found != store.provided.end()) return found->second;
+    if (const auto found = store.addedFiles.find(path); found != store.addedFiles.end()) return found->second;
     file.insert(0, store.root);
   }
   for (const char* ending : {".bytes", ".txt", ".tmx", ".json"}) {
@@ -80,11 +80,11 @@ std::optional<std::string> Assets::Bytes(std::string_view path) {
 Ref<Asset> Assets::Find(std::type_index type, const std::string& path, Ref<Asset> (*make)()) {
   if (const auto known = assets.find({type, path}); known != assets.end()) return known->second;
   if (std::ranges::none_of(artFolders, [&](auto folder) { return StartsWith(path, folder); })) return nullptr;
-  Provide(type, path, make());
+  AddAsset(type, path, make());
   return assets[{type, path}];
 }
 
-void Assets::Provide(std::type_index type, std::string path, Ref<Asset> asset) {
+void Assets::AddAsset(std::type_index type, std::string path, Ref<Asset> asset) {
   asset->path = path;
   assets[{type, std::move(path)}] = std::move(asset);
 }
@@ -92,7 +92,7 @@ void Assets::Provide(std::type_index type, std::string path, Ref<Asset> asset) {
 void Assets::AddTemplate(std::string path, void (*build)(Node& root)) { templateBuilders[std::move(path)] = build; }
 
 // The function for this path, or for the family with the longest matching path. Null: there is none.
-static void (*BuilderOf(std::string path))(Node&) {
+static void (*FindBuilder(std::string path))(Node&) {
   for (;;) {
     if (const auto found = templateBuilders.find(path); found != templateBuilders.end()) return found->second;
     if (path.ends_with('/') || path.ends_with('_')) path.pop_back();
@@ -102,9 +102,9 @@ static void (*BuilderOf(std::string path))(Node&) {
   }
 }
 
-Node* Assets::Template(const std::string& path) {
+Node* Assets::FindTemplate(const std::string& path) {
   if (Node* const known = templates[path].Get()) return known;
-  const auto build = BuilderOf(path);
+  const auto build = FindBuilder(path);
   if (!build) return nullptr;
   if (!templateRoot) {
     Node& root = Node::Create("Templates");

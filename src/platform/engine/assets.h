@@ -52,10 +52,10 @@ class Assets {
   // --- files; any thread
 
   static std::string Root();
-  static void SetRoot(std::string folder);                         // the folder with the files
-  static void Provide(std::string path, std::string bytes);        // replaces the file of that path, if there is one
-  static void Clear();                                             // forgets what was provided
-  static std::optional<std::string> Bytes(std::string_view path);  // empty: there is no such file
+  static void SetRoot(std::string folder);                   // the folder with the files
+  static void AddFile(std::string path, std::string bytes);  // replaces the file of that path, if there is one
+  static void ClearAddedFiles();                             // forgets what was provided
+  static std::optional<std::string> ReadBytes(std::string_view path);  // empty: there is no such file
 
   // --- objects; main thread
 
@@ -65,8 +65,8 @@ class Assets {
     return Ref<T>(static_cast<T*>(asset.Get()));
   }
   template <class T>
-  static void Provide(std::string path, Ref<T> asset) {
-    Provide(typeid(T), std::move(path), asset);
+  static void AddAsset(std::string path, Ref<T> asset) {
+    AddAsset(typeid(T), std::move(path), asset);
   }
 
   // --- templates; main thread
@@ -83,9 +83,9 @@ class Assets {
   static void AddTemplate(std::string path) {
     AddTemplate(std::move(path), [](auto& root) { root.template Add<C>(); });
   }
-  static Node* Template(const std::string& path);  // clone it, but don't change it. Null: there is none
+  static Node* FindTemplate(const std::string& path);  // clone it, but don't change it. Null: there is none
 
  private:
   static Ref<Asset> Find(std::type_index type, const std::string& path, Ref<Asset> (*make)());
-  static void Provide(std::type_index type, std::string path, Ref<Asset> asset);
+  static void AddAsset(std::type_index type, std::string path, Ref<Asset> asset);
 };

@@ -40,18 +40,18 @@ std::map<std::string, Bundle*>& OpenBundles() {
   return open;
 }
 
-using Needs = decltype(BundleManifest::needs);
+using Dependencies = decltype(BundleManifest::dependencies);
 
 // Adds all bundles that this one needs to the list, each behind those that it needs itself. `direct` is what the
 // manifest says of each bundle.
-void Collect(const Needs& direct, const std::string& name, std::vector<std::string>& all) {
+void CollectDependencies(const Dependencies& direct, const std::string& name, std::vector<std::string>& all) {
   const auto found = direct.find(name);
   if (found == direct.end()) return;
   for (const std::string& needed : found->second) {
     if (std::ranges::find(all, needed) != all.end()) continue;
     const std::size_t place = all.size();
     all.push_back(needed);  // first, or bundles that need each other would never end
-    Collect(direct, needed, all);
+    CollectDependencies(direct, needed, all);
     std::rotate(all.begin() + std::ptrdiff_t(place), all.begin() + std::ptrdiff_t(place) + 1, all.end());
   }
 }
@@ -82,7 +82,7 @@ Ref<Bundle> Bundle::Open(const std::string& file, int64_t offset) {
 bool Bundle::Read() {
   std::ifstream text(file, std::ios::binary);
   if (!std::filesystem::is_regular_file(file) || !text.seekg(offset)) return false;
-  Needs direct;
+  Dependencies direct;
   for (std::string line; std::getline(text, line);) {
     const auto words = Split(Trim(line), ' ');
     if (words.size() < 2) return false;
@@ -98,9 +98,9 @@ bool Bundle::Read() {
   if (direct.empty()) return true;
   const auto made = Make<BundleManifest>();
   for (const auto& [name, needed] : direct) {
-    std::vector<std::string>& all = made->needs[name];
+    std::vector<std::string>& all = made->dependencies[name];
     all = {name};  // so that Collect doesn't add it
-    Collect(direct, name, all);
+    CollectDependencies(direct, name, all);
     all.erase(all.begin());
   }
   manifest = made;
@@ -154,7 +154,7 @@ void Bundle::UnloadAll(bool withAssets) {
 
 Ref<BundleRequest> BundleRequest::Start(const std::string& file, int64_t offset) {
   const auto request = Make<BundleRequest>(file, offset);
-  Engine::NextFrame([known = Weak<BundleRequest>(request)] {
+  Engine::CallInNextFrame([known = Weak<BundleRequest>(request)] {
     if (known) known->Get();
   });
   return request;

@@ -14,7 +14,7 @@
 struct BundleManifest : Asset {
   static constexpr const char* name = "assetbundlemanifest";
   // A bundle, and all bundles that it needs, directly or not. A bundle comes behind those that it needs itself.
-  std::map<std::string, std::vector<std::string>, std::less<>> needs;
+  std::map<std::string, std::vector<std::string>, std::less<>> dependencies;
 };
 
 class Bundle : public Object {

@@ -13,7 +13,7 @@ struct Engine::DelayedCall : Object {
   const double every;  // s; 0: only once
   const std::function<void()> action;
 
-  void Enlist() {  // behind calls that are due at the same time
+  void Schedule() {  // behind calls that are due at the same time
     const auto byDue = [](const auto& call) { return call->due; };
     calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
   }
@@ -21,20 +21,20 @@ struct Engine::DelayedCall : Object {
 
 void Component::CallLater(std::string name, double seconds, std::function<void()> action, double every) {
   hasCalls = true;
-  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Enlist();
+  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Schedule();
 }
 
 void Component::CancelCalls(std::string_view name) {
-  TakeOut(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+  ExtractIf(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
 }
 
 void Component::CancelAllCalls() {
   if (!std::exchange(hasCalls, false)) return;
-  TakeOut(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
+  ExtractIf(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
 }
 
 // One call may cancel another that is due in the same frame. A call that is added meanwhile waits for a later frame.
-void Engine::MakeCalls() {
+void Engine::RunDelayedCalls() {
   std::vector<Ref<DelayedCall>> due;
   for (const auto& call : calls) {
     if (call->due > Time::Now()) break;
@@ -45,10 +45,10 @@ void Engine::MakeCalls() {
     if (call->every > 0) {
       call->due += call->every;
       if (call->due <= Time::Now()) call->due = Time::Now() + call->every;  // a pause: missed calls aren't made up for
-      call->Enlist();
+      call->Schedule();
     }
     try {
       call->action();
-    } catch (...) { Report(("call " + call->name).c_str()); }
+    } catch (...) { ReportUncaught(("call " + call->name).c_str()); }
   }
 }

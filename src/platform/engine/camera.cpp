@@ -19,8 +19,9 @@ Vector2 Camera::HalfView(float distance) const {
 }
 
 Vector3 Camera::WorldToViewport(Vector3 position) const {
-  const Placement camera{GetNode().World().position, GetNode().World().rotation};  // without the scale of its node
-  const Vector3 seen = Placement{position}.Inside(camera).position;
+  const Transform camera{GetNode().WorldTransform().position,
+                         GetNode().WorldTransform().rotation};  // without the scale of its node
+  const Vector3 seen = Transform{position}.RelativeTo(camera).position;
   const Vector2 half = HalfView(seen.z);
   if (half.y == 0) return {0.5f, 0.5f, seen.z};  // right at the camera
   return {0.5f + seen.x / half.x / 2, 0.5f + seen.y / half.y / 2, seen.z};
@@ -28,7 +29,7 @@ Vector3 Camera::WorldToViewport(Vector3 position) const {
 
 Vector3 Camera::ViewportToWorld(Vector3 place) const {
   const Vector2 half = HalfView(place.z);
-  const Placement camera = GetNode().World();
+  const Transform camera = GetNode().WorldTransform();
   return camera.position + camera.rotation * Vector3{(place.x * 2 - 1) * half.x, (place.y * 2 - 1) * half.y, place.z};
 }
 

@@ -6,7 +6,7 @@
 #include "platform/failure.h"
 
 ChildMember::ChildMember(Component* owner, const char* path, const char* label) : path(path), label(label) {
-  owner->children.push_back(this);
+  owner->childMembers.push_back(this);
 }
 
 static Node& CreateChild(Node& parent, std::string_view name) {
@@ -31,7 +31,7 @@ Node& ChildMember::FindOrCreate(Node& owner, std::string_view rest, int index) {
 
 // --- lines
 
-void Lines::Bind(Node& owner) {
+void ChildListBase::Bind(Node& owner) {
   const std::string_view whole(path);
   // Where the line's own name begins in the path. 0: the lines are in the owner itself.
   const std::size_t name = whole.rfind('/') + 1;
@@ -42,22 +42,22 @@ void Lines::Bind(Node& owner) {
   Node& hidden = found == owner.Children().end() ? CreateChild(*list, whole) : **found;
   hidden.SetActive(false);
   hidden.SetParent(&owner);
-  model = &FindOrCreate(hidden, whole.substr(name));
-  AddComponent(*model);
+  prototype = &FindOrCreate(hidden, whole.substr(name));
+  AddComponent(*prototype);
 }
 
-Node& Lines::Add(Node& parent) {
-  Node& line = model->Clone(&parent);
+Node& ChildListBase::Add(Node& parent) {
+  Node& line = prototype->Clone(&parent);
   lines.push_back({&line});
   return line;
 }
 
-void Lines::Arrange(const std::vector<int64_t>& ids) {
+void ChildListBase::SetLines(const std::vector<int64_t>& ids) {
   std::vector<Line> before = std::exchange(lines, {});
   for (const int64_t id : ids) {
     const auto kept = std::ranges::find_if(before, [&](const Line& line) { return line.id == id && line.node; });
     if (kept == before.end()) {
-      lines.push_back({&model->Clone(list.Get()), id});
+      lines.push_back({&prototype->Clone(list.Get()), id});
     } else {
       lines.push_back(*kept);
       before.erase(kept);
@@ -71,14 +71,14 @@ void Lines::Arrange(const std::vector<int64_t>& ids) {
   for (const auto& child : list->Children()) {
     if (inOrder < lines.size() && lines[inOrder].node.Get() == child.Get()) ++inOrder;
   }
-  for (; inOrder < lines.size(); ++inOrder) lines[inOrder].node->SetIndex(std::size_t(-1));
+  for (; inOrder < lines.size(); ++inOrder) lines[inOrder].node->SetSiblingIndex(std::size_t(-1));
 }
 
-std::size_t Lines::Index(const Node& line) const {
+std::size_t ChildListBase::Index(const Node& line) const {
   return std::size_t(std::ranges::find(lines, &line, [](const Line& one) { return one.node.Get(); }) - lines.begin());
 }
 
-void Lines::Remove(const Node& line) {
+void ChildListBase::Remove(const Node& line) {
   const std::size_t index = Index(line);
   if (index == lines.size()) return;
   const Weak<Node> gone = lines[index].node;
@@ -86,19 +86,19 @@ void Lines::Remove(const Node& line) {
   gone->Destroy();
 }
 
-Node* Lines::Find(int64_t id) const {
+Node* ChildListBase::Find(int64_t id) const {
   const auto found = std::ranges::find(lines, id, &Line::id);
   return found == lines.end() ? nullptr : found->node.Get();
 }
 
-void Lines::ReportLine() const { ReportFailure(path); }
+void ChildListBase::ReportLineFailure() const { ReportFailure(path); }
 
 // --- components
 
 void Component::BindChildren(bool isCopy) {
-  for (ChildMember* const child : children) {
+  for (ChildMember* const child : childMembers) {
     child->Bind(*node);
     // A copy has the labels of the original, which may have changed since.
-    if (child->label && !isCopy) Label(ChildMember::FindOrCreate(*node, child->path), child->label);
+    if (child->label && !isCopy) SetLabel(ChildMember::FindOrCreate(*node, child->path), child->label);
   }
 }

@@ -60,9 +60,9 @@ class Child : ChildMember {
 
 // A fixed number of nodes with the same name and the same parent.
 template <class T>
-class Cells : ChildMember {
+class ChildArray : ChildMember {
  public:
-  Cells(Component* owner, const char* path, int count) : ChildMember(owner, path), cells(std::size_t(count)) {}
+  ChildArray(Component* owner, const char* path, int count) : ChildMember(owner, path), cells(std::size_t(count)) {}
   std::size_t size() const { return cells.size(); }
   T& operator[](std::size_t index) const { return *cells.at(index); }
 
@@ -75,24 +75,24 @@ class Cells : ChildMember {
 
 // The part of Rows that is the same for every T. Each line is a copy of the model. That node is in a hidden child of
 // the owner, so that the list has no other children than its lines.
-class Lines : ChildMember {
+class ChildListBase : ChildMember {
  public:
   std::size_t size() const { return lines.size(); }
-  void Clear() { Arrange({}); }
+  void Clear() { SetLines({}); }
 
  protected:
-  Lines(Component* owner, const char* path) : ChildMember(owner, path) {}
+  ChildListBase(Component* owner, const char* path) : ChildMember(owner, path) {}
   using ChildMember::GetOrAdd;
   struct Line {
     Weak<Node> node;
     int64_t id = 0;  // of the record that it shows; 0: it was made by Add()
   };
   Node& Add(Node& parent);
-  void Arrange(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
+  void SetLines(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
   void Remove(const Node& line);
   std::size_t Index(const Node& line) const;
   Node* Find(int64_t id) const;
-  void ReportLine() const;  // after a line could not show its record
+  void ReportLineFailure() const;  // after a line could not show its record
 
   Weak<Node> list;
   std::vector<Line> lines;
@@ -100,14 +100,14 @@ class Lines : ChildMember {
  private:
   void Bind(Node& owner) override;
   virtual void AddComponent(Node& model) = 0;
-  Weak<Node> model;
+  Weak<Node> prototype;
 };
 
 // A list whose lines have the component T.
 template <class T>
-class Rows : public Lines {
+class ChildList : public ChildListBase {
  public:
-  Rows(Component* owner, const char* path) : Lines(owner, path) {}
+  ChildList(Component* owner, const char* path) : ChildListBase(owner, path) {}
 
   // Shows these records, in their order, and removes all other lines. `id` is a member or a function of the record, and
   // `show` writes a record into its line:
@@ -118,24 +118,28 @@ class Rows : public Lines {
   void Fill(const Records& records, Id id, Show show) {
     std::vector<int64_t> ids;
     for (const auto& record : records) ids.push_back(int64_t(std::invoke(id, Content(record))));
-    Arrange(ids);
+    SetLines(ids);
     std::size_t next = 0;
     for (const auto& record : records) {
       try {
         std::invoke(show, (*this)[next++], Content(record));
-      } catch (...) { ReportLine(); }
+      } catch (...) { ReportLineFailure(); }
     }
   }
   T* Find(int64_t id) const {  // the line of that record. Null: it isn't shown
-    Node* const line = Lines::Find(id);
+    Node* const line = ChildListBase::Find(id);
     return line ? &GetOrAdd<T>(*line) : nullptr;
   }
 
-  T& Add() { return GetOrAdd<T>(Lines::Add(*list)); }               // adds a line at the end
-  T& Add(Node& parent) { return GetOrAdd<T>(Lines::Add(parent)); }  // the same, but the line's node is somewhere else
-  void Remove(const T& line) { Lines::Remove(line.GetNode()); }
+  T& Add() { return GetOrAdd<T>(ChildListBase::Add(*list)); }  // adds a line at the end
+  T& Add(Node& parent) {
+    return GetOrAdd<T>(ChildListBase::Add(parent));
+  }  // the same, but the line's node is somewhere else
+  void Remove(const T& line) { ChildListBase::Remove(line.GetNode()); }
   T& operator[](std::size_t index) const { return GetOrAdd<T>(*lines.at(index).node); }
-  std::size_t Index(const T& line) const { return Lines::Index(line.GetNode()); }  // size(): it isn't in the list
+  std::size_t Index(const T& line) const {
+    return ChildListBase::Index(line.GetNode());
+  }  // size(): it isn't in the list
 
  private:
   template <class Record>

@@ -20,7 +20,7 @@ static struct FrameTime {
   int frame = 0;
 
   void Advance() {
-    const int64_t clock = Clock::Get().Monotonic();
+    const int64_t clock = Clock::Get().MonotonicNs();
     if (last < 0) start = last = clock;
     unscaledDelta = (clock - last) / 1e9;
     last = clock;
@@ -35,12 +35,12 @@ double Time::Delta() { return frameTime.delta; }
 double Time::Now() { return frameTime.now; }
 double Time::UnscaledDelta() { return frameTime.unscaledDelta; }
 double Time::UnscaledNow() { return frameTime.unscaledNow; }
-double Time::Real() { return frameTime.last < 0 ? 0 : (Clock::Get().Monotonic() - frameTime.start) / 1e9; }
+double Time::RealNow() { return frameTime.last < 0 ? 0 : (Clock::Get().MonotonicNs() - frameTime.start) / 1e9; }
 int Time::FrameCount() { return frameTime.frame; }
 
 // --- frames
 
-void Engine::Report(const char* boundary) noexcept {
+void Engine::ReportUncaught(const char* boundary) noexcept {
   ReportFailure(boundary);
   if (!onUncaught) return;
   try {
@@ -50,13 +50,13 @@ void Engine::Report(const char* boundary) noexcept {
   } catch (...) { ReportFailure("onUncaught"); }
 }
 
-void Engine::Guard(const char* name, Component& component, void (Component::*hook)()) {
+void Engine::CallHook(const char* name, Component& component, void (Component::*hook)()) {
   try {
     (component.*hook)();
-  } catch (...) { Report((ClassName(typeid(component)) + "." + name).c_str()); }
+  } catch (...) { ReportUncaught((ClassName(typeid(component)) + "." + name).c_str()); }
 }
 
-void Engine::Wake(Component& component) {
+void Engine::RegisterAwake(Component& component) {
   component.wakeNumber = ++lastWakeNumber;
   awake.push_back(Ref(&component));
 }
@@ -71,15 +71,15 @@ void Engine::StartComponents() {
     for (Components* const list : {&updating, &lateUpdating}) {
       list->insert(std::ranges::upper_bound(*list, component->wakeNumber, {}, wakeNumber), component);
     }
-    Guard("Start", *component, &Component::Start);
+    CallHook("Start", *component, &Component::Start);
   }
 }
 
-void Engine::CallAll(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn) {
+void Engine::CallHooks(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn) {
   bool someHaveNone = false;
   for (std::size_t i = 0; i < list.size(); ++i) {
     Component& component = *list[i];  // stays in the list, even if a hook destroys it
-    if (component.active) Guard(name, component, hook);
+    if (component.active) CallHook(name, component, hook);
     someHaveNone |= !(component.*hasOwn);
   }
   if (someHaveNone) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*hasOwn); });
@@ -89,21 +89,21 @@ void Engine::RunAll(std::vector<std::function<void()>>& actions, const char* bou
   for (const auto& action : std::exchange(actions, {})) {  // they may add actions for the next frame
     try {
       action();
-    } catch (...) { Report(boundary); }
+    } catch (...) { ReportUncaught(boundary); }
   }
 }
 
-void Engine::Frame() {
+void Engine::RunFrame() {
   frameTime.Advance();
   Overlay::labels.clear();
-  RunAll(results, "result");
-  RunAll(inputs, "input");
+  RunAll(nextFrameActions, "result");
+  RunAll(inputActions, "input");
   StartComponents();
-  CallAll("Update", &Component::Update, updating, &Component::updates);
+  CallHooks("Update", &Component::Update, updating, &Component::hasUpdate);
   StepRoutines(false);
-  MakeCalls();
+  RunDelayedCalls();
   AdvanceTweens();
-  CallAll("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
+  CallHooks("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::hasLateUpdate);
   StepRoutines(true);
   if (std::exchange(someNeedLayout, false)) std::ranges::for_each(roots, &Node::LayOut);
   if (std::exchange(someDestroyed, false)) {
@@ -111,10 +111,10 @@ void Engine::Frame() {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });
     }
   }
-  sceneLeftovers.Free();
+  sceneDeletionList.DeleteAll();
 }
 
-void Engine::NextFrame(std::function<void()> action) { results.push_back(std::move(action)); }
+void Engine::CallInNextFrame(std::function<void()> action) { nextFrameActions.push_back(std::move(action)); }
 
 // Empties all lists. The destructor of an element may add something to any of them, so this repeats until all stay
 // empty.
@@ -125,26 +125,26 @@ static void Empty(Lists&... lists) {
 
 void Engine::Quit() {
   for (const auto& component : std::vector(awake)) {
-    if (!component->destroyed) Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
+    if (!component->destroyed) CallHook("OnApplicationQuit", *component, &Component::OnApplicationQuit);
   }
   while (!roots.empty()) roots.back()->Destroy();
   StoredSettings::Save();
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
-  Empty(results, inputs, routines, calls, tweens);
+  Empty(nextFrameActions, inputActions, routines, calls, tweens);
   Input::Reset();
   DebugLines::all.clear();
   frameTime = {};
   Time::scale = 1;
   quitRequested = false;
-  sceneLeftovers.Free();
-  thread = 0;
+  sceneDeletionList.DeleteAll();
+  mainThreadId = 0;
 }
 
 // --- console
 
 void Console::Write(ConsoleLevel level, const std::string& text) {
-  if (write)
-    write(level, text);
+  if (sink)
+    sink(level, text);
   else
     std::fprintf(stderr, "%s\n", text.c_str());
 }

@@ -12,14 +12,14 @@ class Pointer {  // a finger or the mouse
   void Down(Node& target, Vector2 position);
   void Move(Node* target, Vector2 position);
   void Up();
-  void LetGo(Component& hidden);
+  void Detach(Component& hidden);
   static Component* FindPressCatcher(const Node& target, Vector2 position);
 
   PointerEvent event;  // the last one
 
  private:
   using Components = std::vector<Weak<Component>>;
-  using Question = bool (Component::*)(const PointerEvent&);  // a hook whose result tells whether the event is taken
+  using TakeHook = bool (Component::*)(const PointerEvent&);  // a hook whose result tells whether the event is taken
   using Message = void (Component::*)(const PointerEvent&);   // a hook without a result
 
   // --- calling hooks. The name of the hook is for the report if it throws
@@ -29,11 +29,11 @@ class Pointer {  // a finger or the mouse
   void CallIfIn(const Components& current, const char* name, Message hook, const Components& components) const;
   void CallAll(const char* name, Message hook, const Components& components) const;
   void EndForHidden(const char* name, Message hook, Components& takers) const;
-  Components FindTakers(const char* name, Question hook, const Components& candidates) const;
+  Components FindTakers(const char* name, TakeHook hook, const Components& candidates) const;
 
   // --- finding the node that gets the events
 
-  void GoTo(Node* target);
+  void SetTarget(Node* target);
   static Component* FindCatcher(const Node& node, Vector2 position);
   static Component* FindCatcherInFrontOf(const Node& target, Vector2 position);
 
@@ -47,13 +47,13 @@ class Pointer {  // a finger or the mouse
   bool IsOver(const Components& components) const;  // over one of them
 
   // The lists begin with the components of the closest node under the pointer. Those of the nodes above it follow.
-  Components over;  // under the pointer now
+  Components hovered;  // under the pointer now
   // Under the pointer when it was pressed, without those that were hidden since.
-  Components under;
+  Components hoveredAtPress;
   Components pressed;  // have taken OnPointerDown, and wait for OnPointerUp
   Components dragged;  // have taken OnBeginDrag, and wait for OnEndDrag
 
-  bool down = false;
+  bool isDown = false;
   bool hasMoved = false;  // far enough for a drag, since the press
   bool isTaken = false;   // a component has taken OnPointerDown
   Vector2 start;          // where it was pressed
@@ -70,7 +70,7 @@ bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), 
       (component.Get()->*hook)(event);
     else
       return (component.Get()->*hook)(event);
-  } catch (...) { Engine::Report((ClassName(typeid(*component)) + "." + name).c_str()); }
+  } catch (...) { Engine::ReportUncaught((ClassName(typeid(*component)) + "." + name).c_str()); }
   return true;
 }
 
@@ -86,12 +86,12 @@ void Pointer::CallAll(const char* name, Message hook, const Components& componen
   for (const auto& component : Components(components)) Call(name, hook, component);
 }
 
-// A component may be hidden by what it does itself in OnPointerDown or OnBeginDrag. LetGo() comes too early for it
+// A component may be hidden by what it does itself in OnPointerDown or OnBeginDrag. Detach() comes too early for it
 // then: it isn't among the takers yet. So it gets the hook that ends the press or the drag here.
 void Pointer::EndForHidden(const char* name, Message hook, Components& takers) const {
   Components hidden;
   std::erase_if(takers, [&](const auto& one) {
-    const bool isHidden = std::ranges::find(under, one) == under.end();
+    const bool isHidden = std::ranges::find(hoveredAtPress, one) == hoveredAtPress.end();
     if (isHidden) hidden.push_back(one);
     return isHidden;
   });
@@ -99,7 +99,7 @@ void Pointer::EndForHidden(const char* name, Message hook, Components& takers) c
 }
 
 // Asks the components until one takes the event, and then the others on the same node. Returns all that have taken it.
-Pointer::Components Pointer::FindTakers(const char* name, Question hook, const Components& candidates) const {
+Pointer::Components Pointer::FindTakers(const char* name, TakeHook hook, const Components& candidates) const {
   Components takers;
   const Node* node = nullptr;
   for (const auto& component : Components(candidates)) {
@@ -126,8 +126,8 @@ void Pointer::TakeFromOthers(const Components& taken) const {
   for (auto& [number, other] : pointers) {
     if (&other == this) continue;
     for (const auto& component : taken) {
-      std::erase(other.over, component);
-      std::erase(other.under, component);
+      std::erase(other.hovered, component);
+      std::erase(other.hoveredAtPress, component);
     }
   }
 }
@@ -135,12 +135,12 @@ void Pointer::TakeFromOthers(const Components& taken) const {
 // The component on or below this node that catches the pointer. The last child is in front of the others. Null: none.
 Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   const CanvasGroup* const group = node.Get<CanvasGroup>();
-  if (!node.Active() || (group && !group->blocksRaycasts)) return nullptr;
+  if (!node.IsActive() || (group && !group->blocksRaycasts)) return nullptr;
   const auto children = node.Children();
   for (auto child = children.rbegin(); child != children.rend(); ++child) {
     if (Component* const found = FindCatcher(**child, position)) return found;
   }
-  for (Component* const component : node.All<Component>()) {
+  for (Component* const component : node.GetAll<Component>()) {
     if (component->active && component->CatchesPointer(position)) return component;
   }
   return nullptr;
@@ -159,67 +159,67 @@ Component* Pointer::FindCatcherInFrontOf(const Node& target, Vector2 position) {
 }
 
 Component* Pointer::FindPressCatcher(const Node& target, Vector2 position) {
-  Input::pointerGoesDown = true;
+  Input::isPressOrRelease = true;
   Component* const catcher = FindCatcherInFrontOf(target, position);
-  Input::pointerGoesDown = false;
+  Input::isPressOrRelease = false;
   return catcher;
 }
 
 // Makes this node the target of the events, and calls OnPointerExit and OnPointerEnter.
-void Pointer::GoTo(Node* target) {
+void Pointer::SetTarget(Node* target) {
   event.target = target;
   Components now;
   for (const Node* node = target; node && !IsHeldByAnother(*node, *this); node = node->Parent()) {
-    for (Component* const component : node->All<Component>()) {
+    for (Component* const component : node->GetAll<Component>()) {
       if (component->active) now.push_back(component);
     }
   }
-  const Components before = std::exchange(over, now);
+  const Components before = std::exchange(hovered, now);
   const auto without = [](Components all, const Components& others) {
     std::erase_if(all, [&](const auto& one) { return std::ranges::find(others, one) != others.end(); });
     return all;
   };
   CallAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
-  CallIfIn(over, "OnPointerEnter", &Component::OnPointerEnter, without(now, before));
+  CallIfIn(hovered, "OnPointerEnter", &Component::OnPointerEnter, without(now, before));
 }
 
 void Pointer::Down(Node& target, Vector2 position) {
-  if (down) Up();  // the host has left that out
+  if (isDown) Up();  // the host has left that out
   event.delta = {};
   event.position = start = position;
   Input::onPress(position);
   Component* const catcher = FindPressCatcher(target, position);
-  GoTo(catcher ? &catcher->GetNode() : &target);
-  down = true;
+  SetTarget(catcher ? &catcher->GetNode() : &target);
+  isDown = true;
   hasMoved = false;
-  under = over;
-  pressed = FindTakers("OnPointerDown", &Component::OnPointerDown, over);
+  hoveredAtPress = hovered;
+  pressed = FindTakers("OnPointerDown", &Component::OnPointerDown, hovered);
   isTaken = !pressed.empty();
   TakeFromOthers(pressed);
   EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);
 }
 
 void Pointer::Move(Node* target, Vector2 position) {
-  event.delta = (position - event.position) * (1 / Input::unit);
+  event.delta = (position - event.position) * (1 / Input::pixelsPerUnit);
   event.position = position;
   Component* const catcher = target ? FindCatcherInFrontOf(*target, position) : nullptr;
-  GoTo(catcher ? &catcher->GetNode() : target);
-  if (down) Drag();
+  SetTarget(catcher ? &catcher->GetNode() : target);
+  if (isDown) Drag();
 }
 
 void Pointer::Drag() {
   const Vector2 way = event.position - start;
-  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold * std::max(Input::unit, 1.f)) {
+  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold * std::max(Input::pixelsPerUnit, 1.f)) {
     hasMoved = true;
-    dragged = FindTakers("OnBeginDrag", &Component::OnBeginDrag, under);
-    event.dragged = !dragged.empty();
+    dragged = FindTakers("OnBeginDrag", &Component::OnBeginDrag, hoveredAtPress);
+    event.isDragging = !dragged.empty();
     TakeFromOthers(dragged);
     EndForHidden("OnEndDrag", &Component::OnEndDrag, dragged);
     // The player drags a list, and his finger is on a button in it: the button is released.
     const auto isDragged = [&](const auto& one) {
       return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
     };
-    if (event.dragged && !std::ranges::any_of(pressed, isDragged)) {
+    if (event.isDragging && !std::ranges::any_of(pressed, isDragged)) {
       CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
@@ -227,57 +227,58 @@ void Pointer::Drag() {
 }
 
 bool Pointer::IsOver(const Components& components) const {
-  return std::ranges::any_of(components, [&](const auto& one) { return std::ranges::find(over, one) != over.end(); });
+  return std::ranges::any_of(components,
+                             [&](const auto& one) { return std::ranges::find(hovered, one) != hovered.end(); });
 }
 
 void Pointer::Up() {
-  if (!std::exchange(down, false)) return;
-  if (event.target && !event.dragged) {  // a window may have opened in front of it since the press
-    if (Component* const catcher = FindPressCatcher(*event.target, event.position)) GoTo(&catcher->GetNode());
+  if (!std::exchange(isDown, false)) return;
+  if (event.target && !event.isDragging) {  // a window may have opened in front of it since the press
+    if (Component* const catcher = FindPressCatcher(*event.target, event.position)) SetTarget(&catcher->GetNode());
   }
   // No click if the finger has left the component that took the press.
-  const bool clicks = !event.dragged && (!isTaken || IsOver(pressed));
+  const bool clicks = !event.isDragging && (!isTaken || IsOver(pressed));
   CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
-  Components clicked = std::exchange(under, {});
+  Components clicked = std::exchange(hoveredAtPress, {});
   std::erase_if(clicked, [&](const auto& one) { return !IsOver({one}); });
   if (clicks) FindTakers("OnPointerClick", &Component::OnPointerClick, clicked);
   CallAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
-  event.dragged = false;
-  GoTo(nullptr);  // a lifted finger is over nothing
+  event.isDragging = false;
+  SetTarget(nullptr);  // a lifted finger is over nothing
 }
 
 // Called when a component becomes inactive.
-void Pointer::LetGo(Component& hidden) {
+void Pointer::Detach(Component& hidden) {
   // The usual case. It returns before the first Weak to the component, which would have to register it
-  // (Object::Ticket).
-  if (over.empty() && under.empty() && pressed.empty() && dragged.empty()) return;
+  // (Object::GetTicket).
+  if (hovered.empty() && hoveredAtPress.empty() && pressed.empty() && dragged.empty()) return;
   const Weak<Component> component(&hidden);
-  std::erase(under, component);
-  if (std::erase(over, component) > 0) Call("OnPointerExit", &Component::OnPointerExit, component);
+  std::erase(hoveredAtPress, component);
+  if (std::erase(hovered, component) > 0) Call("OnPointerExit", &Component::OnPointerExit, component);
   if (std::erase(pressed, component) > 0) Call("OnPointerUp", &Component::OnPointerUp, component);
   if (std::erase(dragged, component) > 0) Call("OnEndDrag", &Component::OnEndDrag, component);
 }
 
 void Input::PointerDown(Node& target, Vector2 position, int finger) {
-  Engine::inputs.push_back([target = Weak<Node>(&target), position, finger] {
+  Engine::inputActions.push_back([target = Weak<Node>(&target), position, finger] {
     if (target) pointers[finger].Down(*target, position);
   });
 }
 void Input::PointerMove(Node* target, Vector2 position, int finger) {
-  Engine::inputs.push_back(
+  Engine::inputActions.push_back(
       [target = Weak<Node>(target), position, finger] { pointers[finger].Move(target.Get(), position); });
 }
 void Input::PointerUp(int finger) {
-  Engine::inputs.push_back([finger] { pointers[finger].Up(); });
+  Engine::inputActions.push_back([finger] { pointers[finger].Up(); });
 }
 
-Node* Input::UnderPointer(int finger) { return pointers[finger].event.target.Get(); }
+Node* Input::PointerTarget(int finger) { return pointers[finger].event.target.Get(); }
 bool Input::IsCovered(const Node& target, Vector2 position) { return Pointer::FindPressCatcher(target, position); }
-void Input::LetGo(Component& hidden) {
-  for (auto& [finger, pointer] : pointers) pointer.LetGo(hidden);
+void Input::Detach(Component& hidden) {
+  for (auto& [finger, pointer] : pointers) pointer.Detach(hidden);
 }
 void Input::Reset() {
   pointers.clear();
   axes.clear();
-  keys.clear();
+  heldKeys.clear();
 }

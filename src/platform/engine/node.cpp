@@ -10,41 +10,41 @@
 #include "platform/thread.h"
 
 static void CheckThread() {
-  const int owner = Engine::thread;
+  const int owner = Engine::mainThreadId;
   if (owner != 0 && owner != ThreadId()) throw Failure("scene objects belong to the main thread");
 }
 
 // Throws if the node was destroyed. If it could come back into the scene, nothing would ever remove it.
-static void CheckAlive(const Node* node) {
+static void CheckExists(const Node* node) {
   CheckThread();
-  if (node && !node->Alive()) throw MissingObject("a destroyed node: " + node->name);
+  if (node && !node->StillExists()) throw MissingObject("a destroyed node: " + node->name);
 }
 
 // --- components
 
 void Component::SetEnabled(bool value) {
   enabled = value;
-  if (awake) value && node->ActiveInScene() ? Activate() : Deactivate();
+  if (awake) value && node->IsActiveInScene() ? Activate() : Deactivate();
 }
 
 void Component::Activate() {
   if (destroyed) return;
   if (!awake) {
     awake = true;
-    Engine::Wake(*this);
-    Engine::Guard("Awake", *this, &Component::Awake);
+    Engine::RegisterAwake(*this);
+    Engine::CallHook("Awake", *this, &Component::Awake);
   }
-  if (!enabled || active || destroyed || !node->ActiveInScene()) return;
+  if (!enabled || active || destroyed || !node->IsActiveInScene()) return;
   active = true;
   if (!started && !std::exchange(startQueued, true)) Engine::starting.push_back(Ref(this));
-  Engine::Guard("OnEnable", *this, &Component::OnEnable);
+  Engine::CallHook("OnEnable", *this, &Component::OnEnable);
 }
 
 void Component::Deactivate() {
   if (!active) return;
-  Input::LetGo(*this);
+  Input::Detach(*this);
   active = false;
-  Engine::Guard("OnDisable", *this, &Component::OnDisable);
+  Engine::CallHook("OnDisable", *this, &Component::OnDisable);
 }
 
 void Component::Destroy() {
@@ -59,9 +59,9 @@ void Component::Destroy() {
 void Component::TearDown() {
   if (std::exchange(destroyed, true)) return;
   Deactivate();
-  StopAll();
+  StopRoutines();
   CancelAllCalls();
-  if (awake) Engine::Guard("OnDestroy", *this, &Component::OnDestroy);
+  if (awake) Engine::CallHook("OnDestroy", *this, &Component::OnDestroy);
   Engine::someDestroyed = true;
   End();
 }
@@ -71,24 +71,24 @@ void Component::TearDown() {
 // The thread that makes the first node becomes the main thread, until the engine quits.
 Node& Node::Create(std::string name, Node* parent) {
   int none = 0;
-  Engine::thread.compare_exchange_strong(none, ThreadId());
-  CheckAlive(parent);
+  Engine::mainThreadId.compare_exchange_strong(none, ThreadId());
+  CheckExists(parent);
   const Ref<Node> node = Adopt(new Node(std::move(name)));
-  node->Enter(parent);
+  node->AttachTo(parent);
   return *node;
 }
 
 std::vector<Ref<Node>>& Node::Siblings() const { return parent ? parent->children : Engine::roots; }
 
-void Node::Enter(Node* newParent, std::size_t index) {
+void Node::AttachTo(Node* newParent, std::size_t index) {
   parent = newParent;
   auto& siblings = Siblings();
   siblings.insert(siblings.begin() + std::ptrdiff_t(std::min(index, siblings.size())), Ref(this));
-  NeedLayout();
+  MarkForLayout();
 }
 
-void Node::Leave() {
-  NeedLayout();
+void Node::Detach() {
+  MarkForLayout();
   std::erase(Siblings(), Ref(this));
 }
 
@@ -96,20 +96,20 @@ void Node::Leave() {
 //
 // All nodes above it are marked, too, since an outer list needs the size of the inner one. The loop ends at a node that
 // is marked already: either the nodes above that are marked as well, or it is hidden, and marks them when it is shown.
-void Node::NeedLayout() {
+void Node::MarkForLayout() {
   if (!needsLayout && !isList && !(parent && parent->isList)) return;
   needsLayout = Engine::someNeedLayout = true;
   for (Node* node = parent; node && !std::exchange(node->needsLayout, true);) node = node->parent;
 }
 
-void Node::LayOutLater() {
-  NeedLayout();
-  for (const auto& child : children) child->LayOutLater();
+void Node::RequestLayout() {
+  MarkForLayout();
+  for (const auto& child : children) child->RequestLayout();
 }
 
 static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view name) {
   for (const auto& node : nodes) {
-    if (!node->Active()) continue;
+    if (!node->IsActive()) continue;
     if (node->name == name) return node.Get();
     if (Node* found = FindActive(node->Children(), name)) return found;
   }
@@ -121,22 +121,22 @@ const std::vector<Ref<Node>>& Node::Roots() { return Engine::roots; }
 Node* Node::Find(std::string_view path) {
   const std::size_t slash = path.find('/');
   Node* const found = FindActive(Engine::roots, path.substr(0, slash));
-  return found && slash != path.npos ? found->ChildIf(path.substr(slash + 1)) : found;
+  return found && slash != path.npos ? found->FindChild(path.substr(slash + 1)) : found;
 }
 
-Node* Node::ChildIf(std::string_view path) const {
+Node* Node::FindChild(std::string_view path) const {
   const std::size_t slash = path.find('/');
   for (const auto& child : children) {
     if (child->name != path.substr(0, slash)) continue;
-    return slash == path.npos ? child.Get() : child->ChildIf(path.substr(slash + 1));
+    return slash == path.npos ? child.Get() : child->FindChild(path.substr(slash + 1));
   }
   return nullptr;
 }
 
 Node& Node::Child(std::string_view path) const {
-  if (Node* const found = ChildIf(path)) return *found;
+  if (Node* const found = FindChild(path)) return *found;
   const std::size_t slash = path.find('/');  // follows the path as far as it exists, for the message
-  if (const Node* const next = slash == path.npos ? nullptr : ChildIf(path.substr(0, slash))) {
+  if (const Node* const next = slash == path.npos ? nullptr : FindChild(path.substr(0, slash))) {
     return next->Child(path.substr(slash + 1));
   }
   std::string text = name + " has no child " + std::string(path.substr(0, slash)) + ", only:";
@@ -148,28 +148,28 @@ void Node::SendMessage(std::string_view message, std::string_view text) const {
   for (const auto& component : std::vector(components)) {
     try {
       component->OnMessage(message, text);
-    } catch (...) { Engine::Report((ClassName(typeid(*component)) + ".OnMessage").c_str()); }
+    } catch (...) { Engine::ReportUncaught((ClassName(typeid(*component)) + ".OnMessage").c_str()); }
   }
 }
 
-void Node::Attach(Ref<Component> component) {
-  CheckAlive(this);
+void Node::AttachComponent(Ref<Component> component) {
+  CheckExists(this);
   component->node = Ref(this);
   components.push_back(component);
   if (!rectangle) rectangle = dynamic_cast<Rectangle*>(component.Get());
   if (component->IsPartOfLayout()) {
     isList = true;
-    LayOutLater();
+    RequestLayout();
   }
-  if (component->children.empty()) {
-    if (ActiveInScene()) component->Activate();
+  if (component->childMembers.empty()) {
+    if (IsActiveInScene()) component->Activate();
     return;
   }
   // The component needs its children in Awake. So they are made first, and then everything here wakes together.
   const bool before = std::exchange(isIncomplete, true);
   component->BindChildren(false);
   isIncomplete = before;
-  if (ActiveInScene()) UpdateActivity(true);
+  if (IsActiveInScene()) UpdateActivity(true);
 }
 
 void Node::BindChildren() {  // by index, since both lists may grow meanwhile
@@ -179,42 +179,42 @@ void Node::BindChildren() {  // by index, since both lists may grow meanwhile
 
 static Vector3 At(Vector2 place) { return {place.x, place.y, 0}; }
 
-Placement Node::World() const {
+Transform Node::WorldTransform() const {
   if (!parent) return local;
-  Placement inParent = local;
+  Transform inParent = local;
   if (rectangle) inParent.position = inParent.position + At(rectangle->Anchor());
-  return parent->World() * inParent;
+  return parent->WorldTransform() * inParent;
 }
 
-void Node::SetWorld(const Placement& world) {
-  local = parent ? world.Inside(parent->World()) : world;
+void Node::SetWorldTransform(const Transform& world) {
+  local = parent ? world.RelativeTo(parent->WorldTransform()) : world;
   if (parent && rectangle) local.position = local.position - At(rectangle->Anchor());
 }
 
 void Node::SetParent(Node* newParent, bool keepWorld) {
-  CheckAlive(this);
-  CheckAlive(newParent);
+  CheckExists(this);
+  CheckExists(newParent);
   for (const Node* above = newParent; above; above = above->parent) {
     if (above == this) throw Failure("a node cannot stand inside itself: " + name);
   }
   const Ref<Node> hold(this);
-  const Placement world = World();
-  Leave();
-  Enter(newParent);
-  if (keepWorld) SetWorld(world);
-  UpdateActivity(!parent || parent->ActiveInScene());
+  const Transform world = WorldTransform();
+  Detach();
+  AttachTo(newParent);
+  if (keepWorld) SetWorldTransform(world);
+  UpdateActivity(!parent || parent->IsActiveInScene());
 }
 
-std::size_t Node::Index() const {
+std::size_t Node::SiblingIndex() const {
   const auto& siblings = Siblings();
   return std::size_t(std::ranges::find(siblings, this, &Ref<Node>::Get) - siblings.begin());
 }
 
-void Node::SetIndex(std::size_t index) {
-  CheckAlive(this);
+void Node::SetSiblingIndex(std::size_t index) {
+  CheckExists(this);
   const Ref<Node> hold(this);
-  Leave();
-  Enter(parent, index);
+  Detach();
+  AttachTo(parent, index);
 }
 
 Ref<Node> Node::Copy() const {
@@ -241,23 +241,23 @@ Ref<Node> Node::Copy() const {
 }
 
 Node& Node::Clone(Node* newParent) const {
-  CheckAlive(this);
-  CheckAlive(newParent);
+  CheckExists(this);
+  CheckExists(newParent);
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
-  copy->Enter(newParent);
+  copy->AttachTo(newParent);
   copy->isIncomplete = true;  // nothing wakes before all components know their children
   copy->BindChildren();
   copy->isIncomplete = false;
-  copy->UpdateActivity(!newParent || newParent->ActiveInScene());
+  copy->UpdateActivity(!newParent || newParent->IsActiveInScene());
   return *copy;
 }
 
 void Node::SetActive(bool value) {
   CheckThread();
   if (std::exchange(active, value) == value) return;
-  NeedLayout();
-  UpdateActivity(!parent || parent->ActiveInScene());
+  MarkForLayout();
+  UpdateActivity(!parent || parent->IsActiveInScene());
 }
 
 // Activates or deactivates all components on this node, and then those below it. A hook among them may call SetActive()
@@ -265,16 +265,16 @@ void Node::SetActive(bool value) {
 void Node::UpdateActivity(bool parentActive) {
   const bool inScene = active && parentActive;
   for (const auto& component : std::vector(components)) {
-    if (ActiveInScene() != inScene) return;
+    if (IsActiveInScene() != inScene) return;
     if (inScene) {
       component->Activate();
     } else {
-      component->StopAll();
+      component->StopRoutines();
       component->Deactivate();
     }
   }
   for (const auto& child : std::vector(children)) {
-    if (ActiveInScene() != inScene) return;
+    if (IsActiveInScene() != inScene) return;
     child->UpdateActivity(inScene);
   }
 }
@@ -287,9 +287,9 @@ void Node::KeepAcrossScenes() {
 
 void Node::Destroy() {
   CheckThread();
-  if (!Alive()) return;
+  if (!StillExists()) return;
   const Ref<Node> hold(this);
-  Leave();
+  Detach();
   TearDown();
 }
 

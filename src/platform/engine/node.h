@@ -22,12 +22,12 @@ struct PointerEvent;
 class Component : public Object {
  public:
   Node& GetNode() const;
-  bool Enabled() const { return enabled; }
+  bool IsEnabled() const { return enabled; }
   void SetEnabled(bool value);
   void Destroy();
 
   Ref<RunningRoutine> Run(Routine routine);  // its first step runs at once
-  void StopAll();                            // stops its routines
+  void StopRoutines();                       // stops its routines
 
   // Calls the action after so many seconds of Time::Now, and then again and again if `every` isn't 0. The name is for
   // CancelCalls, and several calls may have the same one. The calls go on while the component is inactive.
@@ -35,7 +35,7 @@ class Component : public Object {
   void CancelCalls(std::string_view name);
 
  protected:
-  Component() : Object(&sceneLeftovers) {}
+  Component() : Object(&sceneDeletionList) {}
 
   // --- hooks. If one throws, that is reported, and the others are still called
   //
@@ -43,9 +43,9 @@ class Component : public Object {
 
   virtual void Awake() {}  // once, before the first OnEnable, also if it is disabled
   virtual void OnEnable() {}
-  virtual void Start() {}                             // once, before the first Update
-  virtual void Update() { updates = false; }          // in each frame. These two versions are called only once: a
-  virtual void LateUpdate() { lateUpdates = false; }  // component without its own costs no time. Don't call them
+  virtual void Start() {}                               // once, before the first Update
+  virtual void Update() { hasUpdate = false; }          // in each frame. These two versions are called only once: a
+  virtual void LateUpdate() { hasLateUpdate = false; }  // component without its own costs no time. Don't call them
   virtual void OnDisable() {}
   virtual void OnDestroy() {}          // only if Awake was called
   virtual void OnApplicationQuit() {}  // before anything is destroyed
@@ -70,7 +70,7 @@ class Component : public Object {
 
   virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}  // from Node::SendMessage
   virtual void CopyFrom(const Component& /*original*/) {}  // in a copy of a node, before Awake. Default: copies nothing
-  virtual bool IsPartOfLayout() const { return false; }    // true: its node has to be laid out (Node::LayOutLater)
+  virtual bool IsPartOfLayout() const { return false; }    // true: its node has to be laid out (Node::RequestLayout)
 
  private:
   friend class Engine;
@@ -84,16 +84,16 @@ class Component : public Object {
   void CancelAllCalls();
 
   Ref<Node> node;
-  std::vector<ChildMember*> children;     // its members of the kind Child, Cells and Rows (children.h)
-  Ref<Component> (*makeNew)() = nullptr;  // makes a component of the same class
+  std::vector<ChildMember*> childMembers;  // its members of the kind Child, Cells and Rows (children.h)
+  Ref<Component> (*makeNew)() = nullptr;   // makes a component of the same class
   bool enabled = true, destroyed = false;
-  bool awake = false;                          // Awake was called
-  bool active = false;                         // OnEnable was called, and OnDisable wasn't called since
-  bool startQueued = false;                    // it is in Engine::starting
-  bool started = false;                        // Start was called
-  bool updates = true, lateUpdates = true;     // its class has an own Update, LateUpdate
-  bool hasRoutines = false, hasCalls = false;  // it has, or had some
-  uint64_t wakeNumber = 0;                     // counts up; hooks are called in this order
+  bool awake = false;                           // Awake was called
+  bool active = false;                          // OnEnable was called, and OnDisable wasn't called since
+  bool startQueued = false;                     // it is in Engine::starting
+  bool started = false;                         // Start was called
+  bool hasUpdate = true, hasLateUpdate = true;  // its class has an own Update, LateUpdate
+  bool hasRoutines = false, hasCalls = false;   // it has, or had some
+  uint64_t wakeNumber = 0;                      // counts up; hooks are called in this order
 };
 
 class Node : public Object {
@@ -108,25 +108,25 @@ class Node : public Object {
 
   std::string name;
   int layer = 0;    // 0 to 31; groups nodes
-  Placement local;  // relative to the parent, or to a widget's anchors
+  Transform local;  // relative to the parent, or to a widget's anchors
 
-  Placement World() const;
-  void SetWorld(const Placement& world);
+  Transform WorldTransform() const;
+  void SetWorldTransform(const Transform& world);
 
   // --- parent and children
 
   Node* Parent() const { return parent; }
   const std::vector<Ref<Node>>& Children() const { return children; }
   Node& Child(std::string_view path) const;                 // at a path such as "a/b". Throws if it is missing
-  Node* ChildIf(std::string_view path) const;               // null: there is none
-  void SetParent(Node* newParent, bool keepWorld = false);  // as the last child. True: World() stays as it is
-  std::size_t Index() const;                                // in the parent's list of children
-  void SetIndex(std::size_t index);                         // too large: it becomes the last one
+  Node* FindChild(std::string_view path) const;             // null: there is none
+  void SetParent(Node* newParent, bool keepWorld = false);  // as the last child. True: WorldTransform() stays as it is
+  std::size_t SiblingIndex() const;                         // in the parent's list of children
+  void SetSiblingIndex(std::size_t index);                  // too large: it becomes the last one
 
   // --- life
 
-  bool Active() const { return active; }  // as SetActive() was called, whatever the nodes above it are
-  bool ActiveInScene() const { return active && !isIncomplete && (!parent || parent->ActiveInScene()); }
+  bool IsActive() const { return active; }  // as SetActive() was called, whatever the nodes above it are
+  bool IsActiveInScene() const { return active && !isIncomplete && (!parent || parent->IsActiveInScene()); }
   void SetActive(bool value);  // false: hides it and everything below it
   void KeepAcrossScenes();     // the next scene won't destroy the tree that this node is in
   void Destroy();
@@ -139,10 +139,10 @@ class Node : public Object {
   //
   // A list gives its widgets their places at the end of the frame, if one of them was added, removed, shown, hidden or
   // put elsewhere in the list, or if a text has changed that decides about a size. Other changes of sizes aren't
-  // noticed: the code that makes them calls LayOutLater().
+  // noticed: the code that makes them calls RequestLayout().
 
-  void LayOutLater();  // all lists on and below this node
-  void LayOut();       // those that wait for the end of the frame, now
+  void RequestLayout();  // all lists on and below this node
+  void LayOut();         // those that wait for the end of the frame, now
 
   // --- components
 
@@ -150,7 +150,7 @@ class Node : public Object {
   C& Add() {
     Ref<C> made = Make<C>();
     made->makeNew = [] { return Ref<Component>(Make<C>()); };
-    Attach(made);
+    AttachComponent(made);
     return *made;
   }
   template <class C>
@@ -167,16 +167,17 @@ class Node : public Object {
     return *found;
   }
   template <class C>
-  std::vector<C*> Below(bool inactiveToo = false) const {  // all on this node and the nodes below it, from the top down
-    std::vector<C*> found = All<C>();
+  std::vector<C*> GetAllBelow(
+      bool inactiveToo = false) const {  // all on this node and the nodes below it, from the top down
+    std::vector<C*> found = GetAll<C>();
     for (const auto& child : children) {
       if (!child->active && !inactiveToo) continue;
-      for (C* const one : child->template Below<C>(inactiveToo)) found.push_back(one);
+      for (C* const one : child->template GetAllBelow<C>(inactiveToo)) found.push_back(one);
     }
     return found;
   }
   template <class C>
-  std::vector<C*> All() const {  // on this node alone
+  std::vector<C*> GetAll() const {  // on this node alone
     std::vector<C*> found;
     for (const auto& component : components) {
       if (C* one = dynamic_cast<C*>(component.Get())) found.push_back(one);
@@ -188,16 +189,16 @@ class Node : public Object {
   friend class Engine;
   friend Component;
   friend class Pointer;
-  explicit Node(std::string name) : Object(&sceneLeftovers), name(std::move(name)) {}
-  void Attach(Ref<Component> component);
+  explicit Node(std::string name) : Object(&sceneDeletionList), name(std::move(name)) {}
+  void AttachComponent(Ref<Component> component);
   void TearDown();
   void UpdateActivity(bool parentActive);
   Ref<Node> Copy() const;
   void BindChildren();
   std::vector<Ref<Node>>& Siblings() const;  // the list that this node is in
-  void Enter(Node* newParent, std::size_t index = std::size_t(-1));
-  void Leave();
-  void NeedLayout();
+  void AttachTo(Node* newParent, std::size_t index = std::size_t(-1));
+  void Detach();
+  void MarkForLayout();
 
   Node* parent = nullptr;  // null: at the top, or destroyed
   std::vector<Ref<Node>> children;

@@ -35,7 +35,7 @@ class SpriteRenderer : public Renderer {
 class TrailRenderer : public Renderer {  // draws the way that its node has taken
  public:
   void Clear() {  // begins anew: a disabled trail forgets the way
-    const bool wasEnabled = Enabled();
+    const bool wasEnabled = IsEnabled();
     SetEnabled(false);
     SetEnabled(wasEnabled);
   }

@@ -11,7 +11,7 @@ Wait EndOfFrame() {
 }
 Wait Until(std::function<bool()> condition) { return {std::move(condition)}; }
 Wait Ended(Ref<RunningRoutine> other) {
-  const auto over = [other] { return !other->Running(); };
+  const auto over = [other] { return !other->IsRunning(); };
   return Until(over);
 }
 Wait Seconds(double seconds) {
@@ -24,7 +24,7 @@ Routine After(double seconds, std::function<void()> action) {
 }
 
 Ref<RunningRoutine> Component::Run(Routine routine) {
-  if (!node->ActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
+  if (!node->IsActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
   hasRoutines = true;
   const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
   Engine::routines.push_back(running);
@@ -32,7 +32,7 @@ Ref<RunningRoutine> Component::Run(Routine routine) {
   return running;
 }
 
-void Component::StopAll() {
+void Component::StopRoutines() {
   if (!std::exchange(hasRoutines, false)) return;
   for (std::size_t i = 0; i < Engine::routines.size(); ++i) {  // by index: a destructor may start another routine
     const Ref<RunningRoutine> routine = Engine::routines[i];
@@ -54,12 +54,12 @@ void RunningRoutine::Step() {
   try {
     if (routine.IsDue() && running) {  // the condition that IsDue() calls may have stopped it
       routine.Resume();
-      waitsSince = Time::FrameCount();
+      waitStartFrame = Time::FrameCount();
     }
     running &= !routine.IsOver();
   } catch (...) {
     running = false;
-    Engine::Report("routine");
+    Engine::ReportUncaught("routine");
   }
   stepping = false;
   if (!running) Stop();
@@ -68,7 +68,7 @@ void RunningRoutine::Step() {
 void Engine::StepRoutines(bool endOfFrame) {
   for (const auto& routine : std::vector(routines)) {
     if (routine->WaitsForEndOfFrame() != endOfFrame) continue;
-    if (endOfFrame || routine->waitsSince < Time::FrameCount()) routine->Step();
+    if (endOfFrame || routine->waitStartFrame < Time::FrameCount()) routine->Step();
   }
   std::erase_if(routines, [](const auto& routine) { return !routine->running; });
 }

@@ -21,11 +21,11 @@
 class Component;
 class RunningRoutine;
 
-// What a routine waits for. `over` is called once a frame, from the next frame on. The routine goes on when it returns
-// true.
+// What a routine waits for. `condition` is called once a frame, from the next frame on. The routine goes on when it
+// returns true.
 struct Wait {
-  std::function<bool()> over;
-  // True: `over` is called at the end of the frame, after LateUpdate, and in this frame already.
+  std::function<bool()> condition;
+  // True: `condition` is called at the end of the frame, after LateUpdate, and in this frame already.
   bool endOfFrame = false;
 };
 Wait NextFrame();
@@ -58,7 +58,7 @@ class Routine {
 
   // --- for the code that runs routines: RunningRoutine, and CoroutineRunner in core/lockstep
 
-  bool IsDue() const { return !IsOver() && (!handle.promise().wait.over || handle.promise().wait.over()); }
+  bool IsDue() const { return !IsOver() && (!handle.promise().wait.condition || handle.promise().wait.condition()); }
   void Resume() { handle.resume(); }  // only if IsDue()
   bool IsOver() const { return !handle || handle.done(); }
 
@@ -78,7 +78,7 @@ Routine After(double seconds, std::function<void()> action);  // waits, and then
 class RunningRoutine : public Object {
  public:
   RunningRoutine(Weak<Component> owner, Routine routine) : owner(owner), routine(std::move(routine)) {}
-  bool Running() const { return running; }
+  bool IsRunning() const { return running; }
   void Stop();
 
  private:
@@ -90,6 +90,6 @@ class RunningRoutine : public Object {
   Weak<Component> owner;
   Routine routine;
   bool running = true;
-  bool stepping = false;  // Step() is on the stack
-  int waitsSince = -1;    // the frame in which it began to wait; -1: it has not begun
+  bool stepping = false;    // Step() is on the stack
+  int waitStartFrame = -1;  // the frame in which it began to wait; -1: it has not begun
 };

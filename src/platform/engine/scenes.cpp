@@ -22,7 +22,7 @@ std::function<bool()> Scenes::Load(const std::string& name) {
   const auto build = builders.find(name);
   if (build == builders.end()) throw Failure("no scene " + name);
   const auto isBuilt = std::make_shared<std::optional<bool>>();  // empty: not yet; false: build() has thrown
-  Engine::NextFrame([name, build = build->second, isBuilt] {
+  Engine::CallInNextFrame([name, build = build->second, isBuilt] {
     *isBuilt = false;
     Engine::DestroyScene();
     current = name;
@@ -35,7 +35,7 @@ std::function<bool()> Scenes::Load(const std::string& name) {
   };
 }
 
-void AddScene(const std::string& name) {
+void LoadSceneAdditively(const std::string& name) {
   const auto build = builders.find(name);
   if (build == builders.end()) throw Failure("no scene " + name);
   build->second();

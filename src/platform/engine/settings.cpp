@@ -87,7 +87,7 @@ void StoredSettings::Delete(std::string_view name) {
 }
 
 // Waits until the file is on the disk. False: that has failed.
-static bool Flush(const std::string& file) {
+static bool SyncToDisk(const std::string& file) {
   const int handle = open(file.c_str(), O_RDONLY | O_CLOEXEC);
   const bool done = handle >= 0 && fsync(handle) == 0;
   close(handle);
@@ -103,7 +103,7 @@ static void Write() {
   {
     std::ofstream stream(temporary, std::ios::binary);
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
-    if (!stream.flush() || !Flush(temporary)) {
+    if (!stream.flush() || !SyncToDisk(temporary)) {
       std::filesystem::remove(temporary);
       throw Failure("cannot write " + temporary);
     }

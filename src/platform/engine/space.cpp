@@ -92,7 +92,7 @@ static Quaternion Mirror(Quaternion turn, Vector3 scale) {
   return {turn.x * all * side(scale.x), turn.y * all * side(scale.y), turn.z * all * side(scale.z), turn.w};
 }
 
-Placement Placement::operator*(const Placement& inner) const {
+Transform Transform::operator*(const Transform& inner) const {
   return {*this * inner.position, rotation * Mirror(inner.rotation, scale), scale * inner.scale};
 }
 
@@ -101,7 +101,7 @@ static Vector3 Divide(Vector3 a, Vector3 b) {
   return {b.x != 0 ? a.x / b.x : 0, b.y != 0 ? a.y / b.y : 0, b.z != 0 ? a.z / b.z : 0};
 }
 
-Placement Placement::Inside(const Placement& outer) const {
+Transform Transform::RelativeTo(const Transform& outer) const {
   const Quaternion back = outer.rotation.Inverse();
   return {Divide(back * (position - outer.position), outer.scale), Mirror(back * rotation, outer.scale),
           Divide(scale, outer.scale)};

@@ -47,14 +47,14 @@ struct Quaternion {
 };
 
 // Position, rotation and size of something, relative to its parent.
-struct Placement {
+struct Transform {
   Vector3 position;
   Quaternion rotation;
   Vector3 scale{1, 1, 1};
-  bool operator==(const Placement&) const = default;
+  bool operator==(const Transform&) const = default;
   // The placement `inner` is relative to this one. The result is relative to the parent of this one.
-  Placement operator*(const Placement& inner) const;
-  Placement Inside(const Placement& outer) const;  // the reverse: outer * a.Inside(outer) is a
+  Transform operator*(const Transform& inner) const;
+  Transform RelativeTo(const Transform& outer) const;  // the reverse: outer * a.RelativeTo(outer) is a
   Vector3 operator*(Vector3 point) const { return position + rotation * (point * scale); }
   Vector3 Forward() const { return rotation * Vector3{0, 0, 1}; }
 };

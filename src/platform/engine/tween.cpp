@@ -61,7 +61,7 @@ void Tween::Advance(double seconds) {
     }
   } catch (...) {
     running = false;
-    Engine::Report("tween");
+    Engine::ReportUncaught("tween");
   }
 }
 
@@ -83,5 +83,5 @@ void Engine::AdvanceTweens() {
   for (const auto& tween : std::vector(tweens)) {
     if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
   }
-  TakeOut(tweens, [](const auto& tween) { return !tween->running; });
+  ExtractIf(tweens, [](const auto& tween) { return !tween->running; });
 }

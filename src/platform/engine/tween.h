@@ -30,7 +30,7 @@ class Tween : public Object {
   Tween& Loops(int count);  // plays all steps so often; below 0: for ever
   Tween& Unscaled();        // ignores Time::scale: it never stands still
 
-  bool Running() const { return running; }
+  bool IsRunning() const { return running; }
   void Kill();  // the value stays where it is
 
  private:

@@ -50,10 +50,10 @@ void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak
   running = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
-// An invisible character. AsWritten() puts it behind a "<" that a player has written, so that no tag begins there.
+// An invisible character. EscapeTags() puts it behind a "<" that a player has written, so that no tag begins there.
 static constexpr std::string_view joiner = "\u2060";
 
-std::string WithoutTags(std::string_view text) {
+std::string StripTags(std::string_view text) {
   std::string plain;
   while (!text.empty()) {
     const std::size_t begin = text.find('<');
@@ -68,16 +68,16 @@ std::string WithoutTags(std::string_view text) {
 
 // The length of the tag "<sprite=12>", with any two digits, if the text begins with it. Otherwise 0.
 template <class Text>
-static std::size_t LengthOfPicture(Text text) {
+static std::size_t PictureTagLength(Text text) {
   constexpr std::string_view picture = "<sprite=00>";
   const auto fits = [](char wanted, auto c) { return wanted == '0' ? c >= '0' && c <= '9' : c == wanted; };
   return std::ranges::equal(picture, text.substr(0, picture.size()), fits) ? picture.size() : 0;
 }
 
-std::string AsWritten(std::string_view text) {
+std::string EscapeTags(std::string_view text) {
   std::string shown;
   while (!text.empty()) {
-    const std::size_t picture = LengthOfPicture(text), length = std::max<std::size_t>(picture, 1);
+    const std::size_t picture = PictureTagLength(text), length = std::max<std::size_t>(picture, 1);
     shown += text.substr(0, length);
     if (picture == 0 && text.front() == '<') shown += joiner;
     text.remove_prefix(length);
@@ -86,15 +86,15 @@ std::string AsWritten(std::string_view text) {
 }
 
 // Some characters, such as emojis, need two units of UTF-16.
-static bool IsFirstOfTwo(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
-static bool IsSecondOfTwo(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+static bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+static bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
 // In the functions for texts, the unit of a width is half the height of the font.
-static int WidthOf(char16_t unit) { return IsSecondOfTwo(unit) ? 0 : unit > 0xFF ? 2 : 1; }
+static int WidthOf(char16_t unit) { return IsLowSurrogate(unit) ? 0 : unit > 0xFF ? 2 : 1; }
 
 float TextWidth(std::string_view text, int fontSize) {
   int widest = 0;
-  const std::string plain = WithoutTags(text);
+  const std::string plain = StripTags(text);
   for (const std::string_view line : Split(plain, '\n')) {
     int width = 0;
     for (const char16_t unit : ToUtf16(line)) width += WidthOf(unit);
@@ -121,7 +121,7 @@ static void Wrap(std::u16string_view rest, int limit, std::vector<std::string>& 
     if (WidthOf(rest[end]) == 2) lastBreak = end;
     // A word that is longer than the line is broken anywhere. Each line gets at least one character.
     std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
-    if (length < rest.size() && IsSecondOfTwo(rest[length])) ++length;
+    if (length < rest.size() && IsLowSurrogate(rest[length])) ++length;
     std::u16string_view line = rest.substr(0, length);
     while (line.ends_with(u' ')) line.remove_suffix(1);
     lines.push_back(ToUtf8(line));
@@ -131,7 +131,7 @@ static void Wrap(std::u16string_view rest, int limit, std::vector<std::string>& 
 }
 
 std::vector<std::string> Text::Lines() const {
-  const std::string plain = WithoutTags(text);
+  const std::string plain = StripTags(text);
   const Rectangle* const place = wraps && fontSize > 0 ? GetNode().Get<Rectangle>() : nullptr;  // null: doesn't wrap
   std::vector<std::string> lines;
   for (const std::string_view line : Split(plain, '\n')) {
@@ -153,12 +153,12 @@ void Image::SetNativeSize() {
 
 // Calls a callback, if there is one. It gets a copy, since the callback may replace itself while it runs.
 template <class... Args>
-static void Tell(const std::function<void(Args...)> callback, std::type_identity_t<Args>... args) {
+static void CallIfSet(const std::function<void(Args...)> callback, std::type_identity_t<Args>... args) {
   if (callback) callback(args...);
 }
 
 bool Button::OnPointerClick(const PointerEvent&) {
-  if (interactable) Tell(onClick);
+  if (interactable) CallIfSet(onClick);
   return true;
 }
 
@@ -169,7 +169,7 @@ void Toggle::Set(bool on) {
       if (other && other.Get() != this) other->Set(false);
     }
   }
-  Tell(onValueChanged, on);
+  CallIfSet(onValueChanged, on);
 }
 
 bool Toggle::OnPointerClick(const PointerEvent&) {
@@ -187,7 +187,7 @@ void ToggleGroup::Add(Toggle& toggle) {
 
 void Slider::Set(float wanted) {
   const float cut = wanted > 0 ? std::min(wanted, 1.0f) : 0;
-  if (std::exchange(SliderState::value, cut) != cut) Tell(onValueChanged, cut);
+  if (std::exchange(SliderState::value, cut) != cut) CallIfSet(onValueChanged, cut);
 }
 
 void Slider::OnDrag(const PointerEvent& event) {
@@ -199,8 +199,8 @@ void Slider::OnDrag(const PointerEvent& event) {
 static Weak<InputField> selected;
 
 static std::size_t LengthOfCharacter(std::u16string_view text) {  // of the first one, in units of UTF-16
-  if (const std::size_t picture = LengthOfPicture(text)) return picture;
-  return text.size() > 1 && IsFirstOfTwo(text[0]) ? 2 : 1;
+  if (const std::size_t picture = PictureTagLength(text)) return picture;
+  return text.size() > 1 && IsHighSurrogate(text[0]) ? 2 : 1;
 }
 
 static int CountCharacters(std::u16string_view text) {
@@ -213,19 +213,19 @@ void InputField::Set(std::string wanted) {
   std::u16string units = ToUtf16(wanted);
   if (characterLimit > 0 && int(units.size()) > characterLimit) {
     units.resize(std::size_t(characterLimit));
-    if (IsFirstOfTwo(units.back())) units.pop_back();  // no half characters
+    if (IsHighSurrogate(units.back())) units.pop_back();  // no half characters
     wanted = ToUtf8(units);
   }
   const int behindCaret = std::max(CountCharacters(ToUtf16(text)) - caretPosition, 0);
   caretPosition = std::max(CountCharacters(units) - behindCaret, 0);
   if (std::exchange(InputFieldState::text, wanted) == wanted) return;
   if (textComponent) {
-    textComponent->text = isPassword ? std::string(units.size(), '*') : AsWritten(text);
+    textComponent->text = isPassword ? std::string(units.size(), '*') : EscapeTags(text);
     if (Rectangle* const place = textComponent->GetNode().Get<Rectangle>()) {
       place->SetSize({place->Size().x, textComponent->PreferredHeight()});
     }
   }
-  Tell(onValueChanged, wanted);
+  CallIfSet(onValueChanged, wanted);
 }
 
 void InputField::Insert(std::string_view piece) {
@@ -244,14 +244,14 @@ void InputField::Select() {
   if (selected) selected->Deselect();
   selected = this;
   OnSelect();
-  Tell(onSelect, text);
+  CallIfSet(onSelect, text);
 }
 
 void InputField::Deselect(bool submit) {
   if (!IsSelected()) return;
   selected = {};
-  if (submit) Tell(onSubmit, text);
-  Tell(onEndEdit, text);
+  if (submit) CallIfSet(onSubmit, text);
+  CallIfSet(onEndEdit, text);
   OnDeselect();
 }
 
@@ -267,13 +267,13 @@ Rectangle* ScrollRect::Content() const {
   return nullptr;
 }
 
-Vector2 ScrollRect::Hidden() const {
+Vector2 ScrollRect::ScrollRange() const {
   const Rectangle* const place = GetNode().Get<Rectangle>();
   const Vector2 difference = place && Content() ? Content()->Size() - place->Size() : Vector2();
   return {std::max(difference.x, 0.f), std::max(difference.y, 0.f)};
 }
 
-Vector2 ScrollRect::Moved() const {
+Vector2 ScrollRect::ScrollOffset() const {
   const Rectangle *const content = Content(), *const place = GetNode().Get<Rectangle>();
   if (!content || !place) return {};
   const Vector2 pivot = content->Anchor() + content->AnchoredPosition(), size = content->Size();
@@ -281,34 +281,37 @@ Vector2 ScrollRect::Moved() const {
           size.y * (1 - content->pivot.y) + pivot.y - place->Size().y * (1 - place->pivot.y)};
 }
 
-void ScrollRect::MoveTo(Vector2 wanted) {
+void ScrollRect::ScrollTo(Vector2 wanted) {
   Rectangle* const content = Content();
   if (!content) return;
-  const Vector2 hidden = Hidden();
-  const Vector2 way = Vector2{std::clamp(wanted.x, 0.f, hidden.x), std::clamp(wanted.y, 0.f, hidden.y)} - Moved();
+  const Vector2 hidden = ScrollRange();
+  const Vector2 way =
+      Vector2{std::clamp(wanted.x, 0.f, hidden.x), std::clamp(wanted.y, 0.f, hidden.y)} - ScrollOffset();
   const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};  // of the content: to the left, and up
   if (step == Vector2()) return;
   content->SetAnchoredPosition(content->AnchoredPosition() + step);
   if (!onValueChanged) return;
-  Engine::NextFrame([self = Weak(this)] {
-    if (self) Tell(self->onValueChanged, self->Position());
+  Engine::CallInNextFrame([self = Weak(this)] {
+    if (self) CallIfSet(self->onValueChanged, self->Position());
   });
 }
 
 Vector2 ScrollRect::Position() const {
-  const Vector2 hidden = Hidden(), moved = Moved();
+  const Vector2 hidden = ScrollRange(), moved = ScrollOffset();
   return {hidden.x > 0 ? moved.x / hidden.x : 0, hidden.y > 0 ? 1 - moved.y / hidden.y : 1};
 }
 
-void ScrollRect::Set(Vector2 position) { MoveTo(Hidden() * Vector2{position.x, 1 - position.y}); }
-void ScrollRect::OnDrag(const PointerEvent& event) { MoveTo(Moved() + Vector2{-event.delta.x, event.delta.y}); }
+void ScrollRect::Set(Vector2 position) { ScrollTo(ScrollRange() * Vector2{position.x, 1 - position.y}); }
+void ScrollRect::OnDrag(const PointerEvent& event) {
+  ScrollTo(ScrollOffset() + Vector2{-event.delta.x, event.delta.y});
+}
 
 // --- lists
 
 static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {  // hidden ones take no room
   std::vector<Rectangle*> cells;
   for (const auto& child : group.GetNode().Children()) {
-    if (Rectangle* const cell = child->Active() ? child->Get<Rectangle>() : nullptr) cells.push_back(cell);
+    if (Rectangle* const cell = child->IsActive() ? child->Get<Rectangle>() : nullptr) cells.push_back(cell);
   }
   return cells;
 }
@@ -361,7 +364,7 @@ static Vector2 LayOutRow(const LayoutGroup& group) {
 // Text::text is a plain member, so a change of it can only be noticed by comparing.
 void ContentSizeFitter::LateUpdate() {
   const Text* const text = GetNode().Get<Text>();
-  if (text && text->text != text->lastFitted) GetNode().LayOutLater();
+  if (text && text->text != text->lastFitted) GetNode().RequestLayout();
 }
 
 void Node::LayOut() {
@@ -370,9 +373,9 @@ void Node::LayOut() {
   // The nodes below come first: their sizes decide how much room this one needs. A list that the player has scrolled
   // stays where it is, although its size may change.
   ScrollRect* const window = isList ? Get<ScrollRect>() : nullptr;
-  const Vector2 moved = window ? window->Moved() : Vector2();
+  const Vector2 moved = window ? window->ScrollOffset() : Vector2();
   for (const auto& child : children) child->LayOut();
-  if (window) window->MoveTo(moved);
+  if (window) window->ScrollTo(moved);
   if (!isList) return;
 
   // Places the cells.
@@ -394,14 +397,14 @@ void Node::LayOut() {
 
 // --- labels
 
-void Label(Node& node, std::string text) {
+void SetLabel(Node& node, std::string text) {
   if (InputField* const field = node.Get<InputField>()) {
     field->placeholder = std::move(text);
     return;
   }
   Text* label = node.Get<Text>();
   if (!label) {
-    Node* const child = node.ChildIf("Text");
+    Node* const child = node.FindChild("Text");
     Node& below = child ? *child : Node::Create("Text", &node);
     label = child ? child->Get<Text>() : nullptr;
     if (!label) label = &below.Add<Text>();

@@ -113,11 +113,11 @@ class Text : public Graphic<TextState> {
   std::vector<std::string> Lines() const;  // as the player sees them: without tags
 };
 float TextWidth(std::string_view text, int fontSize);
-std::string WithoutTags(std::string_view text);
+std::string StripTags(std::string_view text);
 // Prepares a text that a player has written for a Text widget: tags in it are shown as they are written, and do
 // nothing. Only "<sprite=12>" stays a tag, for the small pictures of the chat. The result is for showing only: don't
 // send it, and don't put it into an InputField.
-std::string AsWritten(std::string_view text);
+std::string EscapeTags(std::string_view text);
 
 struct OutlineState {
   Color color{0, 0, 0, 0.5f};
@@ -243,16 +243,16 @@ class ScrollRect : public Widget<ScrollRectState> {
 
  private:
   friend Node;
-  Rectangle* Content() const;   // null: there is none
-  Vector2 Hidden() const;       // how much larger than the window the content is
-  Vector2 Moved() const;        // how much of the content is hidden on the left and above
-  void MoveTo(Vector2 wanted);  // a new value for Moved(), cut to what there is
+  Rectangle* Content() const;     // null: there is none
+  Vector2 ScrollRange() const;    // how much larger than the window the content is
+  Vector2 ScrollOffset() const;   // how much of the content is hidden on the left and above
+  void ScrollTo(Vector2 wanted);  // a new value for ScrollOffset(), cut to what there is
   bool IsPartOfLayout() const override { return true; }
   bool OnBeginDrag(const PointerEvent&) override { return horizontal || vertical; }
   void OnDrag(const PointerEvent& event) override;
 };
 
-// --- lists. Node::LayOutLater tells when the widgets get their places
+// --- lists. Node::RequestLayout tells when the widgets get their places
 
 enum class LayoutAxis { Horizontal, Vertical, Grid };
 struct LayoutGroupState {
@@ -281,4 +281,4 @@ class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // makes its 
 
 // Sets the text that the player reads on a widget. That is the placeholder of an InputField, the Text on the node, or
 // the one on its child "Text", which is created if it is missing.
-void Label(Node& node, std::string text);
+void SetLabel(Node& node, std::string text);

@@ -44,7 +44,7 @@ uint32_t ParseCRC(const std::string& text) {
   return crc;
 }
 
-std::string Digits(uint32_t crc) {
+std::string FormatCRC(uint32_t crc) {
   char text[9];
   std::snprintf(text, sizeof text, "%08X", crc);
   return text;
@@ -64,7 +64,7 @@ std::string HmacSha1(std::string_view bytes, std::string_view key) {
   return digest;
 }
 
-std::string Hex(std::string_view bytes, bool upperCase) {
+std::string ToHex(std::string_view bytes, bool upperCase) {
   const char* digits = upperCase ? "0123456789ABCDEF" : "0123456789abcdef";
   std::string text;
   for (const char c : bytes) text += {digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};

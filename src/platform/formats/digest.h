@@ -9,11 +9,11 @@
 // The check sum of a file may be computed part by part: `before` is the result for all earlier parts.
 uint32_t Crc32(std::string_view bytes, uint32_t before = 0);
 uint32_t ParseCRC(const std::string& text);  // of hexadecimal digits; throws a Failure for others
-std::string Digits(uint32_t crc);            // 8 hexadecimal digits, in capitals
+std::string FormatCRC(uint32_t crc);         // 8 hexadecimal digits, in capitals
 
 std::string Md5(std::string_view bytes);                             // 16 bytes
 std::string HmacSha1(std::string_view bytes, std::string_view key);  // 20 bytes
-std::string Hex(std::string_view bytes, bool upperCase = false);     // two digits for each byte
+std::string ToHex(std::string_view bytes, bool upperCase = false);   // two digits for each byte
 
 std::string ToBase64(std::string_view bytes);
 std::optional<std::string> FromBase64(std::string_view text);  // empty: it isn't Base64

@@ -7,7 +7,7 @@
 using Tree = nlohmann::ordered_json;
 
 // FromTree and Writer call themselves for each level. A text from outside with very many levels would end the process.
-static constexpr int deepest = 200;
+static constexpr int maxDepth = 200;
 
 static Json FromTree(const Tree& tree) {
   switch (tree.type()) {
@@ -36,7 +36,7 @@ static Json FromTree(const Tree& tree) {
 Json Json::Parse(std::string_view text) {
   try {
     return FromTree(Tree::parse(text, [](int depth, Tree::parse_event_t, Tree&) {
-      if (depth > deepest) throw Failure("JSON nested too deeply");
+      if (depth > maxDepth) throw Failure("JSON nested too deeply");
       return true;
     }));
   } catch (const Tree::parse_error& error) {  // its own message quotes the text, which may hold secrets

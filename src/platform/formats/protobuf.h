@@ -9,9 +9,9 @@
 
 namespace Protobuf {
 
-enum Kind { varint, fixed64, sized, startGroup, endGroup, fixed32 };
+enum WireType { varint, fixed64, lengthDelimited, startGroup, endGroup, fixed32 };
 
-[[noreturn]] void Damaged(const char* what);  // throws a Failure
+[[noreturn]] void ThrowDamaged(const char* what);  // throws a Failure
 
 class Reader {
  public:
@@ -19,26 +19,26 @@ class Reader {
   bool AtEnd() const { return at == end; }
   const char* Position() const { return at; }
 
-  uint64_t Number() {                                            // a key, a length, or a value of the kind varint
+  uint64_t ReadVarint() {                                        // a key, a length, or a value of the kind varint
     if (at < end && uint8_t(*at) < 0x80) return uint8_t(*at++);  // most numbers have one byte
     uint64_t number = 0;
     for (int shift = 0; shift < 70; shift += 7) {
-      if (at == end) Damaged("a number without an end");
+      if (at == end) ThrowDamaged("a number without an end");
       const auto byte = uint8_t(*at++);
       number |= uint64_t(byte & 0x7F) << shift;
       if (byte < 0x80) return number;
     }
-    Damaged("a number that is too long");
+    ThrowDamaged("a number that is too long");
   }
-  std::string_view Take(uint64_t length) {  // the next so many bytes
-    if (length > uint64_t(end - at)) Damaged("a length beyond its end");
+  std::string_view ReadBytes(uint64_t length) {  // the next so many bytes
+    if (length > uint64_t(end - at)) ThrowDamaged("a length beyond its end");
     const std::string_view taken(at, std::size_t(length));
     at += length;
     return taken;
   }
-  uint32_t Word() {  // a value of the kind fixed32
+  uint32_t ReadFixed32() {  // a value of the kind fixed32
     uint32_t word;
-    std::memcpy(&word, Take(4).data(), 4);
+    std::memcpy(&word, ReadBytes(4).data(), 4);
     return word;
   }
   std::string_view Skip(uint64_t key);  // reads over the value behind this key, and returns its bytes
@@ -47,7 +47,7 @@ class Reader {
   const char *at, *end;
 };
 
-void PutNumber(std::string& bytes, uint64_t number);                        // appends it
-void PutSized(std::string& bytes, uint64_t field, std::string_view value);  // appends a whole field of that number
+void AppendVarint(std::string& bytes, uint64_t number);                        // appends it
+void AppendField(std::string& bytes, uint64_t field, std::string_view value);  // appends a whole field of that number
 
 }  // namespace Protobuf

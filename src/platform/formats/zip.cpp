@@ -69,7 +69,7 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
       zip_discard(zip);
       throw Failure("cannot pack " + file.name + ": " + reason);
     }
-    const auto date = file.date.Split();  // archives count years from 1980
+    const auto date = file.date.GetParts();  // archives count years from 1980
     const int time = date.hour << 11 | date.minute << 5 | date.second / 2;
     const int day = (date.year < 1980 ? 0 : date.year - 1980) << 9 | date.month << 5 | date.day;
     zip_set_file_compression(zip, zip_uint64_t(index), ZIP_CM_DEFLATE, 9);

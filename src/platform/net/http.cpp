@@ -6,11 +6,11 @@
 
 namespace {
 
-constexpr std::size_t largestBody = 64 << 20;
+constexpr std::size_t maxBodySize = 64 << 20;
 
 std::size_t AppendToBody(char* bytes, std::size_t, std::size_t size, void* answer) {
-  std::string& body = static_cast<HttpAnswer*>(answer)->body;
-  if (size > largestBody - body.size()) return 0;  // ends the request with an error
+  std::string& body = static_cast<HttpReply*>(answer)->body;
+  if (size > maxBodySize - body.size()) return 0;  // ends the request with an error
   body.append(bytes, size);
   return size;
 }
@@ -24,7 +24,7 @@ struct Request {  // what HttpGet and HttpPost have in common
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);  // signals would reach other threads
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, AppendToBody);
-    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &answer);
+    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &reply);
   }
   ~Request() {
     curl_easy_cleanup(curl);
@@ -37,25 +37,25 @@ struct Request {  // what HttpGet and HttpPost have in common
   void Finish(CURLcode result) {  // fills the answer but for its body
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
-    answer.status = result == CURLE_OK ? int(status) : 0;
-    if (result != CURLE_OK) answer.error = curl_easy_strerror(result);
+    reply.status = result == CURLE_OK ? int(status) : 0;
+    if (result != CURLE_OK) reply.error = curl_easy_strerror(result);
   }
 
   CURL* curl;
   curl_slist* headers = nullptr;
   curl_mime* form = nullptr;
-  HttpAnswer answer;
+  HttpReply reply;
 };
 
 }  // namespace
 
-HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds) {
+HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds) {
   Request request(url);
   for (const std::string& header : headers) request.headers = curl_slist_append(request.headers, header.c_str());
   curl_easy_setopt(request.curl, CURLOPT_HTTPHEADER, request.headers);
   curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, long(seconds));
   request.Finish(curl_easy_perform(request.curl));
-  return std::move(request.answer);
+  return std::move(request.reply);
 }
 
 struct HttpPost::Transfer {
@@ -87,18 +87,18 @@ HttpPost::HttpPost(const std::string& url, const std::vector<FormPart>& parts) :
 }
 HttpPost::~HttpPost() = default;
 
-bool HttpPost::IsDone() {
+bool HttpPost::Poll() {
   if (transfer->done) return true;
   int ignored = 0;
   curl_multi_perform(transfer->multi, &ignored);
   while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &ignored)) {
     if (message->msg != CURLMSG_DONE) continue;
     transfer->request.Finish(message->data.result);
-    HttpAnswer& answer = transfer->request.answer;
+    HttpReply& answer = transfer->request.reply;
     if (answer.status >= 400) answer.error = "status " + std::to_string(answer.status);
     transfer->done = true;
   }
   return transfer->done;
 }
 
-const HttpAnswer& HttpPost::Answer() const { return transfer->request.answer; }
+const HttpReply& HttpPost::Reply() const { return transfer->request.reply; }

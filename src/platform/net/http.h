@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-struct HttpAnswer {
+struct HttpReply {
   int status = 0;    // such as 200 or 404; 0: no answer came
   std::string body;  // also if the status is an error. At most 64 MB
   // Empty: an answer came. HttpGet doesn't look at its status, and for HttpPost, 400 and more are errors.
@@ -13,7 +13,7 @@ struct HttpAnswer {
 };
 
 // Blocks until the whole answer is there, or the time is over. A header looks like "Key: value".
-HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);
+HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);
 
 // A field of a web form.
 struct FormPart {
@@ -22,14 +22,14 @@ struct FormPart {
   std::string type;      // such as "text/plain"; empty: chosen by the file's name
 };
 
-// Sends a web form without blocking. Each call of IsDone() sends and receives a little, so call it once a frame until
+// Sends a web form without blocking. Each call of Poll() sends and receives a little, so call it once a frame until
 // it returns true. After a minute it gives up.
 class HttpPost {
  public:
   HttpPost(const std::string& url, const std::vector<FormPart>& parts);
   ~HttpPost();  // ends the request if it isn't done
-  bool IsDone();
-  const HttpAnswer& Answer() const;  // after IsDone()
+  bool Poll();
+  const HttpReply& Reply() const;  // after Poll()
 
  private:
   struct Transfer;

@@ -26,8 +26,8 @@ class HttpStream {
   const std::string& Error() const;  // empty: no error
 
   // It gives up if it can't connect for so long, or if no data come for so long. Tests shorten the second time.
-  static constexpr std::chrono::milliseconds connectLimit{10'000};
-  static inline std::chrono::milliseconds silenceLimit{10'000};
+  static constexpr std::chrono::milliseconds connectTimeout{10'000};
+  static inline std::chrono::milliseconds dataTimeout{10'000};
 
  private:
   struct Transfer;

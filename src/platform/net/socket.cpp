@@ -137,7 +137,7 @@ void TcpSocket::Connect(const IpAddress& address, int port, std::function<void(c
 
 bool TcpSocket::IsConnected() const { return state->connected && !state->closed; }
 
-int TcpSocket::OwnPort() const {
+int TcpSocket::LocalPort() const {
   sockaddr_storage own{};
   socklen_t size = sizeof own;
   getsockname(state->socket.number, reinterpret_cast<sockaddr*>(&own), &size);
@@ -150,7 +150,7 @@ void TcpSocket::SetNoDelay(bool on) {
   setsockopt(state->socket.number, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
 }
 
-void TcpSocket::SetPatience(std::chrono::milliseconds time) {
+void TcpSocket::SetAckTimeout(std::chrono::milliseconds time) {
   const auto value = unsigned(time.count());
   setsockopt(state->socket.number, IPPROTO_TCP, TCP_USER_TIMEOUT, &value, sizeof value);
 }

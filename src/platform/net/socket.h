@@ -43,9 +43,9 @@ class TcpSocket {
   // have been deleted.
   void Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed);
   bool IsConnected() const;
-  int OwnPort() const;                                  // the local one
+  int LocalPort() const;                                // the local one
   void SetNoDelay(bool on);                             // true: small packets are sent at once
-  void SetPatience(std::chrono::milliseconds time);     // how long sent data may stay unconfirmed
+  void SetAckTimeout(std::chrono::milliseconds time);   // how long sent data may stay unconfirmed
   void SetReadTimeout(std::chrono::milliseconds time);  // 90 s at first. Also changes a Read() that waits already
   // Waits for at least one byte. 0: the peer has closed. Only one thread may read.
   std::size_t Read(char* bytes, std::size_t size);

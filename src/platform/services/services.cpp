@@ -8,8 +8,8 @@
 
 namespace {
 
-void Note(std::string call) {
-  if (HeadlessServices::note) HeadlessServices::note(std::move(call));
+void ReportCall(std::string call) {
+  if (HeadlessServices::onCall) HeadlessServices::onCall(std::move(call));
 }
 
 std::string adReceiver;  // the name of the node that the ad plugin reports to
@@ -37,22 +37,22 @@ class Reporter : public Component {
 class HeadlessAds : public AdPlugin {
   void Init(const std::string& receiver) override {
     adReceiver = receiver;
-    Note("ads Init " + receiver);
+    ReportCall("ads Init " + receiver);
   }
-  void ObtainAd(int kind, const std::string& id) override { Note(Format("ads ObtainAd {0} {1}", kind, id)); }
+  void ObtainAd(int kind, const std::string& id) override { ReportCall(Format("ads ObtainAd {0} {1}", kind, id)); }
   void LoadAd(int kind) override {
-    Note(Format("ads LoadAd {0}", kind));
-    for (const auto& result : HeadlessServices::whenLoaded) HeadlessServices::AnswerAd(result, kind);
+    ReportCall(Format("ads LoadAd {0}", kind));
+    for (const auto& result : HeadlessServices::adLoadResults) HeadlessServices::SendAdResult(result, kind);
   }
   void ShowAd(int kind) override {
-    Note(Format("ads ShowAd {0}", kind));
-    for (const auto& result : HeadlessServices::whenShown) HeadlessServices::AnswerAd(result, kind);
+    ReportCall(Format("ads ShowAd {0}", kind));
+    for (const auto& result : HeadlessServices::adShowResults) HeadlessServices::SendAdResult(result, kind);
   }
-  void ReleaseAd(int kind) override { Note(Format("ads ReleaseAd {0}", kind)); }
+  void ReleaseAd(int kind) override { ReportCall(Format("ads ReleaseAd {0}", kind)); }
 };
 
 class HeadlessAnalytics : public Analytics {
-  static std::string Shown(const Properties& properties) {
+  static std::string ToText(const Properties& properties) {
     std::string text;
     for (const auto& [name, value] : properties) {
       text += " " + name + "=";
@@ -62,22 +62,22 @@ class HeadlessAnalytics : public Analytics {
     }
     return text;
   }
-  void Login(const std::string& account, const std::string&) override { Note("analytics Login " + account); }
-  void Logout() override { Note("analytics Logout"); }
+  void Login(const std::string& account, const std::string&) override { ReportCall("analytics Login " + account); }
+  void Logout() override { ReportCall("analytics Logout"); }
   void Track(const std::string& event, const Properties& properties, const std::string&) override {
-    Note("track " + event + Shown(properties));
+    ReportCall("track " + event + ToText(properties));
   }
-  void SetUser(const Properties& properties) override { Note("analytics SetUser" + Shown(properties)); }
-  void SetUserOnce(const Properties& properties) override { Note("analytics SetUserOnce" + Shown(properties)); }
-  void EnableAutoTrack() override { Note("analytics EnableAutoTrack"); }
-  void Flush(const std::string&) override { Note("analytics Flush"); }
+  void SetUser(const Properties& properties) override { ReportCall("analytics SetUser" + ToText(properties)); }
+  void SetUserOnce(const Properties& properties) override { ReportCall("analytics SetUserOnce" + ToText(properties)); }
+  void EnableAutoTrack() override { ReportCall("analytics EnableAutoTrack"); }
+  void Flush(const std::string&) override { ReportCall("analytics Flush"); }
   std::string DeviceId() override { return "headless"; }
 };
 
 class HeadlessVoice : public VoiceChat {
   static int Done(std::string call) {
-    Note("voice " + std::move(call));
-    return HeadlessServices::voiceCode;
+    ReportCall("voice " + std::move(call));
+    return HeadlessServices::voiceResult;
   }
   int SetCallBack(const std::string& newReceiver) override {
     receiver = newReceiver;
@@ -109,10 +109,10 @@ class HeadlessVoice : public VoiceChat {
 };
 
 class HeadlessPhone : public Phone {
-  std::string PackagePath() override { return HeadlessServices::package; }
-  void InstallPackage(const std::string& path) override { Note("phone InstallPackage " + path); }
-  void Restart(int delay) override { Note(Format("phone Restart {0}", delay)); }
-  void OpenURL(const std::string& url) override { Note("phone OpenURL " + url); }
+  std::string PackagePath() override { return HeadlessServices::packagePath; }
+  void InstallPackage(const std::string& path) override { ReportCall("phone InstallPackage " + path); }
+  void Restart(int delay) override { ReportCall(Format("phone Restart {0}", delay)); }
+  void OpenURL(const std::string& url) override { ReportCall("phone OpenURL " + url); }
 };
 
 }  // namespace
@@ -122,7 +122,7 @@ std::unique_ptr<Analytics> Services::analytics = std::make_unique<HeadlessAnalyt
 std::unique_ptr<VoiceChat> Services::voice = std::make_unique<HeadlessVoice>();
 std::unique_ptr<Phone> Services::phone = std::make_unique<HeadlessPhone>();
 
-void HeadlessServices::AnswerAd(const std::string& result, int kind) {
+void HeadlessServices::SendAdResult(const std::string& result, int kind) {
   const nlohmann::json answer{{"ResultType", result}, {"AdID", ""},     {"AdType", kind},
                               {"IsReward", true},     {"ErrorCode", 0}, {"ErrorMsg", ""}};
   Reporter::Send(adReceiver, "OnAdResult", answer.dump());

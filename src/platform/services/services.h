@@ -108,13 +108,13 @@ struct Services {
 
 // What the headless services do. Tests change it.
 struct HeadlessServices {
-  static inline void (*note)(std::string call) = nullptr;  // gets a line for each call, on its thread. Null: nothing
+  static inline void (*onCall)(std::string call) = nullptr;  // gets a line for each call, on its thread. Null: nothing
 
   // The ad plugin's reports after LoadAd and ShowAd, one in each frame. They are values of ResultType: "5" loaded; "1"
   // the ad begins, "4" the player has earned his reward, "3" he has closed the ad.
-  static inline std::vector<std::string> whenLoaded{"5"}, whenShown{"1", "4", "3"};
-  static void AnswerAd(const std::string& result, int kind = 1);  // sends one more report. Kind 1: a rewarded ad
+  static inline std::vector<std::string> adLoadResults{"5"}, adShowResults{"1", "4", "3"};
+  static void SendAdResult(const std::string& result, int kind = 1);  // sends one more report. Kind 1: a rewarded ad
 
-  static inline int voiceCode = 0;    // the result of calls of the voice chat
-  static inline std::string package;  // Phone::PackagePath()
+  static inline int voiceResult = 0;      // the result of calls of the voice chat
+  static inline std::string packagePath;  // Phone::PackagePath()
 };

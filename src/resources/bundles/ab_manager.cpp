@@ -68,24 +68,24 @@ bool ABManager::CheckAssetBundleExist(const std::string& name) {
 
 // --- the bundles that a bundle needs
 
-static std::vector<std::string> NeedsOf(const Ref<BundleManifest>& manifest, const std::string& name) {
+static std::vector<std::string> DependenciesOf(const Ref<BundleManifest>& manifest, const std::string& name) {
   if (!manifest) return {};
-  const auto found = manifest->needs.find(name);
-  return found == manifest->needs.end() ? std::vector<std::string>() : found->second;
+  const auto found = manifest->dependencies.find(name);
+  return found == manifest->dependencies.end() ? std::vector<std::string>() : found->second;
 }
 
 std::vector<std::string> ABManager::GetAllDepPaths(const std::string& name) {
   bool external = false;
   if (m_AssetBundleManifestExternal) GetAssetBundleUrl(name, external);
-  return NeedsOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
+  return DependenciesOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
 }
 
 // The names of all bundles that need each other; "": there are none
-static std::string CircleIn(const Ref<BundleManifest>& manifest) {
+static std::string FindCircularDependencies(const Ref<BundleManifest>& manifest) {
   std::string circle;
-  for (const auto& bundle : manifest->needs) {
+  for (const auto& bundle : manifest->dependencies) {
     const auto needsIt = [&](const std::string& other) {
-      const auto back = NeedsOf(manifest, other);
+      const auto back = DependenciesOf(manifest, other);
       return std::ranges::find(back, bundle.first) != back.end();
     };
     if (std::ranges::any_of(bundle.second, needsIt)) circle += " " + bundle.first;
@@ -95,12 +95,12 @@ static std::string CircleIn(const Ref<BundleManifest>& manifest) {
 
 // Bundles that need each other can be opened all the same, but are reported: they were packed wrongly.
 void ABManager::SetManifest(Ref<BundleManifest> manifest, bool external) {
-  if (const std::string circle = manifest ? CircleIn(manifest) : ""; !circle.empty())
+  if (const std::string circle = manifest ? FindCircularDependencies(manifest) : ""; !circle.empty())
     Diagnostic::Error("AssetBundleManager: bundles need each other:{0}", circle);
   (external ? m_AssetBundleManifestExternal : m_AssetBundleManifest) = std::move(manifest);
 }
 
-void ABManager::TakeManifest(const Ref<BundleRequest>& opened, bool external) {
+void ABManager::SetManifestFrom(const Ref<BundleRequest>& opened, bool external) {
   if (const Ref<Bundle> bundle = opened ? opened->Get() : nullptr)
     SetManifest(bundle->Load<BundleManifest>(BundleManifest::name), external);
 }
@@ -151,7 +151,7 @@ Ref<AssetBundleLoader> ABManager::LoadAbAsync(const std::string& name, Callback 
   return loader;
 }
 
-void ABManager::StartNew() {
+void ABManager::StartNewLoaders() {
   const Loaders fresh = std::exchange(_nonCompleteLoaderSet, {});
   if (fresh.empty()) return;
   for (const auto& loader : fresh) AddOnce(_currentLoadQueue, loader);
@@ -166,8 +166,8 @@ void ABManager::Update() {
     std::erase(opening, loader);
     if (loader->request) loader->Complete();  // null: the loader was reset
   }
-  StartNew();
-  std::ranges::sort(_requestQueue, AssetBundleLoader::ComesFirst);
+  StartNewLoaders();
+  std::ranges::sort(_requestQueue, AssetBundleLoader::ComesBefore);
   while (int(opening.size()) < MAX_REQUEST && !_requestQueue.empty()) {
     const Ref<AssetBundleLoader> next = _requestQueue.front();
     _requestQueue.erase(_requestQueue.begin());

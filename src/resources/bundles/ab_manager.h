@@ -46,7 +46,7 @@ class ABManager : public Component {
 
   // Starts opening the manifest of the downloaded bundles, and closes all bundles before. Null: nothing was downloaded.
   Ref<BundleRequest> LoadManifestExternal(const std::string& manifestBundle);
-  static void TakeManifest(const Ref<BundleRequest>& opened, bool external = false);  // null: does nothing
+  static void SetManifestFrom(const Ref<BundleRequest>& opened, bool external = false);  // null: does nothing
   static void SetManifest(Ref<BundleManifest> manifest, bool external = false);
 
   std::function<void(const AssetBundleLoadProgress&)> onProgress;
@@ -60,7 +60,7 @@ class ABManager : public Component {
   friend AssetBundleLoader;
   void Awake() override { instance = this; }
   void Update() override;
-  void StartNew();
+  void StartNewLoaders();
   Ref<AssetBundleLoader> CreateLoader(const std::string& name);
   void Enqueue(const Ref<AssetBundleLoader>& loader) { _requestQueue.push_back(loader); }
   void LoadComplete(const Ref<AssetBundleLoader>& loader);

@@ -6,7 +6,7 @@
 #include "resources/bundles/ab_manager.h"
 #include "resources/bundles/qv_enc_util.h"
 
-bool AssetBundleLoader::ComesFirst(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other) {
+bool AssetBundleLoader::ComesBefore(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other) {
   return one->_prority != other->_prority ? one->_prority > other->_prority : one->id < other->id;
 }
 

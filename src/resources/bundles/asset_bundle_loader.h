@@ -23,7 +23,7 @@ class AssetBundleLoader : public Object {
   bool isComplete() const { return state == LoadState::State_Complete; }
   int prority() const { return _prority; }
   void SetPrority(int value);  // the bundles that it needs get at least the same priority
-  static bool ComesFirst(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other);
+  static bool ComesBefore(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other);
 
   const std::string bundleName;
 

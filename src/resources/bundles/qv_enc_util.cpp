@@ -29,10 +29,10 @@ const GameEnvironment& GameEnvironment::Instance() {
   return *instance;
 }
 
-static std::string Made(std::string folder) {
+static std::string CreateFolder(std::string folder) {
   FileUtils::CreateDirectory(folder);
   return folder;
 }
-std::string GameEnvironment::StoragePath() { return Made(Folders::cache + "/" + GameRootPath()); }
-std::string GameEnvironment::AssetRootPath() { return Made(StoragePath() + Instance().assetRootFolder); }
-std::string GameEnvironment::AssemblyFolder() { return Made(AssetRootPath() + Instance().assemblyFolder); }
+std::string GameEnvironment::StoragePath() { return CreateFolder(Folders::cache + "/" + GameRootPath()); }
+std::string GameEnvironment::AssetRootPath() { return CreateFolder(StoragePath() + Instance().assetRootFolder); }
+std::string GameEnvironment::AssemblyFolder() { return CreateFolder(AssetRootPath() + Instance().assemblyFolder); }

@@ -58,11 +58,11 @@ void FlagmentManager::close() {
 }
 
 bool FlagmentManager::Pause(double seconds) {
-  const int64_t until = Clock::Get().Monotonic() + int64_t(seconds * 1e9);
+  const int64_t until = Clock::Get().MonotonicNs() + int64_t(seconds * 1e9);
   std::unique_lock hold(lock);
   // Looks at the client's clock again and again: in tests and fast runs it is faster than the system's.
   constexpr std::chrono::milliseconds step{5};
-  while (!Exit && Clock::Get().Monotonic() < until) ends.wait_for(hold, step);
+  while (!Exit && Clock::Get().MonotonicNs() < until) ends.wait_for(hold, step);
   return !Exit;
 }
 
@@ -98,7 +98,7 @@ const DownFlagment* FlagmentManager::getFlagmentAt(int index) const {
 int FlagmentManager::getNetworkSpeed() {
   constexpr int64_t second = 1'000'000'000;
   const std::lock_guard hold(lock);
-  const int64_t now = std::max<int64_t>(Clock::Get().Monotonic(), 1), passed = now - lastCountTime;
+  const int64_t now = std::max<int64_t>(Clock::Get().MonotonicNs(), 1), passed = now - lastCountTime;
   const int downloaded = Downloaded();
   if (lastCountTime != 0) {
     if (passed < second) return lastNetworkSpeed;

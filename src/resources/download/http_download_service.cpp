@@ -19,12 +19,12 @@ namespace fs = std::filesystem;
 
 HttpDownloadService::~HttpDownloadService() { Stop(); }
 
-void HttpDownloadService::startDownloadService(DownloadOrder what, DownloadListener whoHears) {
+void HttpDownloadService::startDownloadService(DownloadRequest what, DownloadListener whoHears) {
   if (!CGameBoot::IsInMainThead()) {
     CGameBoot::AddTaskInMainThread([self = Ref(this), what, whoHears] { self->startDownloadService(what, whoHears); });
     return;
   }
-  order = std::move(what);
+  request = std::move(what);
   listener = std::move(whoHears);
   Start();
 }
@@ -51,21 +51,22 @@ static std::vector<std::string> CreateProxyUrlList(const std::string& fileURL) {
 
 void HttpDownloadService::Start() {
   Stop();
-  const std::vector<std::string> urls = CreateProxyUrlList(order.fileURL);
+  const std::vector<std::string> urls = CreateProxyUrlList(request.fileURL);
   url = urls[_proxyIndex %= urls.size()];
-  cfgPath = order.destPath + ".ccfg";
-  tempPath = order.destPath + ".ctmp";
-  ID_HASH = int(Crc32(Format("{0} {1}", order.fileURL, order.verifyCRC)));  // a new version may have the same address
+  cfgPath = request.destPath + ".ccfg";
+  tempPath = request.destPath + ".ctmp";
+  ID_HASH =
+      int(Crc32(Format("{0} {1}", request.fileURL, request.verifyCRC)));  // a new version may have the same address
   flagMgr = std::make_unique<FlagmentManager>();
-  tableIsGone = isOtherFile = false;
+  isTableRemoved = hasFileChanged = false;
   failure = {};
   thisRun = run;
   self = this;
-  thread = std::thread([this] { Work(); });
-  if (!order.gameObject.Present() && CGameBoot::Instance()) order.gameObject = &CGameBoot::Instance()->GetNode();
-  if (Node* const host = order.gameObject.Get())
+  thread = std::thread([this] { ThreadMain(); });
+  if (!request.gameObject.WasSet() && CGameBoot::Instance()) request.gameObject = &CGameBoot::Instance()->GetNode();
+  if (Node* const host = request.gameObject.Get())
     progressTimer =
-        Timer::StartTimer(host, {this, &HttpDownloadService::OnProgress}, order.freCallback, {.repeat = true});
+        Timer::StartTimer(host, {this, &HttpDownloadService::OnProgress}, request.freCallback, {.repeat = true});
 }
 
 void HttpDownloadService::close() {
@@ -83,7 +84,7 @@ void HttpDownloadService::Stop() {
 // --- callbacks
 
 // Calls back on the main thread, unless the download was closed meanwhile. isLast: the download has ended.
-void HttpDownloadService::Tell(std::function<void(const DownloadListener&)> news, bool isLast) {
+void HttpDownloadService::NotifyListener(std::function<void(const DownloadListener&)> news, bool isLast) {
   CGameBoot::AddTaskInMainThread([self = self, run = thisRun, news = std::move(news), isLast] {
     if (!self || self->run != run) return;
     if (isLast) self->close();
@@ -102,7 +103,7 @@ void HttpDownloadService::OnProgress(Timer&, const TKEventArgs&) {
 
 void HttpDownloadService::SaveTable() {
   const std::lock_guard hold(lock);
-  if (!tableIsGone) flagMgr->SerializeToFile(cfgPath, ID_HASH);
+  if (!isTableRemoved) flagMgr->SerializeToFile(cfgPath, ID_HASH);
 }
 
 // --- failures. Only the first one is reported: the other threads usually meet the same one
@@ -130,33 +131,33 @@ void HttpDownloadService::notifyMemoryFull(const std::string& des, int64_t usabl
 namespace {
 
 // Two downloads with the same target would write into each other's files. So the later one waits here for its turn.
-class Turn {
+class TargetLock {
  public:
-  Turn(const std::string& target, FlagmentManager& download) : target(target) {
-    while (!(isMine = Take()) && download.Pause(0.1)) {}
+  TargetLock(const std::string& target, FlagmentManager& download) : target(target) {
+    while (!(isLocked = TryLock()) && download.Pause(0.1)) {}
   }
-  ~Turn() {
-    const std::lock_guard hold(lock);
-    if (isMine) taken.erase(target);
+  ~TargetLock() {
+    const std::lock_guard hold(mutex);
+    if (isLocked) lockedTargets.erase(target);
   }
-  Turn(const Turn&) = delete;
+  TargetLock(const TargetLock&) = delete;
 
  private:
-  bool Take() const {
-    const std::lock_guard hold(lock);
-    return taken.insert(target).second;
+  bool TryLock() const {
+    const std::lock_guard hold(mutex);
+    return lockedTargets.insert(target).second;
   }
-  static inline std::mutex& lock = *new std::mutex;  // never deleted: threads may use it while the program ends
-  static inline std::set<std::string>& taken = *new std::set<std::string>;
+  static inline std::mutex& mutex = *new std::mutex;  // never deleted: threads may use it while the program ends
+  static inline std::set<std::string>& lockedTargets = *new std::set<std::string>;
   const std::string target;
-  bool isMine = false;  // false: the download was closed while it waited
+  bool isLocked = false;  // false: the download was closed while it waited
 };
 
 }  // namespace
 
-void HttpDownloadService::Work() {
+void HttpDownloadService::ThreadMain() {
   constexpr const char* text = "网络请求异常，请重试！";
-  const Turn turn(order.destPath, *flagMgr);
+  const TargetLock turn(request.destPath, *flagMgr);
   if (flagMgr->Exit) return;
   try {
     if (createFlagmentManager()) {
@@ -165,10 +166,10 @@ void HttpDownloadService::Work() {
       Fail("[ERROR]FlagmentManager is NULL", text);
     }
   } catch (const std::exception& error) { Fail(std::string("[ERROR]HttpDownloadService ") + error.what(), text); }
-  if (isOtherFile) RemoveStateFiles();
+  if (hasFileChanged) RemoveStateFiles();
   // Reported last, when nothing writes to the files any more: the callback may start the download again.
   if (failure) {
-    Tell(
+    NotifyListener(
         [des = *failure](const DownloadListener& hears) {
           if (hears.notifyDownloadFailed) hears.notifyDownloadFailed(des);
         },
@@ -177,26 +178,26 @@ void HttpDownloadService::Work() {
 }
 
 bool HttpDownloadService::createFlagmentManager() {
-  const fs::path folder = fs::path(order.destPath).parent_path();
+  const fs::path folder = fs::path(request.destPath).parent_path();
   if (!folder.empty()) fs::create_directories(folder);
   std::error_code none;
   if (FileUtil::IsExistsFile(tempPath) &&
       flagMgr->DeserializeFromFile(cfgPath, ID_HASH, int64_t(fs::file_size(tempPath, none))) &&
-      (order.totalSize < 1 || order.totalSize == flagMgr->getTotalSize()))
+      (request.totalSize < 1 || request.totalSize == flagMgr->getTotalSize()))
     return true;
 
   // The stored bytes are of no use without their table.
   fs::remove_all(cfgPath);
   fs::remove_all(tempPath);
-  int totalSize = order.totalSize;
+  int totalSize = request.totalSize;
   constexpr int Retry_Times = 3;
   for (int tries = 0; totalSize < 1 && tries < Retry_Times && !flagMgr->Exit; ++tries) {
     totalSize = HttpDownloader(this, flagMgr->Exit).getTotalSizeInNetStream(url);
     if (totalSize < 1) Diagnostic::Error("HttpDownloadService: GetFileSize Error");
   }
   if (totalSize < 1 || flagMgr->Exit) return false;
-  if (const DiskSpace space(order.destPath); !space.Fits(totalSize)) {
-    notifyMemoryFull(space.AskFor(totalSize), space.usable);
+  if (const DiskSpace space(request.destPath); !space.Fits(totalSize)) {
+    notifyMemoryFull(space.MissingSpaceText(totalSize), space.usable);
     return false;
   }
   std::ofstream(tempPath, std::ios::binary);
@@ -208,12 +209,12 @@ bool HttpDownloadService::createFlagmentManager() {
 
 void HttpDownloadService::Download() {
   const int totalSize = flagMgr->getTotalSize();
-  Tell([downloaded = flagMgr->getDownloadedCount(), totalSize](const DownloadListener& hears) {
+  NotifyListener([downloaded = flagMgr->getDownloadedCount(), totalSize](const DownloadListener& hears) {
     if (hears.notifyDownloadStart) hears.notifyDownloadStart(downloaded, totalSize, "开始下载");
   });
   constexpr int mostThreads = 8;
   const int flagments = flagMgr->getFlagmentCount();
-  const int wanted = order.max_thread_count >= 1 ? order.max_thread_count : std::max(flagments / 3, 1);
+  const int wanted = request.max_thread_count >= 1 ? request.max_thread_count : std::max(flagments / 3, 1);
   const DownloadTask task{url, tempPath, *flagMgr, *this};
   std::vector<std::thread> workers;
   try {
@@ -227,29 +228,29 @@ void HttpDownloadService::Download() {
 
 void HttpDownloadService::RemoveStateFiles() {
   const std::lock_guard hold(lock);
-  tableIsGone = true;
+  isTableRemoved = true;
   std::error_code none;
   fs::remove(cfgPath, none);
   fs::remove(tempPath, none);
 }
 
 void HttpDownloadService::handleDownloadEnd() {
-  const uint32_t crc = order.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
-  if (crc != order.verifyCRC) {
+  const uint32_t crc = request.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
+  if (crc != request.verifyCRC) {
     uint32_t first = 0;
     const int64_t covered = FileUtils::TryGetCRC(tempPath, first, 0, 1024);
-    Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", Digits(order.verifyCRC),
-                                                   Digits(crc), covered, Digits(first)));
+    Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", FormatCRC(request.verifyCRC),
+                                                   FormatCRC(crc), covered, FormatCRC(first)));
     RemoveStateFiles();
-    return Fail(
-        Format("验证CRC失败 verifyCRC:{0}, crc:{1} tempPath:{2}", Digits(order.verifyCRC), Digits(crc), tempPath),
-        "网络响应异常，请重试！");
+    return Fail(Format("验证CRC失败 verifyCRC:{0}, crc:{1} tempPath:{2}", FormatCRC(request.verifyCRC), FormatCRC(crc),
+                       tempPath),
+                "网络响应异常，请重试！");
   }
   std::error_code error;
-  fs::rename(tempPath, order.destPath, error);
+  fs::rename(tempPath, request.destPath, error);
   RemoveStateFiles();
-  if (error) return Fail(Format("[ERROR]MoveTo:{0} at:{1}", order.destPath, error.message()), error.message());
-  Tell(
+  if (error) return Fail(Format("[ERROR]MoveTo:{0} at:{1}", request.destPath, error.message()), error.message());
+  NotifyListener(
       [totalSize = flagMgr->getTotalSize()](const DownloadListener& hears) {
         if (hears.notifyDownloadEnd) hears.notifyDownloadEnd(totalSize, totalSize, "下载完成");
       },

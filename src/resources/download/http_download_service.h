@@ -30,7 +30,7 @@ struct DownloadListener {
   std::function<void(const std::string& des)> notifyDownloadFailed;  // for the player to read
 };
 
-struct DownloadOrder {
+struct DownloadRequest {
   std::string fileURL, destPath;
   int totalSize = -1;        // bytes; below 1: unknown, so the server is asked first
   int max_thread_count = 4;  // up to 8; below 1: one for every three fragments
@@ -42,8 +42,8 @@ struct DownloadOrder {
 class HttpDownloadService : public Object, private ExceptionListener {
  public:
   ~HttpDownloadService() override;
-  void startDownloadService(DownloadOrder order, DownloadListener listener);  // any thread
-  void close();                                                               // ends the download without a callback
+  void startDownloadService(DownloadRequest order, DownloadListener listener);  // any thread
+  void close();                                                                 // ends the download without a callback
 
   // Other servers that deliver the same files, such as "proxy.com". Empty unless the host of the game sets them.
   static inline std::vector<std::string> ProxyList;
@@ -56,7 +56,7 @@ class HttpDownloadService : public Object, private ExceptionListener {
  private:
   void Start();
   void Stop();
-  void Work();  // the download's own thread, which calls the functions below
+  void ThreadMain();  // the download's own thread, which calls the functions below
   bool createFlagmentManager();
   void Download();
   void handleDownloadEnd();
@@ -66,12 +66,12 @@ class HttpDownloadService : public Object, private ExceptionListener {
   void notifyWebAuth(const std::string& des) override;
   void notifyMemoryFull(const std::string& des, int64_t usable) override;
   void notifyFlagmentEnd() override { _retryTimes = 0; }
-  void notifyOtherFile() override { isOtherFile = true; }
-  void Tell(std::function<void(const DownloadListener&)> news, bool isLast = false);
+  void notifyFileChanged() override { hasFileChanged = true; }
+  void NotifyListener(std::function<void(const DownloadListener&)> news, bool isLast = false);
   void OnProgress(Timer&, const TKEventArgs&);
   void SaveTable();
 
-  DownloadOrder order;
+  DownloadRequest request;
   DownloadListener listener;
   Weak<HttpDownloadService> self;  // for the thread
   Weak<Timer> progressTimer;
@@ -85,8 +85,8 @@ class HttpDownloadService : public Object, private ExceptionListener {
   std::unique_ptr<FlagmentManager> flagMgr;
   std::thread thread;
 
-  std::mutex lock;                        // for the next two members, and for the file of the table
-  bool tableIsGone = false;               // the table's file was removed, and must not be written again
-  std::optional<std::string> failure;     // the first one, for the player to read; empty: none
-  std::atomic<bool> isOtherFile = false;  // the server has another file now, so the stored bytes are useless
+  std::mutex lock;                           // for the next two members, and for the file of the table
+  bool isTableRemoved = false;               // the table's file was removed, and must not be written again
+  std::optional<std::string> failure;        // the first one, for the player to read; empty: none
+  std::atomic<bool> hasFileChanged = false;  // the server has another file now, so the stored bytes are useless
 };

@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int block = 262'144;  // bytes that are written at once
+constexpr int blockSize = 262'144;  // bytes that are written at once
 
 struct File {  // each thread opens the file itself, and writes to other places of it
   explicit File(const std::string& path) : number(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644)) {
@@ -50,7 +50,7 @@ void WriteAt(int file, const char* bytes, int size, int64_t place) {
 
 // The offset in the file at which a reply begins; -1: the reply doesn't tell. A server may ignore the requested range
 // and send the whole file.
-int64_t StartOf(const HttpStream& answer) {
+int64_t RangeStartOf(const HttpStream& answer) {
   if (answer.status != 206) return 0;
   constexpr std::string_view unit = "bytes ";
   if (strncasecmp(answer.contentRange.c_str(), unit.data(), unit.size()) != 0) return -1;
@@ -71,14 +71,14 @@ DiskSpace::DiskSpace(const std::string& file) {
   usable = Native::GetAvailableSize(std::filesystem::path(file).parent_path().string()) - reserve;
 }
 
-std::string DiskSpace::AskFor(int64_t bytes) const {
+std::string DiskSpace::MissingSpaceText(int64_t bytes) const {
   constexpr int64_t MiB = 1 << 20;
   return Format("存储空间不足,请清理{0}M以上，然后重试！", std::max<int64_t>(bytes - usable, 0) / MiB + 1);
 }
 
 // --- requests
 
-std::unique_ptr<HttpStream> HttpDownloader::Report(const char* text) {
+std::unique_ptr<HttpStream> HttpDownloader::ReportError(const char* text) {
   if (listener) listener->notifyDownloadError(text);
   return nullptr;
 }
@@ -95,14 +95,14 @@ std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, in
       if (listener) listener->notifyWebAuth("网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。");
       return nullptr;
     }
-    if (status == 416 && listener) listener->notifyOtherFile();  // the file is shorter than the requested range
-    if (status >= 400 && status <= 417) return Report("网络请求异常，请重试！");
-    if (status >= 500 && status <= 505) return Report("发现服务器错误，请重试！");
+    if (status == 416 && listener) listener->notifyFileChanged();  // the file is shorter than the requested range
+    if (status >= 400 && status <= 417) return ReportError("网络请求异常，请重试！");
+    if (status >= 500 && status <= 505) return ReportError("发现服务器错误，请重试！");
     const bool isRedirect = status >= 300 && status <= 308 && status != 304 && !answer->location.empty();
-    if (!isRedirect) return Report("网络未知异常，请重试！");
+    if (!isRedirect) return ReportError("网络未知异常，请重试！");
     fileURL = answer->location;
   }
-  return Report("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
+  return ReportError("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
 }
 
 int64_t HttpDownloader::getTotalSizeInRange(const std::string& rangeStr) {
@@ -135,7 +135,7 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
   } catch (const DiskIsFull&) {
     const int downloaded = flagmentManager.getDownloadedCount(), total = flagmentManager.getTotalSize();
     const DiskSpace space(savePath);
-    if (listener) listener->notifyMemoryFull(space.AskFor(total - downloaded), space.usable);
+    if (listener) listener->notifyMemoryFull(space.MissingSpaceText(total - downloaded), space.usable);
   } catch (const std::exception& failure) {
     Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
                       flagment.mFlagmentIndex, fileURL, failure.what());
@@ -149,15 +149,15 @@ void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& f
   const auto answer = getNetStream(fileURL, int(start), flagment.mEndRange);
   if (!answer) return;
   if (const int64_t total = TotalOf(*answer); total >= 1 && total != flagmentManager.getTotalSize()) {
-    if (listener) listener->notifyOtherFile();
-    Report("网络响应异常，请重试！");
+    if (listener) listener->notifyFileChanged();
+    ReportError("网络响应异常，请重试！");
     return;
   }
-  std::vector<char> buffer(block);
-  const int64_t sentFrom = StartOf(*answer);
+  std::vector<char> buffer(blockSize);
+  const int64_t sentFrom = RangeStartOf(*answer);
   if (sentFrom < 0 || sentFrom > start) throw Failure("the answer is another range: " + answer->contentRange);
   const auto read = [&](int64_t most) {
-    const int size = int(answer->Read(buffer.data(), std::size_t(std::min<int64_t>(most, block))));
+    const int size = int(answer->Read(buffer.data(), std::size_t(std::min<int64_t>(most, blockSize))));
     if (size < 1 && !stopped)
       throw Failure(
           Format("[startDownloadFile] readSize is {0}, but DownloadedCount is not full! {1}", size, answer->Error()));
@@ -185,7 +185,7 @@ void DownloadTask::run() const {
     if (done) {
       failures = 0;
       if (!flagmentManager.Exit) exceptionListener.notifyFlagmentEnd();
-    } else if (++failures == mostFailures) {
+    } else if (++failures == maxFailures) {
       exceptionListener.notifyDownloadError("网络多次异常，请重试！");
     } else {
       flagmentManager.Pause(1);

@@ -17,15 +17,15 @@ class ExceptionListener {
   virtual void notifyWebAuth(const std::string& des) = 0;
   virtual void notifyMemoryFull(const std::string& des, int64_t usable) = 0;  // the disk has only `usable` bytes left
   virtual void notifyFlagmentEnd() = 0;                                       // a fragment is complete
-  virtual void notifyOtherFile() = 0;  // the file on the server has another size now, so the stored bytes are useless
+  virtual void notifyFileChanged() = 0;  // the file on the server has another size now, so the stored bytes are useless
 };
 
 // The free space for a file, and the text for the player if it is too small.
 struct DiskSpace {
   explicit DiskSpace(const std::string& file);
   bool Fits(int64_t bytes) const { return bytes < usable; }
-  std::string AskFor(int64_t bytes) const;  // asks the player to free the missing space
-  int64_t usable;                           // bytes, without a small reserve
+  std::string MissingSpaceText(int64_t bytes) const;  // asks the player to free the missing space
+  int64_t usable;                                     // bytes, without a small reserve
 };
 
 class HttpDownloader {
@@ -44,14 +44,14 @@ class HttpDownloader {
 
  private:
   void Fetch(const std::string& fileURL, int file, DownFlagment& flagment, FlagmentManager& flagmentManager);
-  std::unique_ptr<HttpStream> Report(const char* text);
+  std::unique_ptr<HttpStream> ReportError(const char* text);
   ExceptionListener* const listener;
   const std::atomic<bool>& stopped;
 };
 
 // One thread of a download.
 struct DownloadTask {
-  static constexpr int mostFailures = 16;  // in a row
+  static constexpr int maxFailures = 16;  // in a row
   std::string fileURL, savePath;
   FlagmentManager& flagmentManager;
   ExceptionListener& exceptionListener;

@@ -7,12 +7,12 @@ Ref<AssetBundleInfo> AssetBundleManager::Open(const std::string& bundleName) {
   return bundle;
 }
 
-void AssetBundleManager::Hold(const std::string& bundleName) {
+void AssetBundleManager::Retain(const std::string& bundleName) {
   Open(bundleName);
   ++m_LoadedAssetBundles[bundleName].m_ReferencedCount;
 }
 
-void AssetBundleManager::LetGo(const std::string& bundleName) {
+void AssetBundleManager::Release(const std::string& bundleName) {
   const auto found = m_LoadedAssetBundles.find(bundleName);
   if (found == m_LoadedAssetBundles.end() || --found->second.m_ReferencedCount > 0) return;
   const Ref<AssetBundleInfo> bundle = found->second.m_AssetBundle;
@@ -25,20 +25,21 @@ void AssetBundleManager::LetGo(const std::string& bundleName) {
 }
 
 Ref<AssetBundleLoadAssetOperation> AssetBundleManager::LoadAssetAsync(const std::string& bundleName,
-                                                                      const std::string& assetName, Take take) {
+                                                                      const std::string& assetName, LoadFunction take) {
   ABManager* const manager = ABManager::Instance();
   if (!manager) return nullptr;
   const auto operation = Make<AssetBundleLoadAssetOperation>();
   manager->LoadAbAsync(bundleName, [=](const Ref<AssetBundleInfo>& loaded) {
-    Hold(bundleName);
-    for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Hold(needed);
+    Retain(bundleName);
+    for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Retain(needed);
     if (loaded->bundle && !assetName.empty()) operation->Asset = take(*loaded->bundle, assetName);
     operation->IsDone = true;
   });
   return operation;
 }
 
-Ref<Asset> AssetBundleManager::LoadAssetSync(const std::string& bundleName, const std::string& assetName, Take take) {
+Ref<Asset> AssetBundleManager::LoadAssetSync(const std::string& bundleName, const std::string& assetName,
+                                             LoadFunction take) {
   const Ref<Bundle> bundle = LoadAndGetAbSync(bundleName);
   return bundle ? take(*bundle, assetName) : nullptr;
 }
@@ -46,8 +47,8 @@ Ref<Asset> AssetBundleManager::LoadAssetSync(const std::string& bundleName, cons
 Ref<Bundle> AssetBundleManager::LoadAndGetAbSync(const std::string& bundleName) {
   if (!ABManager::Instance()) return nullptr;
   if (!m_LoadedAssetBundles.contains(bundleName)) {
-    for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Hold(needed);
-    Hold(bundleName);
+    for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Retain(needed);
+    Retain(bundleName);
   }
   return Open(bundleName)->bundle;
 }
@@ -56,11 +57,11 @@ void AssetBundleManager::UnloadAssetBundle(const std::string& bundleName) {
   UnloadAssetBundleSelfOnly(bundleName);
   UnloadAssetbundleDependencies(bundleName);
 }
-void AssetBundleManager::UnloadAssetBundleSelfOnly(const std::string& bundleName) { LetGo(bundleName); }
+void AssetBundleManager::UnloadAssetBundleSelfOnly(const std::string& bundleName) { Release(bundleName); }
 void AssetBundleManager::UnloadAssetbundleDependencies(const std::string& bundleName) {
-  for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) LetGo(needed);
+  for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Release(needed);
 }
 
 void AssetBundleManager::UnloadAllAssetBundle() {
-  while (!m_LoadedAssetBundles.empty()) LetGo(std::string(m_LoadedAssetBundles.begin()->first));
+  while (!m_LoadedAssetBundles.empty()) Release(std::string(m_LoadedAssetBundles.begin()->first));
 }

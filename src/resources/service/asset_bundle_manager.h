@@ -13,16 +13,16 @@ struct AssetBundleLoadAssetOperation : Object {
 
 class AssetBundleManager {
  public:
-  using Take = Ref<Asset> (*)(Bundle& bundle, const std::string& assetName);
+  using LoadFunction = Ref<Asset> (*)(Bundle& bundle, const std::string& assetName);
   template <class T>
-  static Ref<Asset> TakeAs(Bundle& bundle, const std::string& assetName) {
+  static Ref<Asset> LoadAs(Bundle& bundle, const std::string& assetName) {
     return bundle.Load<T>(assetName);
   }
 
-  // Null: there is no ABManager. An empty asset name only opens the bundle. `take` is TakeAs<T>: it loads the asset.
+  // Null: there is no ABManager. An empty asset name only opens the bundle. `take` is LoadAs<T>: it loads the asset.
   static Ref<AssetBundleLoadAssetOperation> LoadAssetAsync(const std::string& bundleName, const std::string& assetName,
-                                                           Take take);
-  static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, Take take);
+                                                           LoadFunction take);
+  static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, LoadFunction take);
   static Ref<Bundle> LoadAndGetAbSync(const std::string& bundleName);  // counts as a load only if it is the first one
 
   // Assets that are in use stay.
@@ -36,8 +36,8 @@ class AssetBundleManager {
     Ref<AssetBundleInfo> m_AssetBundle;
     int m_ReferencedCount = 0;  // loads
   };
-  static void Hold(const std::string& bundleName);   // counts a load
-  static void LetGo(const std::string& bundleName);  // ends a load, and closes the bundle after the last one
+  static void Retain(const std::string& bundleName);   // counts a load
+  static void Release(const std::string& bundleName);  // ends a load, and closes the bundle after the last one
   static Ref<AssetBundleInfo> Open(const std::string& bundleName);
   static inline std::map<std::string, LoadedAssetBundle> m_LoadedAssetBundles;
 };

@@ -45,7 +45,7 @@ class AssetLoadRequest : public Object {
       return Ref<T>(node->Get<T>());
   }
   bool Done() const { return _isDone; }
-  bool isUnderWay = false;  // queued, being loaded, or its callbacks still have to be called: it must not be unloaded
+  bool isPending = false;  // queued, being loaded, or its callbacks still have to be called: it must not be unloaded
 
   std::string AssetBundlePath, AssetName;
   Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // null: nothing is being loaded
@@ -66,7 +66,7 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
 
   void RequestLoad() override {
     _isDone = false;
-    mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, AssetName, &AssetBundleManager::TakeAs<T>);
+    mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, AssetName, &AssetBundleManager::LoadAs<T>);
   }
   // The asset is loaded, so its own bundle may close. The bundles that it needs stay open until Dispose().
   void OnLoadSuccessful() override {
@@ -83,13 +83,13 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
     waiting(record ? record->template GetAsset<T>() : nullptr, AssetBundlePath);
   }
   void Dispose() override {
-    _isDone = isUnderWay = false;
+    _isDone = isPending = false;
     CB.Clear();
     ReleaseDependencies();
   }
   Weak<Object> AddObjectCallback(ObjectCallback callback) override {
     if constexpr (std::is_same_v<T, Asset>)
-      return objectCallbacks.emplace_back(CB.Listen(std::move(callback)));
+      return objectCallbacks.emplace_back(CB.Subscribe(std::move(callback)));
     else
       return AssetLoadRequest::AddObjectCallback(std::move(callback));
   }
@@ -103,7 +103,7 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
  private:
   void End(const Ref<Asset>& asset) {
     _isDone = true;
-    isUnderWay = false;
+    isPending = false;
     if (!record || !record->isAlive) return ReleaseDependencies();  // it was unloaded meanwhile
     record->SetAsset(asset);
     DoDoneAction();
@@ -144,14 +144,14 @@ class AssetBundleLoadRequest : public AssetLoadRequest {
     callback = nullptr;
     mLoadOperation = nullptr;
     AB = nullptr;
-    _isDone = isUnderWay = false;
+    _isDone = isPending = false;
     pool.Release(Ref(this));
   }
 
  private:
   void End(const std::string& result) {
     _isDone = true;
-    isUnderWay = false;
+    isPending = false;
     if (const auto told = std::exchange(callback, nullptr)) told(result);
   }
   AssetBundleLoadCallback callback;

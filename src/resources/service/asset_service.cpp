@@ -9,14 +9,14 @@ Routine AssetService::Initialize() {
   GetNode().KeepAcrossScenes();
   const std::string folder = "/" + ABManager::GetAndroidAssetRelativePath(), packed = FrameApplication::AssetPath();
   ABManager::BaseDownloadingURL = packed + folder;
-  ABManager::FilesRootPath = (opensWhereItStarted ? FrameConfig::EditorAssetBundleFileRelativePath() : packed) + folder;
+  ABManager::FilesRootPath = (usesEditorBundles ? FrameConfig::EditorAssetBundleFileRelativePath() : packed) + folder;
   QVAssetPool::Instance().LoadInternal();
   const auto manifest = ABManager::Initialize(ABManager::BaseDownloadingURL + ABManager::PlatformFolder());
   const auto downloaded = ABManager::Instance()->LoadManifestExternal(ABManager::PlatformFolder());
   const auto areOpen = [=] { return manifest->IsDone() && (!downloaded || downloaded->IsDone()); };
   co_await Until(areOpen);
-  ABManager::TakeManifest(manifest);
-  ABManager::TakeManifest(downloaded, true);
+  ABManager::SetManifestFrom(manifest);
+  ABManager::SetManifestFrom(downloaded, true);
   Services::AddService<IAssetService>(this);
 }
 
@@ -30,13 +30,14 @@ void AssetService::OnDestroy() {
 
 // --- requests
 
-bool AssetService::IsNamed(const std::string& bundlePath, const std::string& assetName) {
+bool AssetService::CheckNames(const std::string& bundlePath, const std::string& assetName) {
   if (!bundlePath.empty() && !assetName.empty()) return true;
   Diagnostic::Error(" load asset bundle path {0} error {1}", bundlePath, assetName);
   return false;
 }
 
-Ref<LoadedAsset> AssetService::Record(const std::string& bundlePath, const std::string& assetName, bool cacheable) {
+Ref<LoadedAsset> AssetService::GetOrAddRecord(const std::string& bundlePath, const std::string& assetName,
+                                              bool cacheable) {
   LoadedAssetContainer& assets = _BundleAssetContainerDict[bundlePath];
   const Ref<LoadedAsset> known = assets.GetLoaedAsset(assetName);
   if (!known) return assets.NewLoaedAsset(bundlePath, assetName, cacheable);
@@ -59,7 +60,7 @@ Ref<AssetBundleLoadRequest> AssetService::LoadAssetBundle(const std::string& bun
 // A request that waits in the background moves to the other queue if it is made again without `background`.
 void AssetService::Enqueue(const Request& request, bool background) {
   const auto isIn = [&](const auto& requests) { return std::ranges::find(requests, request) != requests.end(); };
-  request->isUnderWay = true;
+  request->isPending = true;
   if (isIn(_LoadingQueue) || isIn(_channelConcurrency)) return;
   if (background && isIn(_lowPriorityLoadingLst)) return;
   std::erase(_lowPriorityLoadingLst, request);
@@ -77,7 +78,7 @@ void AssetService::Update() {
   ExcDelayCallback();
   if (step == Step::Loading) return ConcurrencyLoadAsset();
   if (step == Step::Level) {
-    if (_MarlCoro->Running()) return;
+    if (_MarlCoro->IsRunning()) return;
     _MarlCoro = nullptr;
   } else {
     if (FinishLoads()) return;
@@ -88,7 +89,7 @@ void AssetService::Update() {
 
 void AssetService::ExcDelayCallback() {
   for (const auto& record : std::exchange(_callbackDelyEexList, {})) {
-    record->LoadRequest->isUnderWay = false;
+    record->LoadRequest->isPending = false;
     if (record->IsLoaded()) record->LoadRequest->DoDoneAction();
   }
 }
@@ -159,9 +160,9 @@ void AssetService::UnloadAll() {
 
 void AssetService::UnloadAssetService() {
   for (auto* const waiting : {&_lowPriorityLoadingLst, &_LoadingQueue}) {
-    for (const Request& request : std::exchange(*waiting, {})) request->isUnderWay = false;
+    for (const Request& request : std::exchange(*waiting, {})) request->isPending = false;
   }
-  for (const auto& record : std::exchange(_callbackDelyEexList, {})) record->LoadRequest->isUnderWay = false;
+  for (const auto& record : std::exchange(_callbackDelyEexList, {})) record->LoadRequest->isPending = false;
 }
 
 void AssetService::UnloadUnusedLoadedAsset() {

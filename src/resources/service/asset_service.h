@@ -14,8 +14,8 @@
 class AssetService : public BaseLoader {
  public:
   using BaseLoader::Load;
-  static inline bool opensWhereItStarted = false;  // true: uses the bundles of a developer's own build
-  Routine Initialize();                            // at its end, Services knows this service
+  static inline bool usesEditorBundles = false;  // true: uses the bundles of a developer's own build
+  Routine Initialize();                          // at its end, Services knows this service
 
   // Returns the asset's record, which may still have to be loaded. All callers have to use the same T for an asset:
   // another one is logged as an error, and a callback with it throws a Failure, unless the first T was Asset.
@@ -33,10 +33,10 @@ class AssetService : public BaseLoader {
   // Loads the asset now. If there is no such asset, the record is empty.
   template <class T>
   Ref<LoadedAsset> LoadAssetSync(const std::string& bundlePath, const std::string& assetName, bool cacheable = true) {
-    if (!IsNamed(bundlePath, assetName)) return nullptr;
-    const Ref<LoadedAsset> record = Record(bundlePath, assetName, cacheable);
+    if (!CheckNames(bundlePath, assetName)) return nullptr;
+    const Ref<LoadedAsset> record = GetOrAddRecord(bundlePath, assetName, cacheable);
     if (!record->IsLoaded()) {
-      record->SetAsset(AssetBundleManager::LoadAssetSync(bundlePath, assetName, &AssetBundleManager::TakeAs<T>));
+      record->SetAsset(AssetBundleManager::LoadAssetSync(bundlePath, assetName, &AssetBundleManager::LoadAs<T>));
     }
     return record;
   }
@@ -44,7 +44,7 @@ class AssetService : public BaseLoader {
   template <class T>
   Ref<LoadedAsset> AddOtherLoadedAsset(const Ref<T>& asset, const std::string& bundlePath,
                                        const std::string& assetName) {
-    const Ref<LoadedAsset> record = Record(bundlePath, assetName, false);
+    const Ref<LoadedAsset> record = GetOrAddRecord(bundlePath, assetName, false);
     if (record->IsLoaded()) return record;
     record->LoadRequest = Make<TSAssetLoadRequestTyped<T>>(record);
     record->SetAsset(asset);
@@ -88,11 +88,11 @@ class AssetService : public BaseLoader {
   template <class T>
   Ref<LoadedAsset> Load(const std::string& bundlePath, const std::string& assetName,
                         const std::optional<AssetLoadCallback<T>>& callback, LoadOptions options) {
-    if (!IsNamed(bundlePath, assetName)) {
+    if (!CheckNames(bundlePath, assetName)) {
       if (callback) (*callback)(nullptr, "path empty");
       return nullptr;
     }
-    const Ref<LoadedAsset> record = Record(bundlePath, assetName, options.cacheable);
+    const Ref<LoadedAsset> record = GetOrAddRecord(bundlePath, assetName, options.cacheable);
     if (!record->LoadRequest) record->LoadRequest = Make<TSAssetLoadRequestTyped<T>>(record);
     const Request request = record->LoadRequest;
     auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(request.Get());
@@ -101,13 +101,13 @@ class AssetService : public BaseLoader {
     if (!record->IsLoaded()) {
       Enqueue(request, options.background);
     } else if (callback) {
-      request->isUnderWay = true;
+      request->isPending = true;
       _callbackDelyEexList.push_back(record);
     }
     return record;
   }
-  static bool IsNamed(const std::string& bundlePath, const std::string& assetName);
-  Ref<LoadedAsset> Record(const std::string& bundlePath, const std::string& assetName, bool cacheable);
+  static bool CheckNames(const std::string& bundlePath, const std::string& assetName);
+  Ref<LoadedAsset> GetOrAddRecord(const std::string& bundlePath, const std::string& assetName, bool cacheable);
   void Enqueue(const Request& request, bool background);
 
   void OnDestroy() override;

@@ -11,7 +11,7 @@ Routine BaseLoader::Load(std::string bundlePath, std::string assetName) {
   if (!opened) co_return;
   const auto isOpen = [opened] { return opened->IsDone; };
   co_await Until(isOpen);
-  if (const Node* const original = Assets::Template(assetName)) original->Clone();
+  if (const Node* const original = Assets::FindTemplate(assetName)) original->Clone();
   AssetBundleManager::UnloadAssetBundle(bundle);
 }
 
@@ -26,7 +26,7 @@ Routine BaseLoader::LoadLevel(std::string bundlePath, std::string sceneName, boo
   }
   if (AssetBundleManager::LoadAndGetAbSync(bundle)) {
     if (additive)
-      AddScene(sceneName);
+      LoadSceneAdditively(sceneName);
     else
       co_await Until(Scenes::Load(sceneName));
   }

@@ -12,7 +12,7 @@ LoadedAsset::LoadedAsset(std::string bundlePath, std::string assetName, bool cac
     : BundlePath(std::move(bundlePath)), AssetName(std::move(assetName)), cacheable(cacheable) {}
 LoadedAsset::~LoadedAsset() = default;
 
-bool LoadedAsset::IsLoading() const { return LoadRequest && LoadRequest->isUnderWay; }
+bool LoadedAsset::IsLoading() const { return LoadRequest && LoadRequest->isPending; }
 
 const QVDescAsset* LoadedAsset::AssetDesc() const {
   return QVAssetPool::Instance().GetAssetDesc(BundlePath, AssetName, false);
@@ -33,7 +33,7 @@ void AssetCache::AddAssetToCache(const Ref<LoadedAsset>& record) {
     if (isSame && old->assetWeakRef) record->SetAsset(Ref(old->assetWeakRef.Get()));
     return isSame || (!old->isAlive && !old->assetWeakRef);  // an asset in use may be requested again
   });
-  record->visitTime = Time::Real();
+  record->visitTime = Time::RealNow();
   if (!record->cacheable || std::ranges::find(cachePool, record) != cachePool.end()) return;
   record->Retain();
   cachePool.push_back(record);

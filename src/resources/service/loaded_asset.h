@@ -20,7 +20,7 @@ class LoadedAsset : public Object, public IRefCounter {
  public:
   LoadedAsset(std::string bundlePath, std::string assetName, bool cacheable);
   ~LoadedAsset() override;
-  bool IsLoaded() const { return _Asset && _Asset->Alive(); }
+  bool IsLoaded() const { return _Asset && _Asset->StillExists(); }
   bool IsLoading() const;
   void SetAsset(Ref<Asset> asset) { _Asset = std::move(asset); }
   void Reset() { isAlive = true; }

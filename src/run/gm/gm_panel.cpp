@@ -20,7 +20,7 @@ class GMToolUICtrl : public CPanelBase {
   Child<Node> root_content{this, "root_content"};
   Child<InputField> input_SearchName{this, "root_content/input_SearchName", "搜索"};
   Child<ScrollRect> list{this, "root_content/list"};
-  Rows<GmMsgItem> m_MsgItem{this, "root_content/list/content/m_MsgItem"};
+  ChildList<GmMsgItem> m_MsgItem{this, "root_content/list/content/m_MsgItem"};
   Child<Node> tras_sendContent{this, "root_content/tras_sendContent"};
   Child<Text> txt_msgName{this, "root_content/tras_sendContent/txt_msgName"};
   Child<InputField> input_Param{this, "root_content/tras_sendContent/input_Param"};
@@ -36,7 +36,7 @@ class GMToolUICtrl : public CPanelBase {
     btn_open->GetNode().SetActive(!Build::IsRelease());
     root_content->SetActive(false);
     tras_sendContent->SetActive(false);
-    btn_open->onClick = [this] { root_content->SetActive(!root_content->Active()); };
+    btn_open->onClick = [this] { root_content->SetActive(!root_content->IsActive()); };
     btn_send->onClick = [this] { OnClickSendMsg(); };
     input_SearchName->onValueChanged = [this](const std::string& text) { OnValueChanged_search(ToUtf16(text)); };
     for (const GmCommand& command : GmCommands()) {
@@ -77,7 +77,7 @@ class GMToolUICtrl : public CPanelBase {
     if (!_allSearchResult.empty()) source = _allSearchResult.back();
     for (GmMsgItem* const item : source) {
       if (ToUtf16(item->txt_name->text).find(sign) == std::u16string::npos) continue;
-      item->GetNode().SetIndex(0);
+      item->GetNode().SetSiblingIndex(0);
       found.push_back(item);
     }
     _allSearchResult.push_back(std::move(found));

@@ -47,13 +47,13 @@ void Battle_Panel::OnInitialize() {
 void Battle_Panel::ToggleDPS() {
   const char* const name = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
   const CControlBase* const ranking = CUIFrame::Instance().GetControl(name);
-  if (ranking && ranking->ViewObj) ranking->ViewObj->SetActive(!ranking->ViewObj->Active());
+  if (ranking && ranking->ViewObj) ranking->ViewObj->SetActive(!ranking->ViewObj->IsActive());
 }
 
 void Battle_Panel::OnOpen() {
   Text_Gold->text = "0";
   MarlGameViewMgr::Get().BattlePanel = texts;
-  joyStick->SetInitPos(JoyPos->GetNode().World().position);
+  joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
   const bool team = Battle_Module::IsTeamMode();
   Btn_Pause->GetNode().SetActive(GamePause_Panel::IsAllowed());
   BtnDPS->GetNode().SetActive(team);

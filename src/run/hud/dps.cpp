@@ -33,7 +33,7 @@ void DPS_Moudle::OnHit(int64_t uid, int damage) {
 
 void DPSItem::Show(const DPS_Moudle::Member& member, std::size_t rank) {
   TxtRank->text = std::to_string(rank + 1);
-  TxtName->text = AsWritten(member.name);
+  TxtName->text = EscapeTags(member.name);
   TxtDPS->text = std::to_string(member.TotalHurt);
   ImgHead->sprite = ResourceManager::Load<Sprite>(Format("Images/RoleIcon/{0}", member.hero));
   ImgRank->GetNode().SetActive(rank == 0);

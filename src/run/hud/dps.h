@@ -39,5 +39,5 @@ class DPS_Panel : public CPanelBase {
   void OnControlNotify(const Notification&) override { Show(); }
   void Show();
   Child<Text> TxtTotalDPS{this, "TxtTotalDPS"};
-  Cells<DPSItem> DPSItems{this, "Rect/DPSItem", 4};
+  ChildArray<DPSItem> DPSItems{this, "Rect/DPSItem", 4};
 };

@@ -40,7 +40,7 @@ class MiniMapPanel : public Component {
  private:
   void AddRoom(const CRoomRelation& room, Vector2 place);
   Child<Node> Panel_Base{this, "Panel_Base"};
-  Rows<MiniMapRoomItem> RoomItem{this, "RoomItem"};  // below Panel_Base, each at the place of its room
+  ChildList<MiniMapRoomItem> RoomItem{this, "RoomItem"};  // below Panel_Base, each at the place of its room
   Child<Text> Map_Name{this, "Map_Name"};
   std::map<std::string, Ref<CRoomRelation>> rooms;         // by name
   std::map<std::string, Weak<MiniMapRoomItem>> roomItems;  // by name

@@ -51,7 +51,7 @@ bool CommonFunction::IsIdNumbValid(std::string_view idNumber) {
 
 int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber, DateTime today) {
   const std::string_view id = Trim(validIdNumber);
-  const DateTime::Parts now = today.Split();
+  const DateTime::Parts now = today.GetParts();
   const int days =
       (now.year - Number(id, 6, 4)) * 365 + (now.month - Number(id, 10, 2)) * 30 + now.day - Number(id, 12, 2);
   return days > 18 * 365 ? 1 : days > 16 * 365 ? 2 : days > 8 * 365 ? 4 : 5;

@@ -34,7 +34,7 @@ uint64_t CGameBoot::AddTaskInMainThread(Action task) {
 void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
   std::vector<Task> removed;  // destroyed after the lock is free: a task's values may add or remove tasks when they end
   const std::lock_guard hold(taskLock);
-  removed = TakeOut(tasks, [&](const Task& waiting) { return waiting.id == task; });
+  removed = ExtractIf(tasks, [&](const Task& waiting) { return waiting.id == task; });
 }
 
 bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }

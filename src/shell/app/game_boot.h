@@ -13,9 +13,9 @@
 
 // Random numbers for everything outside the battle, which has its own (RandomMgr). Any thread.
 struct SharedRandom {
-  void Seed(uint64_t seed) { Chance::Seed(seed); }               // the same seed gives the same numbers
-  int Next() { return Chance::Next(); }                          // 0 or more
-  int Next(int min, int max) { return Chance::Next(min, max); }  // min to max - 1; min if max isn't larger
+  void Seed(uint64_t seed) { LocalRandom::Seed(seed); }               // the same seed gives the same numbers
+  int Next() { return LocalRandom::Next(); }                          // 0 or more
+  int Next(int min, int max) { return LocalRandom::Next(min, max); }  // min to max - 1; min if max isn't larger
 };
 
 class CGameBoot : public Component, public CGameBootState {

@@ -73,7 +73,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
   }
   voice.requested = soundId;
   voice.IsWaitPlaySound = true;
-  voice.AudioSource->GetNode().SetWorld({position});
+  voice.AudioSource->GetNode().SetWorldTransform({position});
   voice.AudioSource->spatialBlend = position != Vector3() ? spatial : 0;
   const std::string path(row->sPath);
   ResourceMgr::LoadResAsync<AudioClip>(path, [self = Weak(this), &voice, soundId, path](Ref<AudioClip> clip) {

@@ -47,7 +47,7 @@ bool BridgeNode::SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inE
 namespace {
 
 template <class Bridge>
-SharedRef<BridgeNode> running;  // null: the core isn't running
+AtomicRef<BridgeNode> running;  // null: the core isn't running
 
 template <class Bridge>
 constexpr const char* name = "";

@@ -111,7 +111,7 @@ bool App_Panel::IsWindowOpened(PanelType id) const {
 bool App_Panel::IsWindhwoShowing(PanelType id) const {
   if (!IsWindowOpened(id)) return false;
   const auto& window = CUIFrame::Instance().GetControl(GamePanelList::Row(id).ClassName)->ViewObj;
-  return window && window->Active();
+  return window && window->IsActive();
 }
 
 // --- many windows at once
@@ -220,7 +220,7 @@ void App_Panel::Init() {
 void App_Panel::OnUpdate() {
   constexpr double keepsFor = 100;  // s
   for (const auto& [name, cached] : CControlBase::mCacheUIPanel) {
-    if (CUIFrame::Instance().GetControl(name) || Time::Real() - cached.lasttime <= keepsFor) continue;
+    if (CUIFrame::Instance().GetControl(name) || Time::RealNow() - cached.lasttime <= keepsFor) continue;
     return CControlBase::RemoveCache(std::string(name));  // one each time, so that no frame takes long
   }
 }

@@ -6,7 +6,7 @@ void BattleListener::Hear(Subscription subscription) {
   OnDisable();
   keys.insert(subscription.key);
   subscriptions.push_back(std::move(subscription));
-  if (GetNode().ActiveInScene()) OnEnable();
+  if (GetNode().IsActiveInScene()) OnEnable();
 }
 
 void BattleListener::OnEnable() {

@@ -20,11 +20,11 @@ void CControlBase::Notify(const Notification& news) {
 void CControlBase::OnInit() {
   OnRegisterBefore();
   WindowCacheData& cached = mCacheUIPanel[ControlerName];
-  cached.lasttime = Time::Real();
+  cached.lasttime = Time::RealNow();
   if (cached.obj) {
     ViewObj = cached.obj;
     ViewObj->SetActive(true);
-    ViewObj->SetIndex(std::size_t(-1));  // in front of the other windows
+    ViewObj->SetSiblingIndex(std::size_t(-1));  // in front of the other windows
   } else {
     cached.panel = {};  // the nodes don't exist yet, or were destroyed
     const Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/" + window.UI_Prefab_Path);
@@ -34,7 +34,7 @@ void CControlBase::OnInit() {
   }
   // Questions stay in front: a late reply may open this window while the player reads one.
   for (const auto& [name, other] : mCacheUIPanel) {
-    if (other.panel && other.panel->bOpen && other.panel->staysInFront) other.obj->SetIndex(std::size_t(-1));
+    if (other.panel && other.panel->bOpen && other.panel->staysInFront) other.obj->SetSiblingIndex(std::size_t(-1));
   }
   const auto isOpen = [this] { return CUIFrame::Instance().GetControl(ControlerName) == this; };
   if (ctrl() && isOpen()) OnCreateEvery();  // the panel may close its window in OnInitialize()

@@ -10,7 +10,7 @@ void CPanelBase::Initialize() {
     GetNode().Add<UIScaleDynamic>();
     const CGameMgr& screen = CGameMgr::Instance();
     const Vector2 pixels{float(screen.ScreenWidth), float(screen.ScreenHeight)};
-    GetNode().Require<Rectangle>().SetSize(pixels * (1 / Input::unit));
+    GetNode().Require<Rectangle>().SetSize(pixels * (1 / Input::pixelsPerUnit));
   }
   OnInitialize();
 }
@@ -36,7 +36,7 @@ std::function<void()> CPanelBase::WhileOpen(std::function<void()> action) {
 // If the window is hidden, OnEnable() fills it later.
 void CPanelBase::FillLater() {
   isFilled = false;
-  if (GetNode().ActiveInScene() && !(filling && filling->Running())) filling = Run(Fill());
+  if (GetNode().IsActiveInScene() && !(filling && filling->IsRunning())) filling = Run(Fill());
 }
 
 void CPanelBase::OnEnable() {
@@ -47,6 +47,6 @@ Routine CPanelBase::Fill() {
   co_await EndOfFrame();
   filling = nullptr;  // notifications that OnFill() causes fill the window again in the next frame
   isFilled = true;
-  GetNode().LayOutLater();  // first: OnFill() may need the size of a part
+  GetNode().RequestLayout();  // first: OnFill() may need the size of a part
   OnFill();
 }

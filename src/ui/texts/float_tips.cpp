@@ -64,7 +64,7 @@ void FloatTipsManager::Begin(const TipsData& tip, float time) {
   _curTip = pool->DeQueue<FloatTipsCtrl>();
   ++onScreen;
   _curTip->GetNode().SetParent(&GetNode());
-  _curTip->GetNode().SetIndex(std::size_t(-1));
+  _curTip->GetNode().SetSiblingIndex(std::size_t(-1));
   _curTip->Init(tip.value1, tip.value2, time);
 }
 

@@ -133,7 +133,7 @@ void JumpingDateTextCtrl::Init() {
 }
 
 void JumpingDateTextCtrl::StartAnimation(DateTime time) {
-  const DateTime::Parts parts = time.Split();
+  const DateTime::Parts parts = time.GetParts();
   StartAnimation(parts.hour, parts.minute, parts.second);
 }
 

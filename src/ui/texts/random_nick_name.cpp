@@ -7,7 +7,7 @@ std::string RandomNickNameMgr::GetRandomName(int length) {
   std::string name;
   // After a letter whose code is a multiple of 3, the next one is in upper case. The first one is, too.
   for (int last = 3; length > 0; --length) {
-    last = last % 3 == 0 ? Chance::Next(ASCII_A, ASCII_Z) : Chance::Next(ASCII_a, ASCII_z);
+    last = last % 3 == 0 ? LocalRandom::Next(ASCII_A, ASCII_Z) : LocalRandom::Next(ASCII_a, ASCII_z);
     name += char(last);
   }
   return name;

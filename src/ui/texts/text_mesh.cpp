@@ -3,7 +3,7 @@
 #include <algorithm>
 
 std::vector<UIVertex> GradientText3Colors::ModifyMesh(const std::vector<UIVertex>& triangles) const {
-  if (!Enabled()) return triangles;
+  if (!IsEnabled()) return triangles;
   std::vector<UIVertex> modified;
   modified.reserve(triangles.size() * 2);
   for (std::size_t k = 0; k + 6 <= triangles.size(); k += 6) {
@@ -27,7 +27,7 @@ std::vector<UIVertex> GradientText3Colors::ModifyMesh(const std::vector<UIVertex
 
 void VerticalText::TextVertical(std::vector<UIVertex>& quads, std::span<const int> lines, int visibleCount) const {
   const Text* const text = GetNode().Get<Text>();
-  if (!IsVirtical || !Enabled() || !text) return;
+  if (!IsVirtical || !IsEnabled() || !text) return;
   const Vector2 size = GetNode().Require<Rectangle>().Size();
   const float space = lineSpacing * float(text->fontSize), half = float(text->fontSize / 2);
   const Vector2 first{size.x * 0.5f - half, size.y * 0.5f - half};

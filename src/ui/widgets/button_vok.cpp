@@ -20,8 +20,8 @@ static const char* NameOf(CButtonVok::ButtonType type) {
 void CButtonVok::Awake() {
   AddClip();
   _animatedImage = GetNode().Get<Image>();
-  for (Image* const image : GetNode().Below<Image>(true)) mImages.push_back(image);
-  for (Text* const text : GetNode().Below<Text>(true)) _TextArr.push_back(text);
+  for (Image* const image : GetNode().GetAllBelow<Image>(true)) mImages.push_back(image);
+  for (Text* const text : GetNode().GetAllBelow<Text>(true)) _TextArr.push_back(text);
   UpdateTextsColor();
   if (!_bEnable) SetEnabledLook(false);  // SetEnable() came before the button had its images
 }
@@ -35,7 +35,7 @@ void CButtonVok::AddClip() {
   const auto shared = ResourceMgr::LoadRes<AnimationController>("Animation/OperationUI/button/ButtonPlayCtrl");
   if (!shared) return;
   const std::string type = NameOf(mType), clips = "Animation/OperationUI/Button/" + type;
-  const Ref<AnimationController> controller = shared->Override();
+  const Ref<AnimationController> controller = shared->CreateCopy();
   controller->path = "ButtonPlayCtrlRunTime_" + type;
   controller->clips["ButtonCtrl_Scale_Down"] = ResourceMgr::LoadRes<AnimationClip>(clips + "_Down");
   controller->clips["ButtonCtrl_Scale_Up"] = ResourceMgr::LoadRes<AnimationClip>(clips + "_Up");
@@ -54,7 +54,7 @@ void CButtonVok::CopyFrom(const Component& original) {
 
 void CButtonVok::SetText(ECommonText text) {
   if (std::string found = DataTableMgr::Instance().GetCommonTextById(text); !found.empty()) {
-    Label(GetNode(), std::move(found));
+    SetLabel(GetNode(), std::move(found));
   }
 }
 
@@ -129,7 +129,7 @@ void CButtonVok::OnPointerExit(const PointerEvent&) {
 void CButtonVok::OnPointerUp(const PointerEvent& event) {
   if (_bPressEnter && _bPressDown) {
     PlayUp();
-    if (_bEnable && !event.dragged && onClick) {
+    if (_bEnable && !event.isDragging && onClick) {
       Run(StartClick([this, click = onClick, position = event.position] {
         if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over the button
       }));

@@ -53,7 +53,7 @@ void CLongPressBtn::OnPointerUp(const PointerEvent& event) {
   const bool wasLong = Time::Now() - pressDownTime > longPressTime;
   const auto tell = onLongPressUp;
   ResetPress();
-  if (wasLong && !event.dragged && tell) tell();
+  if (wasLong && !event.isDragging && tell) tell();
 }
 
 void CLongPressBtn::Update() {

@@ -34,8 +34,8 @@ SpecialScreenAdapter::SafeArea SpecialScreenAdapter::GetScreenSafeArea() {
 void SpecialScreenAdapter::SetScreenType(SpecialScreenType type) {
   if (std::exchange(_screenType, type) == type) return;
   for (const auto& root : Node::Roots()) {
-    if (!root->Active()) continue;
-    for (auto* const adapter : root->Below<SpecialScreenAdapter>()) {
+    if (!root->IsActive()) continue;
+    for (auto* const adapter : root->GetAllBelow<SpecialScreenAdapter>()) {
       adapter->ProcessSpecialScreen(type, GetScreenSafeArea());
     }
   }

@@ -13,14 +13,14 @@ void TimeLeft::Until(double newEnd, Words newWords, std::function<void()> newOve
 }
 
 void TimeLeft::Show() {
-  left = int(std::ceil(std::clamp(end - Time::Real(), 0.0, 1e9)));
+  left = int(std::ceil(std::clamp(end - Time::RealNow(), 0.0, 1e9)));
   text->text = words(left);
 }
 
 void TimeLeft::Update() {
   if (isOver) return;
-  if (end - Time::Real() <= left - 1) Show();
-  if (end > Time::Real()) return;
+  if (end - Time::RealNow() <= left - 1) Show();
+  if (end > Time::RealNow()) return;
   isOver = true;
   if (const auto tell = over) tell();
 }

@@ -33,7 +33,7 @@ void UISortingOrder::ResetSortingOrder() {
   Node& node = GetNode();
   if (!isUI) {
     Remove<Canvas>(node);
-    for (Renderer* const renderer : node.Below<Renderer>()) renderer->sortingOrder = sortingOrder;
+    for (Renderer* const renderer : node.GetAllBelow<Renderer>()) renderer->sortingOrder = sortingOrder;
     return;
   }
   Canvas* const own = node.Get<Canvas>();
@@ -83,7 +83,7 @@ void UIModelMgr::SetCameraActive(bool active, const void* window) {
 
 // --- MaskFiltersUI
 
-bool MaskFiltersUI::CatchesPointer(Vector2) { return !Input::pointerGoesDown; }
+bool MaskFiltersUI::CatchesPointer(Vector2) { return !Input::isPressOrRelease; }
 void MaskFiltersUI::OnEnable() { Input::onPress.Add({this, &MaskFiltersUI::OnPress}); }
 void MaskFiltersUI::OnDisable() { Input::onPress.Remove({this, &MaskFiltersUI::OnPress}); }
 void MaskFiltersUI::OnPress(Vector2 position) {
@@ -107,13 +107,13 @@ bool CInputField_Control::OnPointerClick(const PointerEvent& event) {
 // --- ShowFPS
 
 void ShowFPS::Start() {
-  f_LastInterval = Time::Real();
+  f_LastInterval = Time::RealNow();
   i_Frames = 0;
 }
 
 void ShowFPS::Update() {
   ++i_Frames;
-  const double now = Time::Real();
+  const double now = Time::RealNow();
   if (now > f_LastInterval + f_UpdateInterval) {
     f_Fps = float(i_Frames / (now - f_LastInterval));
     i_Frames = 0;

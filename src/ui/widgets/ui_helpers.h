@@ -63,7 +63,7 @@ class MaskFiltersUI : public Component {
 // An invisible area that catches each touch, so that nothing behind it can be pressed. When it is shown, it moves in
 // front of its siblings.
 class RaycastImage : public Graphic<GraphicState> {
-  void OnEnable() override { this->GetNode().SetIndex(std::size_t(-1)); }
+  void OnEnable() override { this->GetNode().SetSiblingIndex(std::size_t(-1)); }
   bool CatchesPointer(Vector2) override { return true; }
 };
 

@@ -19,7 +19,7 @@ static Node* MakeModel(Node& parent, int id) {
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
   const std::string path(row ? row->sModelID : "Meshs/goods/Model10110101");
   if (path.empty()) return nullptr;  // an invisible bullet, which fires visible ones
-  const Node* const original = Assets::Template(path);
+  const Node* const original = Assets::FindTemplate(path);
   if (!original) {
     Diagnostic::Error("BulletBaseView load error weapon id:{0}, path :{1}", id, path);
     return nullptr;
@@ -31,7 +31,7 @@ static Node* MakeModel(Node& parent, int id) {
 }
 
 static void ClearTrails(const Node& node) {
-  for (TrailRenderer* const trail : node.Below<TrailRenderer>()) trail->Clear();
+  for (TrailRenderer* const trail : node.GetAllBelow<TrailRenderer>()) trail->Clear();
 }
 
 // --- BulletBaseView
@@ -54,13 +54,13 @@ void BulletBaseView::Update() {
 
 void BulletBaseView::Fly(const ShownEntity& shown) {
   if (shown.moveSpd == 0) return SyncView();
-  const Vector3 before = GetNode().World().position;
+  const Vector3 before = GetNode().WorldTransform().position;
   Follow(shown, shown.position);
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   const Vector3 way = world.position - before;
   if (!RotateByPos || way == Vector3()) return;
   world.rotation = world.rotation.Lerp(Quaternion::Facing(way), RotFac);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 // --- views that change when their bullet sticks to an entity
@@ -105,15 +105,15 @@ static Vector3 Glide(const ShownEntity& shown, Vector3 gap) {
 }
 
 Vector3 BulletBaseView::WayTo(const ShownEntity& shown) const {
-  return ToScene(shown.position) - GetNode().World().position;
+  return ToScene(shown.position) - GetNode().WorldTransform().position;
 }
 
 void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
   constexpr float turn = 1;  // degree in a rendered frame
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = world.position + way;
   world.rotation = world.rotation * Quaternion::Around(axis, turn);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 // At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
@@ -126,9 +126,9 @@ void BulletViewMoveFac::Fly(const ShownEntity& shown) {
 // It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
 void BulletViewSyncFac::Fly(const ShownEntity& shown) {
   const Vector3 gap = WayTo(shown);
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = world.position + gap * (gap.Length() > nearby ? 1 : 0.7f);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 void BulletView11000201::Fly(const ShownEntity& shown) { Tumble(Glide(shown, WayTo(shown)), {1, 0, 0}); }
@@ -143,18 +143,18 @@ void BulletSplitView::Update() {
   if (!shown) return;
   if (shown->moveSpd == 0) return SyncView();
   const float time = float(Time::Delta());
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   const Vector3 gap = ToScene(shown->position) - world.position;
   if (gap.y == 0) {
     world.position = world.position + gap.Normalized() * (shown->moveSpd.ToFloat() * time);
   } else {
-    const Vector3 center = HostPos->World().position;
+    const Vector3 center = HostPos->WorldTransform().position;
     const Quaternion turn = Quaternion::Around({0, 1, 0}, 30 * time);
     world.position = center + turn * (world.position - center);
     world.rotation = turn * world.rotation;
   }
   world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 // --- the class of each bullet's view

@@ -43,7 +43,7 @@ void EffectView::Update() {
   const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
   if (!shown) return;
   const float time = float(Time::Delta());
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   const Vector3 target = ToScene(shown->position), gap = target - world.position;
   const float left = gap.Length();
   if (left > 1)
@@ -55,7 +55,7 @@ void EffectView::Update() {
   if (UpdateRotation) {
     world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
   }
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
   if (UpdateScale) GetNode().local.scale = ToScene(shown->scale);
 }
 

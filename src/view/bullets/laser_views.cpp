@@ -34,7 +34,7 @@ void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BulletSubLaserView::UnbindView() {
-  if (!GetNode().ActiveInScene()) return BulletBaseView::UnbindView();  // a hidden view gets no frames for its end
+  if (!GetNode().IsActiveInScene()) return BulletBaseView::UnbindView();  // a hidden view gets no frames for its end
   isInEndState = true;
   timePast = 0;
 }
@@ -77,10 +77,10 @@ void BulletSubLaserView::Update() {
   const ShownEntity* const shown = Shown();
   if (!shown) return;
   if (look->IsContinus) Pulse();
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = world.position.Lerp(ToScene(shown->position), 0.5f);
   world.rotation = ToScene(shown->rotation);
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 // The step grows with the time of this half of the pulse, so the thickness may go a bit beyond its limits.

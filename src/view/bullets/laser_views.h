@@ -43,7 +43,7 @@ class BulletSubLaserView : public BulletBaseView {
   void Fade();
   Child<MeshRenderer> TransLaser{this, "JiguangRoot/Jiguang"};
   Child<Node> CreateRoot{this, "CreateRoot"};  // where the beam leaves the weapon
-  Placement initRoot, initMesh;                // the template's values, for the next use
+  Transform initRoot, initMesh;                // the template's values, for the next use
   float timePast = 0;                          // s, in this half of the pulse, or since the beam began to end
   bool IsAdding = false;                       // the pulse gets thicker
 };

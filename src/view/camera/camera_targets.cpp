@@ -4,28 +4,29 @@
 #include "view/base_entity_view.h"
 
 static void MoveTo(Node& node, Vector3 position) {
-  Placement world = node.World();
+  Transform world = node.WorldTransform();
   world.position = position;
-  node.SetWorld(world);
+  node.SetWorldTransform(world);
 }
 
 void CamFollowTarget::SetTarget(BaseEntityView* view) {
   if (disableToSetPos) return;
   View = view;
   Arrived = false;
-  if (view && Offset == Vector3()) Offset = GetNode().World().position - view->GetNode().World().position;
+  if (view && Offset == Vector3())
+    Offset = GetNode().WorldTransform().position - view->GetNode().WorldTransform().position;
 }
 
 void CamFollowTarget::DirectFocusTarget() {
   if (!CheckTarget()) return;
   View->SyncView();
-  MoveTo(GetNode(), View->GetNode().World().position + Offset);
+  MoveTo(GetNode(), View->GetNode().WorldTransform().position + Offset);
 }
 
 void CamFollowTarget::Update() {
   if (!CheckTarget()) return;
-  const Vector3 goal = View->GetNode().World().position + Offset;
-  const Vector3 place = GetNode().World().position.Lerp(goal, Factor * MoveFac);
+  const Vector3 goal = View->GetNode().WorldTransform().position + Offset;
+  const Vector3 place = GetNode().WorldTransform().position.Lerp(goal, Factor * MoveFac);
   MoveTo(GetNode(), place);
   if (Arrived || (goal - place).Length() >= 0.5f) return;
   MoveFac = 1;
@@ -37,9 +38,9 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
                               std::function<void()> onZoomFinishAct) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(false);
   m_onZoomFinishAct = std::move(onZoomFinishAct);
-  const Placement from = GetNode().World();
+  const Transform from = GetNode().WorldTransform();
   if (push) push->Kill();
-  push = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().World().position; },
+  push = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().WorldTransform().position; },
                                              from.position + from.Forward() * zoomVal, zoomDuration,
                                              [this](Vector3 place) { MoveTo(GetNode(), place); }));
   isInZoom = true;

@@ -26,7 +26,7 @@ void InputMono::Update() {
     // with bare hands need that.
     input.touchState = input.isInputFire ? int(InputUIEventType::PressDown) : buttons->GetTouchState();
   }
-  if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
+  if (firesByKey && !input.isInputFire) input.isInputFire = Input::heldKeys.contains("F");
   // The loading window covers the hero, who shouldn't walk on behind it.
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) input = {};
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});

@@ -25,7 +25,7 @@ void QVJoyStick::Start() {
   const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
   if (!bar) return;
   found->LayOut();
-  const float middle = found->Parent()->World().Inside(panel->World()).position.x;
+  const float middle = found->Parent()->WorldTransform().RelativeTo(panel->WorldTransform()).position.x;
   const float UIWidth = panel->Require<Rectangle>().Size().x;
   myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});
 }
@@ -37,13 +37,13 @@ void QVJoyStick::SetInitPos(Vector3 pos) {
 }
 
 void QVJoyStick::MoveBase(Vector3 pos) const {
-  Placement place = offset->GetNode().World();
+  Transform place = offset->GetNode().WorldTransform();
   place.position = pos;
-  offset->GetNode().SetWorld(place);
+  offset->GetNode().SetWorldTransform(place);
 }
 
 Vector3 QVJoyStick::GetPos(Vector2 pos) const {
-  const Vector3 here = GetNode().World().position;
+  const Vector3 here = GetNode().WorldTransform().position;
   const Camera* const camera = Camera::Find("UICamera");
   if (!camera) return here;
   const CGameMgr& screen = CGameMgr::Instance();
@@ -82,7 +82,7 @@ bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {
-  Vector2 way = (event.position - TouchDownPos) * (1 / Input::unit);
+  Vector2 way = (event.position - TouchDownPos) * (1 / Input::pixelsPerUnit);
   const float length = std::hypot(way.x, way.y);
   if (length > radius) way = way * (radius / length);
   const TSVector2 drawn = GetJoyDir(way);

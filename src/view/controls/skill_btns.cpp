@@ -162,9 +162,9 @@ void SkillBtns::ShowEffect() const {
   if (!effect) return;
   const auto show = [button = Weak<Node>(&SkillBtnArr[Weapon].GetNode())](Weak<Lent> shown) {
     if (!button || !shown) return;
-    Placement place = shown->GetNode().World();
-    place.position = button->World().position;
-    shown->GetNode().SetWorld(place);
+    Transform place = shown->GetNode().WorldTransform();
+    place.position = button->WorldTransform().position;
+    shown->GetNode().SetWorldTransform(place);
     shown->GetNode().SetActive(true);
   };
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(effect->sPath), show);

@@ -80,6 +80,6 @@ class SkillBtns : public Component {
   void OnDisable() override;
   void OnNews(const Notification& news);
   void ShowEffect() const;  // two weapons were combined into one
-  Cells<SkillBtn> SkillBtnArr{this, "SkillBtn", Count};
+  ChildArray<SkillBtn> SkillBtnArr{this, "SkillBtn", Count};
   Child<LongPressListener> AttackListener{this, "SkillBtn"};  // on the first button, which attacks
 };

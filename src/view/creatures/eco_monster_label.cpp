@@ -57,7 +57,7 @@ void EcoMonsterUICtrl::SayOneOf(const std::vector<std::string>& lines, bool bSho
   if (!bShow) return HideTalk();
   if (lines.empty()) return;
   transTalk->GetNode().SetActive(true);
-  ShowTalk(duration, lines[std::size_t(Chance::Next(0, int(lines.size())))]);
+  ShowTalk(duration, lines[std::size_t(LocalRandom::Next(0, int(lines.size())))]);
 }
 
 void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {

@@ -126,7 +126,7 @@ bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
 void PlayerView::SetReviveSlider(float share, bool start, bool end) {
   constexpr int helped = 4000214;
   if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(share);
-  if (start) PlayEffect(helped, GetNode().World().rotation, ReviveEffect.Take());
+  if (start) PlayEffect(helped, GetNode().WorldTransform().rotation, ReviveEffect.Take());
   if (end) ReviveEffect.LetGo();
 }
 
@@ -167,9 +167,9 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 void PlayerView::Update() {
   const ShownEntity* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
-  const Vector3 before = GetNode().World().position;
+  const Vector3 before = GetNode().WorldTransform().position;
   Go(*shown);
-  if (MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().World().position - before).Length());
+  if (MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().WorldTransform().position - before).Length());
 }
 
 void PlayerView::Go(const ShownEntity& shown) {
@@ -181,15 +181,15 @@ void PlayerView::Go(const ShownEntity& shown) {
     return SetPlace(ToScene(PreviewPos));
   }
   UpdatePreDisplay(shown);
-  const Vector3 before = GetNode().World().position;
+  const Vector3 before = GetNode().WorldTransform().position;
   Follow(shown, PreviewPos);
-  SetPlace(before.Lerp(GetNode().World().position, 0.99f));
+  SetPlace(before.Lerp(GetNode().WorldTransform().position, 0.99f));
 }
 
 void PlayerView::SetPlace(Vector3 position) {
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   world.position = position;
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.

@@ -33,5 +33,5 @@ class BuffIcons : public Component {
   void Awake() override { icons->axis = LayoutAxis::Horizontal; }
   BuffIconItem* Find(int buffID) const;
   Child<LayoutGroup> icons{this, "icons"};
-  Rows<BuffIconItem> IconItem{this, "icons/IconItem"};
+  ChildList<BuffIconItem> IconItem{this, "icons/IconItem"};
 };

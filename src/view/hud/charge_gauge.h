@@ -31,7 +31,7 @@ class ChargeGauge : public Component {
 
   Child<Image> ImgCumulateSlider{this, "ImgCumulateSlider"};
   Child<Node> RootCumulate{this, "RootCumulate"};
-  Rows<CumulateIconItem> CumulateItems{this, "RootCumulate/CumulateItem"};
+  ChildList<CumulateIconItem> CumulateItems{this, "RootCumulate/CumulateItem"};
   float CumulateEachTime = 0, CumulatePastTime = 0;  // s, for one cell, and since the charge began
   int CurFillingIndex = -1;                          // the cell that fills; all before it are full
   bool NeedUpdateCumulate = false;                   // the cells fill with the time

@@ -23,7 +23,7 @@ void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int 
   Text_GoldNum->GetNode().SetActive(hasPrice);
   Image_Gold->SetActive(hasPrice && !CGameBootState::IsBattleState());
   FitGround(*Image_BG, width);
-  GetNode().LayOutLater();
+  GetNode().RequestLayout();
 }
 
 void CRoomObjEventPreview::Init(std::string_view icon, BaseEntityView& view) {

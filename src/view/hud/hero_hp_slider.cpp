@@ -50,7 +50,7 @@ void HeroHpSlider::Reset() {
 // again, until the icon was visible for its whole time.
 void HeroHpSlider::ShowAchiHonorIcon(int newHonor) {
   honor = newHonor;
-  if (GetNode().ActiveInScene()) OnEnable();
+  if (GetNode().IsActiveInScene()) OnEnable();
 }
 
 void HeroHpSlider::OnEnable() {

@@ -24,7 +24,7 @@ static const GradientColors* ColorsOf(Color color) {
 void HpChangeText::SetTarget(Node& target, int changeNum, Color color, const std::string& sPreText,
                              EAttackType atkType) {
   Target = &target;
-  PlaceOnScreen(GetNode(), target.World().position + UpOffset);
+  PlaceOnScreen(GetNode(), target.WorldTransform().position + UpOffset);
   EndPos = GetNode().local.position + Vector3{EndOffset.x, EndOffset.y, 0};
   const bool isCrit = atkType == EAttackType::Crit && changeNum <= -1;
   NumAdd->text =

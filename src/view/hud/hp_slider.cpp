@@ -16,7 +16,7 @@ void HpSlider::SetProcess(int cur, int max) {
 
 void HpSlider::LateUpdate() {
   if (Target)
-    PlaceOnScreen(GetNode(), Target->World().position + GetUpOffset());
+    PlaceOnScreen(GetNode(), Target->WorldTransform().position + GetUpOffset());
   else
     GetNode().Destroy();
 }

@@ -5,7 +5,7 @@
 
 void ObjectLabel::LateUpdate() {
   if (!objShow) return GetNode().SetActive(false);
-  PlaceOnScreen(GetNode(), objShow->GetNode().World().position);
+  PlaceOnScreen(GetNode(), objShow->GetNode().WorldTransform().position);
   GetNode().local.position = GetNode().local.position + Vector3{offsetX, offsetY, 0};
 }
 

@@ -36,7 +36,7 @@ void TextTips::Place() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
   const Node* const screen = GetNode().Parent();
   if (!hero || !screen) return;
-  const Vector3 place = ViewUtils::CovertWorlPosToUIPos(*screen, hero->GetNode().World().position);
+  const Vector3 place = ViewUtils::CovertWorlPosToUIPos(*screen, hero->GetNode().WorldTransform().position);
   GetNode().local.position = {place.x, place.y + offsetY, 0};
 }
 

@@ -69,7 +69,7 @@ void DynamicDissolve::StartDissolve(const Ref<Texture>& mainTexture) {
   progress = 0;
   materials.clear();
   const auto mix = ResourceMgr::LoadRes<Texture>("Materials/Body/dissolemix");
-  for (SkinnedMeshRenderer* const renderer : GetNode().Below<SkinnedMeshRenderer>()) {
+  for (SkinnedMeshRenderer* const renderer : GetNode().GetAllBelow<SkinnedMeshRenderer>()) {
     const auto material = Make<Material>();
     material->shader = QVShaderUtil::GetShader("Custom/Dissolve");
     material->properties = {{"_MainTex", mainTexture}, {"_DissolveTex", mix}, {"_DissolveProgress", 0.f}};

@@ -4,6 +4,6 @@
 #include "platform/engine/animator.h"
 
 inline Animator* LidOf(const Node* model) {  // null: no model, or a model without a lid
-  const Node* const lid = model ? model->ChildIf("child/baoxiang") : nullptr;
+  const Node* const lid = model ? model->FindChild("child/baoxiang") : nullptr;
   return lid ? lid->Get<Animator>() : nullptr;
 }

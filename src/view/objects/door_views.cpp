@@ -23,10 +23,10 @@ void CRoomObjGoodView10500::OnShow() {
 void CRoomObjGoodView10500::Widen(Vector3 step) {
   constexpr int cells = 5;
   for (const auto& [model, group] : {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
-    Placement place = model->World();
+    Transform place = model->WorldTransform();
     for (int i = 1; i < cells; ++i) {
       place.position = place.position + step;
-      model->Clone(group).SetWorld(place);
+      model->Clone(group).SetWorldTransform(place);
     }
   }
 }

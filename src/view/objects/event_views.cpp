@@ -78,10 +78,10 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   if (!model) {
     return Diagnostic::Error("[CRoomObjGoodView10703] BindView Error:{0}", event_Custom_Turn->sEventModel);
   }
-  const auto animations = model->Below<ClipPlayer>();
+  const auto animations = model->GetAllBelow<ClipPlayer>();
   if (animations.empty()) return;
   animation = animations[0];
-  effect = animation->GetNode().Parent()->ChildIf("Effect");
+  effect = animation->GetNode().Parent()->FindChild("Effect");
   ShowEffect(false);
   if (event_Custom_Turn->iMapEntityID != Express) return;
   animation->defaultClip = "Skill01";  // so that it also plays after a fight, which hides the room
@@ -120,7 +120,7 @@ void CRoomObjGoodView10703::PlayWell() {
   ShowEffect(true);
   CallLater("rest", 2, [this] {
     ShowEffect(false);
-    Node* const glow = animation ? animation->GetNode().Parent()->ChildIf("Eff_Loop") : nullptr;
+    Node* const glow = animation ? animation->GetNode().Parent()->FindChild("Eff_Loop") : nullptr;
     if (glow) glow->SetActive(false);
   });
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 void MechanismEntityView::PlayEffect(const std::string& path, bool active, float duration) {
-  Node* const effect = GetNode().ChildIf(path);
+  Node* const effect = GetNode().FindChild(path);
   if (!effect) return;
   effect->SetActive(active);
   const auto isPending = [&](const PlayEffectData& pending) { return pending.GameObj.Get() == effect; };

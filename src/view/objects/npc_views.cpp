@@ -48,7 +48,7 @@ void CRoomObjGoodView10721::YellLater() {
 }
 
 void CRoomObjGoodView10721::Yell() {
-  const auto bodies = GetNode().Below<ClipPlayer>(true);
+  const auto bodies = GetNode().GetAllBelow<ClipPlayer>(true);
   if (bodies.empty()) {
     Diagnostic::Error("没有动画组件{0}", GetNode().name);
     return YellLater();
@@ -135,7 +135,7 @@ void CRoomObjGoodView10721::SetTipsShow(bool show) {
 void CRoomObjGoodView10721::SetPreviewShow(bool show) {
   const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
   if (!RewardPreview) return;
-  RewardPreview->GetNode().SetActive(show && GetNode().Active() && person && person->bEnableOprate);
+  RewardPreview->GetNode().SetActive(show && GetNode().IsActive() && person && person->bEnableOprate);
 }
 
 // A fight in another room hides this person. His picture is on the screen and not in the room, so it has to be hidden,
@@ -172,7 +172,7 @@ bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   constexpr int creaks = 20029;  // a sound
   if (press.nEntityID != EntID) return false;
   if (Animat) {
-    CSoundMgr::Instance().MPlaySound(creaks, GetNode().World().position);
+    CSoundMgr::Instance().MPlaySound(creaks, GetNode().WorldTransform().position);
     Animat->Play("open");
   }
   return true;

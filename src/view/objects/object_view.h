@@ -39,7 +39,7 @@ class ObjectView : public BaseEntityView, public ViewParts {
   virtual void SetNameShow(bool show);
 
  protected:
-  bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().Active(); }
+  bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().IsActive(); }
   void Say(const std::string& text);  // a text that appears for a moment
 
   // Gets these events for all entities, since the name of one hides the names of all others.

@@ -23,12 +23,12 @@
 void CGameObjFoodBaseView::Update() {
   const ShownEntity* const shown = BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
-  Placement world = GetNode().World();
+  Transform world = GetNode().WorldTransform();
   if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);
   if (UpdateRotation) {
     world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
   }
-  GetNode().SetWorld(world);
+  GetNode().SetWorldTransform(world);
 }
 
 void OfferedView::ListenToOffers() { Listen({LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key}); }

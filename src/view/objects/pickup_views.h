@@ -47,7 +47,7 @@ class CGameObjFoodView4001 : public OfferedView {  // an item
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 
  private:
-  Cells<Node> QualityEffList{this, "effectparent/quality", 5};
+  ChildArray<Node> QualityEffList{this, "effectparent/quality", 5};
 };
 
 class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down

@@ -27,10 +27,10 @@ void CRoomObjGoodView10000::BindView(Ref<BaseEntity> entity) {
 void CRoomObjGoodView10000::Continue(Vector3 step) {
   const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(BaseEntSelf.Get());
   const int length = wall ? wall->Length() : 1;
-  Placement place = box->GetNode().World();
+  Transform place = box->GetNode().WorldTransform();
   for (int i = 1; i < length; ++i) {
     place.position = place.position + step;
-    box->GetNode().Clone(child.Get()).SetWorld(place);  // shares the material of the first block
+    box->GetNode().Clone(child.Get()).SetWorldTransform(place);  // shares the material of the first block
   }
 }
 

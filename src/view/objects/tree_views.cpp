@@ -69,12 +69,12 @@ void CRoomObjGoodView10303::OnSetShow(bool stands) {
 }
 
 void CRoomObjGoodView10303::OnBeHited() {
-  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().World().position);
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().WorldTransform().position);
 }
 
 void CRoomObjGoodView10303::OnDead() {
   OnSetShow(false);
-  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().World().position);
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().WorldTransform().position);
 }
 
 // --- an ore
@@ -93,7 +93,7 @@ void CRoomObjGoodView10304::OnSetShow(bool stands) {
 }
 
 static void PlayAt(const Node& place, int effect) {
-  const Placement world = place.World();
+  const Transform world = place.WorldTransform();
   MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, 0);
 }
 

@@ -20,7 +20,7 @@ namespace {
 constexpr FP frame = 0.066_fp;
 
 struct BehaviorTest : testing::Test {
-  ~BehaviorTest() override { worldLeftovers.Free(); }
+  ~BehaviorTest() override { worldDeletionList.DeleteAll(); }
   RandomMgr random;
   std::vector<std::string> calls;
   std::vector<std::string> Calls() { return std::exchange(calls, {}); }

@@ -301,8 +301,8 @@ TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   const auto enemy = Target({3, 0, 3});
   const auto bullet = Fire(hunting, 180);
   run.Step(3);
-  Assets::Provide(LevelRun::mapA, "");
-  Assets::Provide(LevelRun::mapB, "");
+  Assets::AddFile(LevelRun::mapA, "");
+  Assets::AddFile(LevelRun::mapB, "");
   ErrorLog log;
   run.Map().GotoNextMap(true);
   run.Step(5);

@@ -293,9 +293,9 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
 
 TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   LevelRun run([] {
-    std::string text = *Assets::Bytes(LevelRun::mapA);
+    std::string text = *Assets::ReadBytes(LevelRun::mapA);
     text.replace(text.find("219999"), 6, "0");  // 119999, the only monster of the first wave
-    Assets::Provide(LevelRun::mapA, text);
+    Assets::AddFile(LevelRun::mapA, text);
   });
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
@@ -310,9 +310,9 @@ TEST(LevelRun, OpensThePortalInALairWithoutItsBoss) {
   for (const char* const waits : {"0", "219999"}) {
     SCOPED_TRACE(waits);
     LevelRun run([&] {
-      std::string text = *Assets::Bytes(LevelRun::mapA);
+      std::string text = *Assets::ReadBytes(LevelRun::mapA);
       text.replace(text.find("250999"), 6, waits);
-      Assets::Provide(LevelRun::mapA, text);
+      Assets::AddFile(LevelRun::mapA, text);
     });
     run.Step(60);
     run.Hero().SetPosition({5, 0, -25});
@@ -366,7 +366,7 @@ TEST(LevelRun, MovesTheCameraBackToAHeroWhoHasDiedMeanwhile) {
 }
 
 TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
-  LevelRun run([] { Assets::Provide(LevelRun::mapB, Assets::Bytes(LevelRun::mapB)->substr(0, 5000)); });
+  LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
   run.Step(60);
   ErrorLog log;
   run.Map().GotoNextMap(false);
@@ -422,7 +422,7 @@ TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
         "6 2-1 Moor|Reef \"2| 3\" 100 \"OldRoad|||||||| Cove |\"\n");
-    Assets::Provide("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
+    Assets::AddFile("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
   });
   CMapMgr& map = run.Map();
   map.CurMapIndex = 5;
@@ -445,7 +445,7 @@ TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
     std::string text = LevelRun::drawing;
     text.insert(text.find("grid"), "w 10600\nv 10601\n");
     text.replace(text.find("#...f...#"), 9, "#..wwv..#");
-    Assets::Provide(LevelRun::mapA, WriteLevelMap(text));
+    Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
   });
   std::vector<int> sprites;
   for (const int id : {10600, 10601}) {
@@ -457,10 +457,10 @@ TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
 
 TEST(LevelRun, KeepsTheLastRoomMapWhenAFileHasNone) {
   LevelRun run([] {
-    std::string text = *Assets::Bytes(LevelRun::mapB);
+    std::string text = *Assets::ReadBytes(LevelRun::mapB);
     const std::string grid = "_0_0_1_3\"";
     text.replace(text.find(grid), grid.size(), "\"");
-    Assets::Provide(LevelRun::mapB, text);
+    Assets::AddFile(LevelRun::mapB, text);
   });
   run.Step(60);
   run.Map().GotoNextMap(false);
@@ -593,7 +593,7 @@ TEST(LevelRun, PutsAMonsterThatLandsInARockBesideIt) {
     std::string text = LevelRun::drawing;
     text.insert(text.find("grid"), "R 10202\n");  // a rock of 3 x 3 cells, of which the map has only one
     text.replace(text.find("#.d...D.#"), 9, "#.d.R.D.#");
-    Assets::Provide(LevelRun::mapA, WriteLevelMap(text));
+    Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
   });
   run.Step();
   CRoomInstance& hall = *run.Map().GetRoomInsts()[1];

@@ -55,7 +55,7 @@ struct SkillPartsTest : testing::Test {
 };
 
 TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
-  const LevelRun run([] { Assets::Provide("skillCfg/Skill_10021", "no skill"); });
+  const LevelRun run([] { Assets::AddFile("skillCfg/Skill_10021", "no skill"); });
   EXPECT_EQ(TakeFailures().size(), 1u);
   const auto& skills = ConfigMgr::Get().GetSkillCfg();
   EXPECT_EQ(skills.size(), 21u);
@@ -447,7 +447,7 @@ iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
 
 TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
   CHeroSkillRandom& draw = CHeroSkillRandom::Instance();
-  Chance::Seed(5);
+  LocalRandom::Seed(5);
   LoadConfig(Format(twelveSkills, 0, Hero().IDType));
   draw.Init(Hero());
   for (int i = 0; i < 3; ++i) {  // the skills stay in the list

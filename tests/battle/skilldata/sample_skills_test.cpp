@@ -22,7 +22,7 @@ TEST(SampleSkills, NamesOnlyEffectsAndBulletsThatExist) {
   for (const int hero : {1001, 1101}) {
     const int id = CDTMgr::SpliteStrToInt(tables.DT_Character_Char.GetItemByID(hero)->sSkills, '|').at(0);
     SCOPED_TRACE(id);
-    const Ref<Skill> skill = Skill::Deserialize(Assets::Bytes("skillCfg/Skill_" + std::to_string(id)));
+    const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(id)));
     EXPECT_GT(skill->SkillCD, skill->SkillTime);
     ASSERT_FALSE(skill->Emitters.empty());
     for (const auto& particle : skill->Emitters[0]->Particles) {

@@ -31,11 +31,11 @@ struct BattleFiles : testing::Test {
 
 TEST_F(BattleFiles, GiveBodiesAndClipsUnlessAFileIsMissingOrDamaged) {
   const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);  // the fields of CustomColliderData
-  for (const int id : {119901, 119902}) Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
-  Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
-  Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119905), File(2, 0, 500, 0, 300, 1000, 300));
-  Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119901), File(1, 0, 0.5_fp));
-  Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119902), File(1'000'000, 0, 0.5_fp));
+  for (const int id : {119901, 119902}) Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
+  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
+  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119905), File(2, 0, 500, 0, 300, 1000, 300));
+  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119901), File(1, 0, 0.5_fp));
+  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119902), File(1'000'000, 0, 0.5_fp));
   ErrorLog errors;
   files->CallAwake();
   const CustomColliderData* const body = files->GetColliderData(119901);
@@ -59,7 +59,7 @@ TEST_F(BattleFiles, KeepTheMapsOfAllLevelsUntilCallDestroy) {
   LoadSampleGame();
   files->CallAwake();
   const std::string text = files->LoadTmxStr(map);
-  Assets::Provide(map, "changed");
+  Assets::AddFile(map, "changed");
   EXPECT_EQ(files->LoadTmxStr(map), text);
   files->CallDestroy();
   EXPECT_EQ(files->LoadTmxStr(map), "changed");

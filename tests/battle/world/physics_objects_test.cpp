@@ -33,7 +33,7 @@ struct PhysicsObjectsTest : testing::Test {
     for (const auto& thing : things) thing->DisposeLogicGo();
     things.clear();
     world = nullptr;
-    worldLeftovers.Free();
+    worldDeletionList.DeleteAll();
   }
   Thing& Add(int id, TSVector position, Ref<CustomTSCollider> collider = Make<CustomTSBoxCollider>()) {
     const auto thing = Make<Thing>();
@@ -75,7 +75,7 @@ TEST_F(PhysicsObjectsTest, MovesTheNewBodyWhenTheOldOneHasBeenFreed) {
   thing.GoLogic->AddComponent(thing.transform);
   thing.GoLogic->AddComponent(Make<CustomTSBoxCollider>());
   thing.GoLogic->AddBody(*world);
-  worldLeftovers.Free();
+  worldDeletionList.DeleteAll();
   thing.SetPosition({0, 0, 5});
   EXPECT_THAT(Hits({0, 0, 3}, TSVector::forward, ~0U), ElementsAre(2));
 }

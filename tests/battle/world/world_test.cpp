@@ -329,7 +329,7 @@ TEST(World, ReportsItsStartEvenWithoutAMapOrAHero) {
     EXPECT_THAT(run.Take<LMEvent_OnBattleInited>(), SizeIs(1));
     return errors.Take();
   };
-  EXPECT_THAT(comesUp([] { Assets::Provide(LevelRun::mapA, "no map"); }),
+  EXPECT_THAT(comesUp([] { Assets::AddFile(LevelRun::mapA, "no map"); }),
               Contains(std::string(LevelRun::mapA) + ": damaged XML at byte 6: No document element found"));
   EXPECT_THAT(comesUp([] { LoadConfig(""); }), Contains("CDT_Character_Char GetItemByID Error 1101"));
 }

@@ -156,7 +156,7 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
   player.EnterTown();
   const auto board = [] {
     std::vector<std::string> pictures;
-    for (const auto* const place : Node::Find("Museum/gonggaopai")->Below<SpriteRenderer>())
+    for (const auto* const place : Node::Find("Museum/gonggaopai")->GetAllBelow<SpriteRenderer>())
       pictures.push_back(place->sprite ? place->sprite->path : "");
     return pictures;
   };
@@ -305,11 +305,11 @@ TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
   MuseumOf(server.Account(host))->vHonorGetList = {1};
   museum.SendQueryMuseumReq();
   Open(WindowID_AchievementPanel);
-  HeadlessServices::whenShown = {"1"};  // the ad runs until AnswerAd("4")
+  HeadlessServices::adShowResults = {"1"};  // the ad runs until SendAdResult("4")
   Press("双倍领取");
   Visit(host);
-  HeadlessServices::whenShown = {"1", "4", "3"};
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::adShowResults = {"1", "4", "3"};
+  HeadlessServices::SendAdResult("4");
   Frames();
   EXPECT_EQ(Coins(), 200u);
   EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(1));  // the friend's

@@ -136,19 +136,19 @@ TEST_F(AdsTest, ShowsNoSecondAdBeforeTheFirstOneAppears) {
     return RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
                                AdSituationEnum::AloneRevive);
   };
-  HeadlessServices::whenShown = {};
+  HeadlessServices::adShowResults = {};
   EXPECT_TRUE(watches("first"));
   EXPECT_FALSE(watches("second"));
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::SendAdResult("4");
   Pass(1);
   EXPECT_THAT(paid, ElementsAre("first"));
   EXPECT_TRUE(watches("third"));  // this ad never reports its end
   Pass(16);
   EXPECT_TRUE(watches("fourth"));
-  HeadlessServices::AnswerAd("3");
+  HeadlessServices::SendAdResult("3");
   Pass(1);
   EXPECT_THAT(paid, ElementsAre("first", "fourth"));
-  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::adShowResults = {"1", "4", "3"};
 }
 
 // The player may start a battle while the ad runs, or the captain of his team may.
@@ -159,7 +159,7 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
   const Recorder recorder;
   for (int frame = 0; frame < 12; ++frame) {
     SCOPED_TRACE(frame);
-    HeadlessServices::whenShown = {"1"};  // the ad doesn't end by itself
+    HeadlessServices::adShowResults = {"1"};  // the ad doesn't end by itself
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
     Frames();
     hand.Press("观看广告");
@@ -167,8 +167,8 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     Recorder::Take();
     if (frame > 2) boot.EnterToBattle();
     for (int i = 0; i < frame; ++i) Frame();
-    HeadlessServices::AnswerAd("4");
-    HeadlessServices::AnswerAd("3");
+    HeadlessServices::SendAdResult("4");
+    HeadlessServices::SendAdResult("3");
     if (frame <= 2) boot.EnterToBattle();
     while (boot.IsSwitching()) Frame();
     player.Pass(1);
@@ -181,5 +181,5 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     while (boot.IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
-  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::adShowResults = {"1", "4", "3"};
 }

@@ -67,7 +67,7 @@ struct BagPlay : LobbyTest {
     Frames();
   }
   static BackPack_Item& Box(int slot, bool inWindow = true) {
-    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+    for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (box->backboxId == slot && box->isShortcutOrBox == inWindow) return *box;
     }
     throw Failure("no box");
@@ -122,8 +122,8 @@ TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
 
 TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
   Open();
-  const Node& window = Node::Find("UIRoot")->Below<BackPack_Panel>().at(0)->GetNode();
-  const auto boxes = window.Below<BackPack_Item>();
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<BackPack_Panel>().at(0)->GetNode();
+  const auto boxes = window.GetAllBelow<BackPack_Item>();
   EXPECT_EQ(boxes.size(), 24);  // one page
   ExpectInReach(window, boxes);
   const float row = PlaceOf(Box(0).GetNode()).min.y;
@@ -259,7 +259,7 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   bag.Discard(*bag.GetModuleData().At(6));
   Frames(10);
   EXPECT_TRUE(account.bag.empty());
-  const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+  const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
   hand.WalkTo({place.x, 0, place.z - 4});
   hand.WalkTo(place);
   hand.PressButton();

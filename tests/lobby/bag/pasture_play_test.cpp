@@ -65,7 +65,7 @@ struct PasturePlay : LobbyTest {
     Frames(20);
   }
   void Use(int slot, const char* how) {  // the second press shows the button
-    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+    for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (box->backboxId != slot || box->isShortcutOrBox) continue;  // true: a box in the bag's window
       hand.Press(box->GetNode());
       hand.Press(box->GetNode());

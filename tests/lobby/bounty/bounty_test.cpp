@@ -63,7 +63,7 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
     for (auto& target : targets) target.UIScale = {size, size, size};
     CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
     Frames();
-    const auto figures = Node::Find("UIRoot")->Below<RoleModelCtrl>();
+    const auto figures = Node::Find("UIRoot")->GetAllBelow<RoleModelCtrl>();
     ASSERT_EQ(figures.size(), 3u);
     for (const RoleModelCtrl* const figure : figures) EXPECT_EQ(figure->roleModel()->local.scale.x, size);
   }
@@ -100,7 +100,7 @@ TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
 TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   server.Change(Own(), {{timber, 3}});
-  HeadlessServices::whenShown = {"1"};  // the ad only begins, and the test ends it
+  HeadlessServices::adShowResults = {"1"};  // the ad only begins, and the test ends it
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // for the first bounty
   server.Close();
@@ -116,7 +116,7 @@ TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4"}));
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
-  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::adShowResults = {"1", "4", "3"};
 }
 
 TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
@@ -169,7 +169,7 @@ TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
     board.SendReqAddUseItemToNPC(scarf, gifts, gardener, -1);
     Frames();
     Press("返回");
-    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().Enabled());
+    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());
     Press("返回");
   }
 }
@@ -217,10 +217,10 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   player.EnterTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   Pass(6);  // until the loading window has gone
-  const auto place = [] { return MarlGameViewMgr::Get().ViewOfConfig(gardener)->GetNode().World().position; };
+  const auto place = [] { return MarlGameViewMgr::Get().ViewOfConfig(gardener)->GetNode().WorldTransform().position; };
   hand.WalkTo({place().x, 0, -8.5f});                // along the street south of the houses
   for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // the person walks on until they meet
-  for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+  for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
     if (box->backboxId != 0 || box->isShortcutOrBox) continue;
     for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
     break;
@@ -304,9 +304,9 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   EXPECT_THAT(hand.Read(), Contains("这么快？那我这就往回走。"));
   server.Refuse(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
   Press("继续");
-  EXPECT_TRUE(wanderer.GetNode().Active());  // he stays, because the server has refused
+  EXPECT_TRUE(wanderer.GetNode().IsActive());  // he stays, because the server has refused
   talk();
   Press("继续");
-  EXPECT_FALSE(wanderer.GetNode().Active());
+  EXPECT_FALSE(wanderer.GetNode().IsActive());
   EXPECT_EQ(people.GetTaskByID(5)->bTaskState, E_TASK_STATE_FINISHED);  // the award is paid in the town
 }

@@ -23,7 +23,7 @@ TEST(ChatText, KeepsPicturesWholeAndLinesShort) {
 
 TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
   ErrorLog errors;
-  Assets::Provide("Emoji/emoji", "id\ttoken\t\tx\ty\tsize\n1\t[a1]\t\t0\t0\t0.25\n2\t[b]\t\t0.5\t0\t0.25\nbad\n");
+  Assets::AddFile("Emoji/emoji", "id\ttoken\t\tx\ty\tsize\n1\t[a1]\t\t0\t0\t0.25\n2\t[b]\t\t0.5\t0\t0.25\nbad\n");
   EmojiText2& text = Node::Create("text").Add<EmojiText2>();
   text.Set("好[a1][b] [none]");
   EXPECT_EQ(text.emojiText(), "好%% %%  %% ");
@@ -40,5 +40,5 @@ TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
   static std::vector<std::string> told;  // static, since the table is read once a process: for repeated runs
   std::ranges::copy(errors.Take(), std::back_inserter(told));
   EXPECT_THAT(told, ElementsAre(HasSubstr("bad")));
-  Assets::Clear();
+  Assets::ClearAddedFiles();
 }

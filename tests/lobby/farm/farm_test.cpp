@@ -57,15 +57,16 @@ struct FarmTest : LobbyTest {
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
   int Stored(int item) const { return account.Owns(item, NotifyType_Store); }
   static std::string Name() {  // the name label that the player sees; empty: none
-    for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
-      if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
+    for (const CRoomObjEventName* const label :
+         MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
+      if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
   }
   template <class View>
   static std::vector<View*> Seen() {
     std::vector<View*> seen;
-    for (const auto& root : Node::Roots()) std::ranges::copy(root->Below<View>(), std::back_inserter(seen));
+    for (const auto& root : Node::Roots()) std::ranges::copy(root->GetAllBelow<View>(), std::back_inserter(seen));
     std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
     return seen;
   }
@@ -73,12 +74,14 @@ struct FarmTest : LobbyTest {
     for (const CLobbyObjView50100* const land : Seen<CLobbyObjView50100>()) {
       if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
       for (const auto& look : land->GetNode().Child("child").Children()) {
-        if (look->Active()) return look->name;
+        if (look->IsActive()) return look->name;
       }
     }
     return "";
   }
-  static std::size_t Flying() { return MarlGameViewMgr::Get().UIRoot_Common()->Below<CGameObjFoodFarmItem>().size(); }
+  static std::size_t Flying() {
+    return MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CGameObjFoodFarmItem>().size();
+  }
   LobbyAccount& account = server.Account(77);
 };
 

@@ -34,7 +34,7 @@ class FriendTest : public LobbyTest {
     Pass(1);
   }
   static bool IsUnread() {
-    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").Active();
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").IsActive();
   }
 };
 
@@ -118,7 +118,7 @@ TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
   MakeFriends(server, own, ming);
   Open();
   hand.Press("聊天", "小明");
-  const auto& chat = *Node::Find("UIRoot")->Below<Chat_Panel>()[0];
+  const auto& chat = *Node::Find("UIRoot")->GetAllBelow<Chat_Panel>()[0];
   auto& field = chat.GetNode().Child("Input/InputCtrl").Require<InputField>();
   field.Select();
   field.Set("你好<sprite=07>");
@@ -392,7 +392,7 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, ming);
   for (int i = 0; i < 9; ++i) WriteToFriend(server, ming, own, "你好");
   for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) WriteToFriend(server, hua, own, line);
-  const auto model = Assets::Template("Prefab/UI/Friend/Friend_Panel")->Below<ChatContentItem>(true);
+  const auto model = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
   model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template
   Open();
   hand.Press("聊天", "小明");
@@ -401,11 +401,11 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
     hand.Press(press);
     const Node& list = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView");
     const Node& talk = list.Child("Content");
-    const auto words = talk.Below<Text>();
+    const auto words = talk.GetAllBelow<Text>();
     ExpectApart(words);
     EXPECT_EQ(words.back()->text, press);  // his name comes last, below his messages
     EXPECT_NEAR(PlaceOf(words.back()->GetNode()).min.y, PlaceOf(list).min.y, 1);
-    for (const ChatContentItem* const bubble : talk.Below<ChatContentItem>()) {
+    for (const ChatContentItem* const bubble : talk.GetAllBelow<ChatContentItem>()) {
       const Text& said = *bubble->TxtDialog;
       EXPECT_EQ(said.GetNode().Require<Rectangle>().Size().x, said.PreferredWidth());
     }

@@ -71,7 +71,7 @@ TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
 TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
   const auto shine = [] {  // the nodes that have effects
     std::set<std::string> places;
-    for (const ParticleSystem* const effect : Node::Find("UIRoot")->Below<ParticleSystem>(true))
+    for (const ParticleSystem* const effect : Node::Find("UIRoot")->GetAllBelow<ParticleSystem>(true))
       places.insert(effect->GetNode().Parent()->name);
     return places;
   };
@@ -164,7 +164,7 @@ TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
   const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
-  EXPECT_NEAR(box.World().position.x - target->World().position.x, (width + 60) / 2 - 75, 0.1);
+  EXPECT_NEAR(box.WorldTransform().position.x - target->WorldTransform().position.x, (width + 60) / 2 - 75, 0.1);
   hand.Press("妮妮");
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
@@ -177,7 +177,7 @@ TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
 
 // The template of a real game can have a box that grows with its text. The test builds one.
 TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
-  Node& art = Assets::Template("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
+  Node& art = Assets::FindTemplate("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
   art.Add<LayoutGroup>();
   for (Node* const fits : {&art, &art.Child("mTxtName")}) fits->Add<ContentSizeFitter>();
   for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {

@@ -97,8 +97,8 @@ TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
 TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
-    const Node& window = Node::Find("UIRoot")->Below<HeroPanel>().at(0)->GetNode();
-    ExpectInReach(window, window.Below<RoleSelectData>());
+    const Node& window = Node::Find("UIRoot")->GetAllBelow<HeroPanel>().at(0)->GetNode();
+    ExpectInReach(window, window.GetAllBelow<RoleSelectData>());
     App_Panel::Instance().CloseWindow(id);
   }
 }
@@ -145,7 +145,7 @@ TEST_F(HeroesTest, ClosesTheSimpleWindowAfterTheChoice) {
 TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
   struct List : Component {
     Child<ToggleGroup> group{this, "list"};
-    Rows<RoleSelectData> heroes{this, "list/hero"};
+    ChildList<RoleSelectData> heroes{this, "list/hero"};
   };
   List& list = Node::Create("heroes").Add<List>();
   std::vector<int> chosen;
@@ -153,7 +153,7 @@ TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
   for (const int hero : {ranger, scout}) list.heroes.Find(hero)->GetNode().Get<Toggle>()->Set(true);
   EXPECT_THAT(chosen, ElementsAre(ranger, scout));
   const auto isMarked = [&](int hero) {
-    return list.heroes.Find(hero)->GetNode().Child("Frame/selectHighlight").Active();
+    return list.heroes.Find(hero)->GetNode().Child("Frame/selectHighlight").IsActive();
   };
   EXPECT_FALSE(isMarked(ranger));
   EXPECT_TRUE(isMarked(scout));

@@ -92,7 +92,7 @@ struct LoginTest : LobbyTest {
   Part& Show() {
     ComeToTheLogin();
     for (const auto& root : Node::Roots()) {
-      for (Part* const part : root->Below<Part>(true)) {
+      for (Part* const part : root->GetAllBelow<Part>(true)) {
         part->GetNode().SetActive(true);
         return *part;
       }
@@ -823,7 +823,7 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   notice->iType = 1;  // the player may go on
   server.Push(first.uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
   SelkoVoiceSdk::JoinChannelSingleMode("1", "31");
-  HeadlessServices::whenShown.clear();  // the ad doesn't end yet
+  HeadlessServices::adShowResults.clear();  // the ad doesn't end yet
   bool isPaid = false;
   RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   BattleGuideManager::Instance().StartGuide();
@@ -839,8 +839,8 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   server.Push(first.uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
 
   LogIn("player_2");
-  HeadlessServices::whenShown = {"1", "4", "3"};
-  HeadlessServices::AnswerAd("4");  // the ad was watched
+  HeadlessServices::adShowResults = {"1", "4", "3"};
+  HeadlessServices::SendAdResult("4");  // the ad was watched
   Pass(12);
   EXPECT_FALSE(isPaid);
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
@@ -890,7 +890,7 @@ TEST_F(LoginTest, DeletesOnlyTheChosenAccountFromTheListAndTheStore) {
     Pass(2);
   }
   hand.Press("账号列表");
-  EXPECT_LT(hand.Find("player_1").World().position.y, hand.Find("player_2").World().position.y);
+  EXPECT_LT(hand.Find("player_1").WorldTransform().position.y, hand.Find("player_2").WorldTransform().position.y);
   hand.Press("删除", "player_2");
   EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
   StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_login_time0"), "damaged");

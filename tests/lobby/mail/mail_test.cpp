@@ -94,7 +94,7 @@ TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
   for (int i = 0; i < 10; ++i) Post(std::to_string(i));
   Open();
   Node& line = hand.Find("5");
-  const auto height = [&] { return line.World().position.y; };
+  const auto height = [&] { return line.WorldTransform().position.y; };
   const float before = height();
   hand.Drag(line, {0, 60});
   EXPECT_EQ(height(), before + 60);

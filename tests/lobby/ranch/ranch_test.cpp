@@ -70,7 +70,7 @@ struct RanchTest : LobbyTest {
   // The animals that the scene shows, by kind and slot: "1 2" is a hen in slot 2.
   static std::vector<std::string> Seen() {
     std::vector<std::string> seen;
-    for (const RL_Lobby_Animal* const animal : Node::Find("Rangeland")->Below<RL_Lobby_Animal>())
+    for (const RL_Lobby_Animal* const animal : Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>())
       seen.push_back(Format("{0} {1}", animal->Slot().iAnimalID, animal->Slot().iSlotID));
     return seen;
   }
@@ -100,7 +100,7 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   module.SendQueryPastureInfoReq();
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
-  EXPECT_EQ(Node::Find("Rangeland")->Below<ModelMask>().size(), 2u);
+  EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);
   EXPECT_THAT(TakeFailures(), IsEmpty());
   for (int run = 0; run < 3; ++run) {
     CGameBoot::Instance()->EnterToBattle();
@@ -234,7 +234,7 @@ namespace {
 struct RanchPlay : RanchTest {
   // Opens the town, with these items in the warehouse, and five pieces of wheat in the shortcut bar.
   void Begin(std::map<int, int> store) {
-    Chance::Seed(2);  // the animals always take the same ways
+    LocalRandom::Seed(2);  // the animals always take the same ways
     account.store = std::move(store);
     const auto atHand = account.bag[0] = Make<TBagSlot>();
     atHand->iItemID = wheat;
@@ -246,7 +246,7 @@ struct RanchPlay : RanchTest {
   void WalkToAnimal(int slot) {
     const auto& ranch = RL_Lobby_AnimalManager::Instance();
     for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it walks on meanwhile
-      hand.WalkTo(ranch.Find(slot)->GetNode().World().position);
+      hand.WalkTo(ranch.Find(slot)->GetNode().WorldTransform().position);
       Pass(0.3);
     }
   }
@@ -257,7 +257,7 @@ struct RanchPlay : RanchTest {
     }
   }
   void FeedByHand() {
-    for (const BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+    for (const BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (!box->Item() || box->Item()->IiD != wheat) continue;
       hand.Press(box->GetNode());
       hand.Press(box->GetNode());
@@ -366,7 +366,7 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
       if (thing->name.starts_with("BianBian")) dropping = thing.Get();
     }
     ASSERT_TRUE(dropping);
-    hand.WalkTo(dropping->World().position);
+    hand.WalkTo(dropping->WorldTransform().position);
     EXPECT_THAT(hand.Read(), Contains("便便"));
     hand.PressButton();
     Pass(0.5);
@@ -384,15 +384,15 @@ TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
   Hand walker{[&] {
     Frame();
     for (const auto& label : MarlGameViewMgr::Get().UIRoot_Common()->Children()) {
-      if (!label->ActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
+      if (!label->IsActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
       if (seen.insert(label->name).second) EXPECT_NE(label->local.position, Vector3{}) << label->name;
     }
   }};
   for (const auto& thing : std::vector(Node::Find("Rangeland")->Children())) {
-    if (thing->name.starts_with("BianBian")) walker.WalkTo(thing->World().position);
+    if (thing->name.starts_with("BianBian")) walker.WalkTo(thing->WorldTransform().position);
   }
   for (int step = 0; step < 10 && seen.size() < 2; ++step)
-    walker.WalkTo(RL_Lobby_AnimalManager::Instance().Find(1)->GetNode().World().position);
+    walker.WalkTo(RL_Lobby_AnimalManager::Instance().Find(1)->GetNode().WorldTransform().position);
   EXPECT_THAT(seen, SizeIs(2));
 }
 
@@ -419,7 +419,7 @@ TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
     client.Answer(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
   });
   Come();
-  EXPECT_NEAR(module.GrowsAt(*fed) - Time::Real(), 3600, 10);
+  EXPECT_NEAR(module.GrowsAt(*fed) - Time::RealNow(), 3600, 10);
 }
 
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
@@ -469,7 +469,7 @@ TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
   Pass(0.5);
   EXPECT_EQ(button(), SkillBtnState::eNull);
   ASSERT_THAT(Seen(), ElementsAre("1 1"));
-  hand.WalkTo(Node::Find("Rangeland")->Below<RL_Lobby_Animal>()[0]->GetNode().World().position);
+  hand.WalkTo(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>()[0]->GetNode().WorldTransform().position);
   EXPECT_EQ(button(), SkillBtnState::eNull);
   EXPECT_THAT(hand.Read(), Not(Contains("母鸡")));
   hand.Press("返回");

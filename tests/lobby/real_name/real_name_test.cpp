@@ -81,7 +81,7 @@ TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
     Notice(RealName_Module::MayNot, 10003, 0);
     Pass(11);
     ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
-    player.clock.Advance(hours * int64_t(3600e9));
+    player.clock.AdvanceNs(hours * int64_t(3600e9));
     server.Drop();
     Pass(5);
     EXPECT_EQ(IsOpen(WindowID_RealNameVerifyTips), hours < 12);
@@ -125,7 +125,7 @@ TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   hand.Type("真实姓名", "张外挂 ");
   EXPECT_THAT(hand.Read(), Contains("张** "));
   hand.Type("身份证号", " 11010519491231002X ");
-  InputField& name = *hand.Find("张** ").Parent()->Below<InputField>().at(0);
+  InputField& name = *hand.Find("张** ").Parent()->GetAllBelow<InputField>().at(0);
   name.Select();
   name.Deselect();
   hand.Press("确定");

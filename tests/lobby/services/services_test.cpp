@@ -21,9 +21,9 @@ namespace {
 struct ServicesTest : LobbyTest {
   ~ServicesTest() override {
     Build::platform = Build::Platform::Android;
-    HeadlessServices::whenLoaded = {"5"};
-    HeadlessServices::whenShown = {"1", "4", "3"};
-    HeadlessServices::voiceCode = 0;
+    HeadlessServices::adLoadResults = {"5"};
+    HeadlessServices::adShowResults = {"1", "4", "3"};
+    HeadlessServices::voiceResult = 0;
     RIZeRezeded::Forget();
   }
   void Load() {
@@ -66,7 +66,7 @@ struct VoiceButtons : Component {
 
 TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   Load();
-  HeadlessServices::whenLoaded = {"6"};
+  HeadlessServices::adLoadResults = {"6"};
   Load();  // doesn't load another ad, since one is there
   Requests::Take();
   EXPECT_TRUE(Show("a"));
@@ -77,11 +77,11 @@ TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   Pass(2);  // until the server has replied about the reward
   EXPECT_FALSE(Show("early"));
   EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
-  HeadlessServices::whenLoaded = {"5"};
+  HeadlessServices::adLoadResults = {"5"};
   Load();
   for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
            {{"1", "3"}, "b fails"}, {{"7"}, "b fails"}, {{"1", "2", "4", "3"}, "b pays"}}) {
-    HeadlessServices::whenShown = answers;
+    HeadlessServices::adShowResults = answers;
     EXPECT_TRUE(Show("b"));
     Frames();
     EXPECT_THAT(Take(), ElementsAre(end));
@@ -175,7 +175,7 @@ TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) 
   Frames();  // until the event comes that the channel was joined
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
 
-  HeadlessServices::voiceCode = 7;
+  HeadlessServices::voiceResult = 7;
   ErrorLog errors;
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
   EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
@@ -184,7 +184,7 @@ TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) 
 // The next battle uses the same window.
 TEST_F(ServicesTest, ShowsTheCurrentStateWhenTheVoiceButtonsOpenAgain) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
-  const auto shown = [&](const char* part) { return panel.GetNode().Child(part).Active(); };
+  const auto shown = [&](const char* part) { return panel.GetNode().Child(part).IsActive(); };
   for (int battle = 0; battle < 2; ++battle) {
     panel.GetNode().SetActive(true);
     Frame();

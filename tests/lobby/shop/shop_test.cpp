@@ -100,19 +100,19 @@ TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
 
 TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   Open(PanelType::WindowID_Shop);
-  const Node& window = Node::Find("UIRoot")->Below<Shop_Panel>().at(0)->GetNode();
-  ExpectInReach(window, window.Below<ShopLimitedItem>());
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
+  ExpectInReach(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
 TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
-  const Node& art = *Assets::Template("Prefab/UI/Shop/Shop_Panel");
+  const Node& art = *Assets::FindTemplate("Prefab/UI/Shop/Shop_Panel");
   LayoutGroup& goods =
-      art.Below<ShopLimitedItemsCtrl>(true).at(0)->GetNode().Child("ItemsParent").Require<LayoutGroup>();
+      art.GetAllBelow<ShopLimitedItemsCtrl>(true).at(0)->GetNode().Child("ItemsParent").Require<LayoutGroup>();
   goods.cellSize = {300, 150};
   goods.columns = 3;
   Open(PanelType::WindowID_Shop);
-  const Node& window = Node::Find("UIRoot")->Below<Shop_Panel>().at(0)->GetNode();
-  ExpectInReach(window, window.Below<ShopLimitedItem>());
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
+  ExpectInReach(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
 TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
@@ -125,7 +125,7 @@ TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
   for (const PanelType id : {PanelType::WindowID_ShopSuccess, PanelType::WindowID_NpcAwardPanel}) {
     Open(id);
     const Node& window = *CUIFrame::Instance().GetControl(GamePanelList::Row(id).ClassName)->ViewObj;
-    auto names = window.Below<Text>();
+    auto names = window.GetAllBelow<Text>();
     std::erase_if(names, [](const Text* text) { return text->text != "面包"; });
     EXPECT_EQ(names.size(), all.size());
     ExpectInReach(window, names);
@@ -461,12 +461,12 @@ TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
   }
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
   Pass(0.1);
-  const Node& window = Node::Find("UIRoot")->Below<AdShop_Panel>().at(0)->GetNode();
-  const auto gifts = window.Below<AdShopGiftItem>();
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<AdShop_Panel>().at(0)->GetNode();
+  const auto gifts = window.GetAllBelow<AdShopGiftItem>();
   EXPECT_GT(gifts.size(), 30);
   ExpectInReach(window, gifts);
   hand.Press("免费");  // this list was filled while it was hidden
-  const auto goods = window.Below<AdShopFreeItem>();
+  const auto goods = window.GetAllBelow<AdShopFreeItem>();
   EXPECT_GT(goods.size(), 30);
   ExpectInReach(window, goods);
 }
@@ -476,14 +476,14 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   shop.Refresh();
   const auto isLit = [&] {
     Pass(31);  // until the town's window was filled again
-    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->Active();
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->IsActive();
   };
   EXPECT_TRUE(isLit());
   for (int day = 0; day < 2; ++day) {
     Open(PanelType::WindowID_AdShop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop);
     EXPECT_FALSE(isLit());
-    player.clock.Advance(86400LL * 1'000'000'000);
+    player.clock.AdvanceNs(86400LL * 1'000'000'000);
     if (day == 1) {  // also if the server refuses the first list
       server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
       for (int i = 0; i < 2; ++i) shop.Refresh(), Pass(0.5);
@@ -496,11 +496,11 @@ TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
-  HeadlessServices::whenShown.clear();  // the ad doesn't end by itself
+  HeadlessServices::adShowResults.clear();  // the ad doesn't end by itself
   hand.Press("领取");
   shop.GetModuleData().AllSaleItemList.clear();
-  HeadlessServices::whenShown = {"1", "4", "3"};
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::adShowResults = {"1", "4", "3"};
+  HeadlessServices::SendAdResult("4");
   Pass(1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));
 }

@@ -18,7 +18,7 @@ using testing::Not;
 namespace {
 
 struct SignInTest : LobbyTest {
-  SignInTest() { player.clock.Advance(86400LL * 1'000'000'000); }  // LobbyTest has marked today's reward as claimed
+  SignInTest() { player.clock.AdvanceNs(86400LL * 1'000'000'000); }  // LobbyTest has marked today's reward as claimed
   void Ask() {
     days.ReqGetSevenDaySignInInfo();
     Frames();
@@ -51,7 +51,7 @@ TEST_F(SignInTest, GivesOneRewardADay) {
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
 
   for (int day = 2; day <= 7; ++day) {
-    player.clock.Advance(86400LL * 1'000'000'000);
+    player.clock.AdvanceNs(86400LL * 1'000'000'000);
     Ask();
     EXPECT_TRUE(days.CheckRedNode());
     days.ReqSevenDaySignTaskAward(day);

@@ -65,7 +65,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
 
   TeamBattle() {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
@@ -91,20 +91,20 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Requests::Take();
     Battle_Module::GetModule().Reset();
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Login_Module::Uin = 0;
     Clock::Set(nullptr);
   }
 
   void Frame(double seconds = 0.016) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
+    clock.AdvanceNs(int64_t(seconds * 1e9));
+    Engine::RunFrame();
     EXPECT_TRUE(MLogicCore::Settle());
     lobby.Poll();
     if (!battle) return;
     battle->Poll();
-    if (!battle->HasClient() || clock.Monotonic() < nextSign) return;
-    nextSign = clock.Monotonic() + 1'000'000'000;
+    if (!battle->HasClient() || clock.MonotonicNs() < nextSign) return;
+    nextSign = clock.MonotonicNs() + 1'000'000'000;
     if (!isSilent) battle->Control(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
   }
   void Pass(double seconds) {
@@ -292,7 +292,7 @@ TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
-  Engine::Frame();
+  Engine::RunFrame();
   EXPECT_FALSE(X2MBridge::IsValid());  // the town has ended
   ASSERT_TRUE(Until([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());

@@ -48,10 +48,10 @@ namespace {
 // The hero walks along the street south of the houses until he is below the thing.
 const Node& WalkUpTo(Hand& hand, int id) {
   const Node& thing = MarlGameViewMgr::Get().ViewOfConfig(id)->GetNode();
-  const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+  const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
   constexpr float street = -8.5f;
   hand.WalkTo({hero.x, 0, street});
-  hand.WalkTo({thing.World().position.x, 0, street});
+  hand.WalkTo({thing.WorldTransform().position.x, 0, street});
   return thing;
 }
 void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
@@ -78,12 +78,12 @@ struct LivingTown : LobbyTest {
     Pass(0.5);
   }
   static int MarkOver(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
-    const Vector3 place = MarlGameViewMgr::Get().ViewOfConfig(npc)->GetNode().World().position;
-    for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->Below<NpcHintView>()) {
-      const Vector3 way = mark->GetNode().World().position - place;
+    const Vector3 place = MarlGameViewMgr::Get().ViewOfConfig(npc)->GetNode().WorldTransform().position;
+    for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->GetAllBelow<NpcHintView>()) {
+      const Vector3 way = mark->GetNode().WorldTransform().position - place;
       if (Vector3{way.x, 0, way.z}.Length() > 0.5f) continue;
       const auto& pictures = mark->GetNode().Children();
-      return 1 + int(std::ranges::find_if(pictures, &Node::Active) - pictures.begin());
+      return 1 + int(std::ranges::find_if(pictures, &Node::IsActive) - pictures.begin());
     }
     return 0;
   }
@@ -210,7 +210,7 @@ TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
 
 TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
-  const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->World().position);
+  const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->WorldTransform().position);
   OpenWindow();
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
   Pass(0.3);
@@ -302,7 +302,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   const char* const data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
   // A new row for the task: without iNpcSubmitID, it is handed in where the player is.
   const std::string rows = "[TaskInfo]\niID iTaskId iNpcID\n5 5 2006\n";
-  Assets::Provide(data, WriteConfigBlob(rows) + *Assets::Bytes(data));
+  Assets::AddFile(data, WriteConfigBlob(rows) + *Assets::ReadBytes(data));
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
   NPCTask_Module& people = NPCTask_Module::GetModule();
@@ -447,7 +447,7 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   Come();
   EXPECT_EQ(boxes(), 0u);
 
-  player.clock.Advance(86400LL * 1'000'000'000);
+  player.clock.AdvanceNs(86400LL * 1'000'000'000);
   ClaimTodaysSignIn(server.Account(77));
   Come();
   OpenWindow();
@@ -466,7 +466,7 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
   Pass(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(boxes(), 0u);
-  player.clock.Advance(86400LL * 1'000'000'000);
+  player.clock.AdvanceNs(86400LL * 1'000'000'000);
   Pass(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::IsDoingTask);
   EXPECT_EQ(boxes(), 1u);
@@ -482,7 +482,7 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
                        CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
   const int owned[] = {Stored(items[0]), Stored(items[1])};
   const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(items[1])->sDec);
-  hand.WalkTo(WalkUpTo(hand, first + 1).World().position);
+  hand.WalkTo(WalkUpTo(hand, first + 1).WorldTransform().position);
   EXPECT_THAT(hand.Read(), testing::Contains(description));
   hand.PressButton();
   Pass(0.5);
@@ -624,12 +624,12 @@ TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
   EXPECT_EQ(Owns(coins), money);
 
   Use(first);
-  HeadlessServices::whenShown = {"1"};  // the ad runs until AnswerAd("4")
+  HeadlessServices::adShowResults = {"1"};  // the ad runs until SendAdResult("4")
   hand.Press("观看广告");
   CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], false);
   Pass(0.5);
-  HeadlessServices::whenShown = {"1", "4", "3"};
-  HeadlessServices::AnswerAd("4");
+  HeadlessServices::adShowResults = {"1", "4", "3"};
+  HeadlessServices::SendAdResult("4");
   Pass(0.5);
   EXPECT_GT(Owns(tickets), owned);
 }
@@ -715,7 +715,7 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     player.Pass(0.5);
     std::string end;
     for (const std::string& text : hand.Read()) end += text + '\n';
-    const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+    const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
     ends.insert(end + Format("{0} {1}", place.x, place.z));
   }
   EXPECT_EQ(ends.size(), 1u) << *ends.begin() << "\n---\n" << *ends.rbegin();

@@ -57,7 +57,7 @@ struct TownTest : testing::Test {
 
   TownTest() {
     Clock::Set(&clock);
-    Console::write = [](ConsoleLevel, const std::string&) {};
+    Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
     ListScenes();
@@ -74,14 +74,14 @@ struct TownTest : testing::Test {
     Engine::Quit();
     Recorder::Take();
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    Console::write = nullptr;
+    Console::sink = nullptr;
     Clock::Set(nullptr);
   }
   void Frame(int count = 1) {
     for (; count > 0; --count) {
-      clock.Advance(33'333'333);
+      clock.AdvanceNs(33'333'333);
       MLogicCore::Settle();
-      Engine::Frame();
+      Engine::RunFrame();
       MLogicCore::Settle();
     }
   }
@@ -119,8 +119,9 @@ struct TownTest : testing::Test {
     Frame(6);
   }
   static std::string Name() {  // the name label that the player sees; empty: none
-    for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
-      if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
+    for (const CRoomObjEventName* const label :
+         MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
+      if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
   }
@@ -246,7 +247,7 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
       Frame(3);
     }
     ASSERT_FALSE(trader.IsEnableMove);
-    clock.Advance(moment * 11'000'000);
+    clock.AdvanceNs(moment * 11'000'000);
     Frame(moment);
     BattleRun::Publish([](BattleRun& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });

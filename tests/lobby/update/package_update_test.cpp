@@ -26,11 +26,11 @@ class PackageUpdate : public LobbyTest {
   PackageUpdate() {
     PackageDownloader::Clear();
     calls.clear();
-    HeadlessServices::note = [](std::string call) {
+    HeadlessServices::onCall = [](std::string call) {
       if (call.starts_with("phone")) calls.push_back(std::move(call));
     };
-    HeadlessServices::package = FrameApplication::StoragePath() + "installed.apk";
-    FileUtils::SaveFile(HeadlessServices::package, installed);
+    HeadlessServices::packagePath = FrameApplication::StoragePath() + "installed.apk";
+    FileUtils::SaveFile(HeadlessServices::packagePath, installed);
     version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION;
     version.iClientPkgSize = int(fresh.size());
     version.sUpdateURL = web.Url("/new.apk");
@@ -45,9 +45,9 @@ class PackageUpdate : public LobbyTest {
   ~PackageUpdate() override {
     PackageUpdateManager::GetModule().Cancel();
     PackageUpdateManager::Send = nullptr;
-    HeadlessServices::note = nullptr;
+    HeadlessServices::onCall = nullptr;
     PackageDownloader::Clear();
-    FileUtils::Delete(HeadlessServices::package);
+    FileUtils::Delete(HeadlessServices::packagePath);
   }
   void Ask() {
     ends.clear();
@@ -68,9 +68,9 @@ class PackageUpdate : public LobbyTest {
   static inline std::vector<std::string> calls;
   WebServer web;
   const std::string installed = Marked(MakeZip({{"code", Noise(50'000, 1), {}}}), "channel 7"),
-                    fresh = MakeZip({{"code", Noise(60'000, 1), {}}}), crc = Hex(BigEndian(Crc32(fresh)));
+                    fresh = MakeZip({{"code", Noise(60'000, 1), {}}}), crc = ToHex(BigEndian(Crc32(fresh)));
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
-                    package = folder + Hex(BigEndian(Crc32(fresh)), true) + ".apk";
+                    package = folder + ToHex(BigEndian(Crc32(fresh)), true) + ".apk";
   GameClient::TPkgVerConfigRsp version;
   std::vector<bool> ends;  // what onComplete got
   int answers = 0;         // calls of onGetMssage

@@ -59,7 +59,7 @@ class ResourceUpdate : public LobbyTest {
   }
   void OfferArchive(int newest, const std::string& kind, const std::string& bytes) {
     archive = bytes;
-    const std::string size = std::to_string(archive.size()), crc = Digits(Crc32(archive));
+    const std::string size = std::to_string(archive.size()), crc = FormatCRC(Crc32(archive));
     list = "[1000]\nResPkgMinVer=1\nResPkgMaxVer=" + std::to_string(newest) + "\nFullResPkgUrl=" + web.Url("/full") +
            "\nFullResPkgCRC=" + crc + "\nFullResPkgSize=" + size + "\n";
     if (kind == "inc")
@@ -71,7 +71,7 @@ class ResourceUpdate : public LobbyTest {
     file->eResType = 6;  // the list of packs
     file->sUrl = web.Url("/list");
     file->iFileSize = int(list.size());
-    file->sCRC = Digits(Crc32(list));
+    file->sCRC = FormatCRC(Crc32(list));
     server.Keeps<CurrentFiles>().all = {file};
   }
   // An archive whose first file can be unpacked, and the second can't.
@@ -126,7 +126,7 @@ TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
 
 TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
-  HeadlessServices::note = [](std::string call) { calls.push_back(std::move(call)); };
+  HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
   Offer(7, "inc", {{"AssemblyFile", "code", {}}});
   Start();
   EXPECT_TRUE(Reads("更新完成,请重启游戏"));
@@ -134,7 +134,7 @@ TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   EXPECT_EQ(Read("AssemblyFile"), "none");
   hand.Press("确定");
   EXPECT_THAT(calls, Contains("phone Restart 0"));
-  HeadlessServices::note = nullptr;
+  HeadlessServices::onCall = nullptr;
   FileUtils::Delete(GameEnvironment::AssemblyPath());
 }
 

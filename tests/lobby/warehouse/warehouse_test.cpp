@@ -77,8 +77,8 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
   Open(PanelType::WindowID_WareHouse);
   for (const char* const category : {"材料", "工具"}) hand.Press(category);
   Frames();
-  const Node& window = Node::Find("UIRoot")->Below<WareHouse_Panel>().at(0)->GetNode();
-  const auto boxes = window.Below<WareHouse_Item>();
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
+  const auto boxes = window.GetAllBelow<WareHouse_Item>();
   EXPECT_GE(boxes.size(), account.store.size());
   ExpectInReach(window, boxes);
 }
@@ -92,12 +92,12 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   }
   AddToSampleGame(rows);
   Open(PanelType::WindowID_WareHouse);
-  const Node& window = Node::Find("UIRoot")->Below<WareHouse_Panel>().at(0)->GetNode();
-  const auto boxes = window.Below<WareHouse_Item>();
+  const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
+  const auto boxes = window.GetAllBelow<WareHouse_Item>();
   ASSERT_EQ(boxes.size(), kinds);
   ExpectApart(boxes);
   const auto isSeen = [&](const WareHouse_Item* box) { return PlaceOf(box->GetNode()).LiesWithin(PlaceOf(window)); };
-  const auto isOpen = [&] { return !window.Below<WareHouse_OpateItem>().empty(); };
+  const auto isOpen = [&] { return !window.GetAllBelow<WareHouse_OpateItem>().empty(); };
   for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
     EXPECT_TRUE(isSeen(box));
     Node& thing = box->Btn->GetNode();
@@ -110,12 +110,12 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
     hand.Drag(thing, {0, 1000});
     EXPECT_FALSE(isOpen());
   }
-  const auto isAtItsTop = [&] { return isSeen(window.Below<WareHouse_Item>().front()); };
+  const auto isAtItsTop = [&] { return isSeen(window.GetAllBelow<WareHouse_Item>().front()); };
   EXPECT_FALSE(isAtItsTop());
   hand.Press("材料");
   Frames();
   EXPECT_TRUE(isAtItsTop());
-  hand.Drag(window.Below<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
+  hand.Drag(window.GetAllBelow<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
   EXPECT_FALSE(isAtItsTop());
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
   Open(PanelType::WindowID_WareHouse);

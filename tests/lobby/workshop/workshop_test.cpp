@@ -145,14 +145,14 @@ TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
   const auto page = [](const char* name) -> const Node& {
     return *GameUtility::FindDeepChild(*Node::Find("UIRoot"), name);
   };
-  auto icons = page("Obj_FormulaContent").Below<Image>();  // what this level brings, and the next one
+  auto icons = page("Obj_FormulaContent").GetAllBelow<Image>();  // what this level brings, and the next one
   std::erase_if(icons, [](const Image* icon) { return icon->GetNode().name != "Img_Bg"; });
   ExpectApart(icons);
   hand.Press("配方");
   Pass(0.1);
   const Node& list = page("Obj_FormulaParent");
   EXPECT_GT(list.Children().size(), 1u);
-  ExpectInReach(list, list.Below<CButtonVok>());
+  ExpectInReach(list, list.GetAllBelow<CButtonVok>());
 }
 
 // The player can't take items out of the warehouse, so what the hero uses has to come into the bag.

@@ -33,7 +33,7 @@ enum class ECDType { BEGIN_CD, END_CD };                   // a cooldown starts 
 // another run.
 class AIBehavior_base : public Object {
  public:
-  AIBehavior_base() : Object(&worldLeftovers) {}
+  AIBehavior_base() : Object(&worldDeletionList) {}
   EAIBehaviorState State() const { return _state; }
   bool IsTerminate() const { return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL; }
   EAIBehaviorState Tick(FP deltaTime);  // s. Starts the node if it doesn't run

@@ -12,7 +12,7 @@
 
 class AIBehaviorTree : public Object {
  public:
-  AIBehaviorTree() : Object(&worldLeftovers) {}
+  AIBehaviorTree() : Object(&worldDeletionList) {}
   virtual void Terminate() {}
   virtual void FrameTick(FP deltaTime);
 

@@ -27,7 +27,7 @@ struct CallData {
 // The quotas of one monster. Every monster has a manager, also if it summons nobody.
 class CallManager : public Object {
  public:
-  explicit CallManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
+  explicit CallManager(AIEntity& entity) : Object(&worldDeletionList), Entity(&entity) {}
   int64_t ApplyUIDCalldata() { return _uidCalldataDispatcher++; }
   void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
   const CallData* GetCalldata(int64_t uid) const;  // null: not registered
@@ -53,7 +53,7 @@ class DivideManager : public Object {
     TSVector position;
     Rotation quaternion = Rotation::identity;
   };
-  explicit DivideManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
+  explicit DivideManager(AIEntity& entity) : Object(&worldDeletionList), Entity(&entity) {}
   // Creates the parts. Then each part gets an event that has this monster and all parts. isLastDivide: this monster is
   // dying, so the parts never become one again.
   void Divide(bool isLastDivide, const std::vector<DivideData>& parts);
